@@ -63,6 +63,8 @@ function createAreas(backend: Backend): Service[] {
       endWorktree: ai.endWorktree,
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
+      findWorkerIn: ai.findWorkerIn,
+      stopThreadsIn: ai.stopThreadsIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work),

@@ -168,6 +168,14 @@ test('what an agent did in a worktree of its own is merged, or thrown away with 
   writeFileSync(join(project, '.git', 'hooks', 'post-merge'), hook, { mode: 0o755 })
   await merge(third.worktree!.path)
   expect(readFileSync(saved, 'utf8')).toBe('late\n')
+
+  writeFileSync(join(project, '.git', 'hooks', 'post-merge'), '#!/bin/sh\n')
+  const { path } = (await work('edit SHARED.md kept', 3)).worktree!
+  const other = await ThreadClient.open(backend, { cwd: path })
+  await other.send('edit SHARED.md more')
+  await other.until(view => view.pendingPermissions.length > 0)
+  expect((await merge(path)).kept).toBe('“edit SHARED.md more” works in it')
+  expect(existsSync(path)).toBe(true)
 })
 
 test('a thread of its own works by the instructions and rules of a custom agent', async () => {

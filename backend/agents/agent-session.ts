@@ -6,6 +6,7 @@ import type {
   InitializeResponse,
   McpServer,
   NewSessionResponse,
+  PromptCapabilities,
   ReadTextFileRequest,
   RequestPermissionRequest,
   SessionNotification,
@@ -23,7 +24,7 @@ import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
-import { parentCallOf } from './tool-texts.ts'
+import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 
 const PROTOCOL_VERSION = 1
@@ -62,6 +63,12 @@ export interface TurnEnd {
   usage: TurnUsage | null
 }
 
+/** Some agents tell a change of their mode as a part of the answer. */
+function toldMode(update: SessionNotification['update']): string | undefined {
+  if (update.sessionUpdate === 'current_mode_update') return update.currentModeId
+  const text = update.sessionUpdate === 'agent_message_chunk' ? contentText(update.content) : ''
+  return /^\s*\[MODE_UPDATE\] (\w+)\s*$/.exec(text)?.[1]
+}
 const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
 /** Streamed text was cleaned on its way; it comes in pieces that may each hold half a secret. */
@@ -84,7 +91,7 @@ export class AgentSession {
   /** Names this session in events. */
   readonly id: string = randomUUID()
   readonly options: SessionOptions
-  promptCapabilities: { image?: boolean } = {}
+  promptCapabilities: PromptCapabilities = {}
   /** What the agent said beside its sessions. */
   private readonly notices = new Map<string, unknown>()
   private onNotice: (() => void) | undefined
@@ -367,7 +374,8 @@ export class AgentSession {
     }
     if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update')
       this.listener.files?.(toolFiles(update))
-    if (update.sessionUpdate === 'current_mode_update') return this.options.setMode(update.currentModeId)
+    const mode = toldMode(update)
+    if (mode !== undefined) return this.options.setMode(mode)
     if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
     const subagent = isTalk && parentCallOf(update)
     if (subagent) return this.prompting ? this.subagentTranslator(subagent).translate(update) : undefined

@@ -5,9 +5,11 @@ import type {
   PermissionOption,
   RequestPermissionRequest,
   RequestPermissionResponse,
+  ToolCallUpdate,
 } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
+import { readPlainFileSync } from '../read-plain-file.ts'
 import { toElicitationContent, toQuestions } from './elicitation.ts'
 import {
   parentCallOf,
@@ -34,10 +36,19 @@ const narrowestFirst = (options: readonly PermissionOption[]): PermissionOption[
   ...options.filter(({ kind }) => kind === 'allow_once'),
   ...options.filter(({ kind }) => kind !== 'allow_once'),
 ]
-/** Some agents give the plan that is to be approved as an argument. */
-function planIn(rawInput: unknown): string {
-  const { plan } = (rawInput ?? {}) as { plan?: unknown }
-  return typeof plan === 'string' ? plan : ''
+/** Some agents only ask whether they may use the tool with which they leave their planning. */
+const asksAboutPlan = ({ toolCallId }: ToolCallUpdate): boolean => /^exit_plan_mode(?:_|$)/.test(toolCallId)
+const MAX_PLAN = 200_000
+/** The plan that is to be approved: as an argument, or in a file that is named. */
+function planIn(call: ToolCallUpdate): string {
+  const { plan } = (call.rawInput ?? {}) as { plan?: unknown }
+  if (typeof plan === 'string') return plan
+  const [path] = (asksAboutPlan(call) && /(?:\/|[a-z]:\\).*\.md$/i.exec(call.title ?? '')) || []
+  try {
+    return path ? (readPlainFileSync(path, MAX_PLAN)?.toString() ?? '') : ''
+  } catch {
+    return ''
+  }
 }
 
 /** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
@@ -101,7 +112,8 @@ export class PendingRequests {
         ...(subagent && { subagentSessionId: subagent }),
         toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
         toolKind: toolCall.kind ?? 'other',
-        toolContent: shortenOutput(toolText(toolCall.content) || planIn(toolCall.rawInput)) || null,
+        toolContent: shortenOutput(toolText(toolCall.content) || planIn(toolCall)) || null,
+        ...(asksAboutPlan(toolCall) && { planApproval: true }),
         detail: {
           rawInput: toJsonText(toolCall.rawInput) || null,
           diffs: shownDiffs(toolCall.content),

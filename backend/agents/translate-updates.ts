@@ -24,8 +24,6 @@ const PRINT_MS = 150
 const MAX_PRINTED = 200_000
 /** An agent that says something after its turn says it within this time. */
 const LATE_MS = 250
-/** Some agents tell a change of their mode as a part of the answer. */
-const MODE_NOTE = /^\s*\[MODE_UPDATE\] \w+\s*$/
 
 function exitCodeOf({ rawOutput, content, _meta }: ToolCallUpdate, kind: string | null): number | undefined {
   const { exitCode, exit_code: code = exitCode } = (rawOutput ?? {}) as Record<string, unknown>
@@ -113,7 +111,7 @@ export class UpdateTranslator {
     switch (update.sessionUpdate) {
       case 'agent_message_chunk': {
         const text = contentText(update.content)
-        if (MODE_NOTE.test(text) || this.late.length > this.maxWritten) return
+        if (this.late.length > this.maxWritten) return
         this.late += text
         clearTimeout(this.lateTimer)
         this.lateTimer = setTimeout(() => {
@@ -185,7 +183,7 @@ export class UpdateTranslator {
   }
 
   private stream(kind: Stream, text: string, messageId: string | null): void {
-    if (!text || MODE_NOTE.test(text)) return
+    if (!text) return
     this.written += text.length
     if (this.isOver) return
     if (this.open && (this.open.kind !== kind || this.open.messageId !== messageId)) this.finishText()

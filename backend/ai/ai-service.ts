@@ -46,6 +46,8 @@ export function createAiService(backend: Backend): Service & {
   work: AgentWork
   endWorktree: AgentRuns['endWorktree']
   archiveThreadsIn: WorkThreads['archiveIn']
+  findWorkerIn: WorkThreads['findWorkerIn']
+  stopThreadsIn: WorkThreads['stopIn']
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
@@ -351,6 +353,8 @@ export function createAiService(backend: Backend): Service & {
     work,
     endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
     archiveThreadsIn: folder => work.archiveIn(folder),
+    findWorkerIn: folder => work.findWorkerIn(folder),
+    stopThreadsIn: folder => work.stopIn(folder),
     terminalListener: news,
     followAround(invoke, listTerminals) {
       news.follow(backend, invoke)

@@ -32,6 +32,7 @@ export class ThreadSettings {
       // The next turn is that of a prompt which waits already.
       const { mode } = update
       if (mode) view.queuedPrompts = view.queuedPrompts.map(prompt => ({ ...prompt, mode }))
+      dropReachedSettings(view)
     })
   }
   /** What waited for the end of a turn. What the agent refused waits for it to start anew. */

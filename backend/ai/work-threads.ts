@@ -12,6 +12,7 @@ import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { turnText } from './build-prompt.ts'
+import { threadTitle } from './summarize-thread.ts'
 import { isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest } from './thread.ts'
@@ -66,6 +67,8 @@ export interface AgentWork {
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** The name of a thread whose agent works in a folder or waits for an answer there. */
+  findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
   promptedBy(threadId: string): TurnSource[]
   /** Where its agent works; null for a thread that is gone. */
@@ -135,8 +138,9 @@ export class WorkThreads implements AgentWork {
     const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
-    await thread.changeSettings({ mode, permissionMode })
     const isFirst = !thread.record.view.turns.length
+    // A question about what was done in a thread leaves it as it is for whoever goes on there.
+    if (isFirst || !work.readOnly) await thread.changeSettings({ mode, permissionMode })
     if (isFirst) thread.record.details.generatedTitle = title
     thread.record.change(view => {
       // Who did the work in a thread can be asked for more there, also after a review of it. A plan that nobody takes
@@ -149,7 +153,7 @@ export class WorkThreads implements AgentWork {
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
     // Stopped before it had begun.
     if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
-    thread.send({ prompt, attachments, recordHistory: false }, { source })
+    thread.send({ prompt, attachments, mode, recordHistory: false }, { source })
     return await this.end(threadId)
   }
   async say(
@@ -203,6 +207,19 @@ export class WorkThreads implements AgentWork {
     thread.record.answer()
     thread.record.tellSummary()
   }
+  private listWorkingIn(folder: string) {
+    return this.threads
+      .listOpen()
+      .filter(({ isWorking, record }) => isWorking && isPathInside(record.view.cwd, folder))
+  }
+  findWorkerIn(folder: string): string | null {
+    const [thread] = this.listWorkingIn(folder)
+    return thread ? threadTitle(thread.record.view, thread.record.details) : null
+  }
+  /** The folder goes, and an agent would make it anew with its next file. */
+  stopIn(folder: string): void {
+    for (const thread of this.listWorkingIn(folder)) thread.stop(true)
+  }
   /** Archives what worked in a folder that is gone. */
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
@@ -252,10 +269,10 @@ export class WorkThreads implements AgentWork {
     return [...this.free.keys()].find(prefix => threadId.startsWith(prefix))
   }
   /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
-  judge({ threadId, mode }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
+  judge({ threadId, turns }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
     const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
-    if (request.planApproval && mode === 'plan') {
+    if (request.planApproval && turns.findLast(isPrompt)?.mode === 'plan') {
       // It was asked for a plan only: whoever gave the work decides what follows.
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -133,12 +134,15 @@ it.each([
   ['writeFileAction', { path: '../outside' }, 'outside the project'],
   ['writeFileAction', { path: 'link/new' }, 'outside the project'],
   ['writeFileAction', { path: 'nowhere', content: 'x' }, 'outside the project'],
+  ['writeFileAction', { path: 'pipe', content: 'x', mode: 'append' }, 'no plain file'],
+  ['writeFileAction', { path: 'pipe', content: 'x', mode: 'overwrite' }, 'no plain file'],
   ['userDatabaseAction', { operation: 'delete', collection: 'c', filter: '{{ nothing }}' }, 'needs a filter'],
   ['runShellCommandAction', { command: 'echo why >&2; exit 3' }, 'step: why'],
   ['runScriptAction', { scriptId: 'gone' }, 'no longer exists'],
 ] as const)('%s with %j fails and says why', async (type, data, reason) => {
   symlinkSync(folder, join(folder, 'shop/link'))
   symlinkSync(join(folder, 'new'), join(folder, 'shop/nowhere'))
+  execFileSync('mkfifo', [join(folder, 'shop/pipe')])
   const result = await runThrough(
     [
       ['step', type, data],

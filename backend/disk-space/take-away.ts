@@ -12,6 +12,8 @@ import { surveyFolder, walkFolders } from './survey-folder.ts'
 const MOVED = '.orvo-moved-'
 const REMOVED = '.orvo-removed-'
 const MARK_BYTES = 4
+/** The backend that asked; killed, it makes another process our parent. */
+const asker = process.ppid
 /** Several folders of one name may wait in one place. */
 const markOf = (path: string) => createHash('sha1').update(path).digest('hex').slice(0, 8)
 
@@ -47,6 +49,8 @@ export async function takeAway(
 ): Promise<{ gone: string } | { reason: string }> {
   const before = lstatSync(path)
   if (!before.isDirectory()) throw new Error(`${path} is no folder.`)
+  // The next backend may have settled this removal by now, and would never find what we move.
+  if (process.ppid !== asker) throw new Error('Nobody waits for this removal any more.')
   const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
   const moved = nameIn(folder, path, MOVED, mark)
   try {
@@ -91,7 +95,10 @@ export async function deleteTree(folder: string): Promise<void> {
   })
 }
 
-/** After an accident: puts back what was only moved, and deletes what was to go. */
+/**
+ * After an accident: puts back what was only moved, and deletes what was to go. Work whose place was taken meanwhile stays where it
+ * is, and is tried again at the next start.
+ */
 export async function settleRemoval({
   path,
   folder: parent = dirname(path),
@@ -101,9 +108,8 @@ export async function settleRemoval({
 }): Promise<null> {
   const isOf = (name: string, kind: string) =>
     name.startsWith(kind + markOf(path)) && name.endsWith(`-${basename(path)}`)
-  for (const name of readdirSync(parent)) {
-    if (isOf(name, MOVED)) putBack(join(parent, name), path)
-    if (isOf(name, REMOVED)) await deleteTree(join(parent, name))
-  }
+  const names = readdirSync(parent)
+  for (const name of names) if (isOf(name, REMOVED)) await deleteTree(join(parent, name))
+  for (const name of names) if (isOf(name, MOVED)) putBack(join(parent, name), path)
   return null
 }

@@ -287,3 +287,18 @@ test('files are staged while a remote does not answer, and a commit waits for it
   await Promise.all([fetch, commit])
   expect(order).toEqual(['stage', 'commit', 'fetch'])
 })
+
+test('a push ends a fetch that nobody asked for', async () => {
+  const remote = join(repo.folder, 'remote.git')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.git('remote', 'add', 'away', 'ssh://nowhere/repo')
+  repo.git('config', 'remote.pushDefault', 'origin')
+  repo.git('config', 'core.sshCommand', 'sleep 30; false')
+  const fetch = remoteChanges.fetchRepository({ cwd, limit: 1, unasked: true })
+  await expect.poll(() => existsSync(join(cwd, '.git/FETCH_HEAD'))).toBe(true)
+  await remoteChanges.pushRepository({ cwd, limit: 1 })
+  expect((await fetch)!.summary).toMatchObject({ branch: 'main' })
+  expect(repo.git('-C', remote, 'log', '--format=%s', 'main')).toBe('first\n')
+})

@@ -16,6 +16,8 @@ export function createGitService(
     endWorktree,
     trailerIn,
     archiveThreadsIn,
+    findWorkerIn,
+    stopThreadsIn,
     leaveWorktree,
   }: {
     /** Hears what became of the worktree of a thread. */
@@ -23,6 +25,9 @@ export function createGitService(
     /** The line with which commits in a folder say what they are for. */
     trailerIn: (cwd: string) => string | null
     archiveThreadsIn: (folder: string) => void
+    /** The name of a thread that is at work in a folder. */
+    findWorkerIn: (folder: string) => string | null
+    stopThreadsIn: (folder: string) => void
     /** Hears which worktree is gone, and why. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
   },
@@ -38,6 +43,10 @@ export function createGitService(
     reason: 'merged' | 'deleted',
     isAsked: boolean,
   ) {
+    const worker = findWorkerIn(path)
+    if (worker && !isAsked)
+      return { kept: `“${worker}” works in it`, worktrees: await worktrees.list(projectCwd) }
+    if (worker) stopThreadsIn(path)
     const removed = await worktrees.remove(projectCwd, path, !isAsked)
     if (removed.kept) return removed
     leaveWorktree(path, reason)
@@ -155,7 +164,7 @@ export function createGitService(
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>
         worktrees.rename(projectCwd, worktreePath, name, onlyIfUnnamed),
       get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
-        worktrees.confirmRemoval(projectCwd, worktreePath),
+        worktrees.confirmRemoval(projectCwd, worktreePath, findWorkerIn(worktreePath)),
       async delete_git_worktree({ projectCwd, worktreePath, unasked = false }) {
         const threadId = worktrees.findThread(worktreePath)
         const { kept, worktrees: left } = await removeWorktree(projectCwd, worktreePath, 'deleted', !unasked)

@@ -32,8 +32,9 @@ export async function findMainRemote(root: string): Promise<string> {
   return remote
 }
 
-async function fetch(root: string): Promise<void> {
-  if ((await listRemotes(root)).length) await runGit(root, ['fetch', '--all', '--prune', '--quiet'], NETWORK)
+async function fetch(root: string, signal?: AbortSignal): Promise<void> {
+  if ((await listRemotes(root)).length)
+    await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 /** Brings in what was fetched, in the way that the person's settings for a pull ask. */
 async function mergeUpstream(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
@@ -67,14 +68,36 @@ export async function publish(root: string, branch: string): Promise<void> {
   await runPush(root, ['--set-upstream', await findMainRemote(root), `${ref}:${ref}`])
 }
 
+/** Fetches that nobody has asked for, by repository. A remote that doesn't answer must not hold up who asks for something. */
+const unasked = new Map<string, AbortController>()
+
 const thenTell =
   (change: (root: string) => Promise<void>) =>
   async (request: WithSnapshot): Answer => {
-    const { root } = await requireRepository(request.cwd)
+    const { root, commonDir } = await requireRepository(request.cwd)
+    unasked.get(commonDir)?.abort()
     await change(root)
     return await readRepoSnapshot(request)
   }
-export const fetchRepository = thenTell(fetch)
+const fetchAsked = thenTell(root => fetch(root))
+export async function fetchRepository({
+  unasked: isUnasked,
+  ...request
+}: WithSnapshot & { unasked?: boolean }): Answer {
+  if (!isUnasked) return await fetchAsked(request)
+  const { root, commonDir } = await requireRepository(request.cwd)
+  const own = new AbortController()
+  unasked.get(commonDir)?.abort()
+  unasked.set(commonDir, own)
+  try {
+    await fetch(root, own.signal)
+  } catch (error) {
+    if (!own.signal.aborted) throw error
+  } finally {
+    if (unasked.get(commonDir) === own) unasked.delete(commonDir)
+  }
+  return await readRepoSnapshot(request)
+}
 export const pullRepository = thenTell(root => pull(root, '--no-rebase'))
 export const pullRepositoryRebase = thenTell(root => pull(root, '--rebase'))
 export const pushRepository = thenTell(push)

@@ -27,6 +27,7 @@ export interface GitOptions {
   env?: Record<string, string>
   /** Exit codes beside 0 that are no failure. */
   goodCodes?: readonly number[]
+  signal?: AbortSignal
 }
 
 /** Git's own variables would lead it elsewhere, as when we were started by a hook. */
@@ -107,13 +108,20 @@ process.once('exit', () => {
 export function runGitBytes(
   cwd: string,
   args: readonly string[],
-  { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [] }: GitOptions = {},
+  {
+    timeoutMs = usualTimeout(args),
+    maxOutput = MAX_OUTPUT,
+    input,
+    env,
+    goodCodes = [],
+    signal,
+  }: GitOptions = {},
 ): Promise<Buffer> {
   return new Promise((done, reject) => {
     const child = execFile(
       'git',
       args,
-      { cwd, env: gitEnvironment(env), maxBuffer: maxOutput, timeout: timeoutMs, encoding: 'buffer' },
+      { cwd, env: gitEnvironment(env), maxBuffer: maxOutput, timeout: timeoutMs, encoding: 'buffer', signal },
       (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))

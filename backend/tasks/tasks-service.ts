@@ -57,7 +57,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
-  const places = new TaskPlaces(backend, records)
+  const places = new TaskPlaces(backend, records, folder => work.findWorkerIn(folder))
   const settings = () => readSettings(backend.database.documents)
   const settingsOf = createTaskSettings(settings)
   const engine = new TaskEngine(records, work, places, settingsOf)

@@ -13,6 +13,7 @@ const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
   archive() {},
+  findWorkerIn: () => null,
   promptedBy: () => [],
   folderOf: () => null,
   changedFiles: () => [],

@@ -409,14 +409,18 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         blankQuestions(output)
         return { startOffset, dataBase64: output.toString('base64') }
       },
-      read_terminal_log({ key }) {
+      read_terminal_log({ key, after }) {
         load()
         const session = sessions.get(key)
         session?.flush()
+        const rest =
+          after && after.epoch === session?.epoch ? session.ring.read(after.offset, Infinity) : null
+        if (rest) blankQuestions(rest)
+        const seed = rest ?? session?.ring.seed()
         return {
           epoch: session?.epoch ?? 0,
           sessionId: session?.running ? session.id : null,
-          seedBase64: session?.ring.seed().toString('base64') ?? '',
+          seedBase64: seed?.toString('base64') ?? '',
           seedEndOffset: session?.ring.endOffset ?? 0,
           blocks: null,
         }

@@ -150,7 +150,8 @@ export interface GitCommands {
   normalize_generated_git_commit_message: Command<{ raw: string; trailer: string | null }, string>
   /** What the commit held is staged again. */
   undo_last_git_commit: Command<InFolder, GitWorktreeSnapshot>
-  fetch_git_repository: WithRemote
+  /** One that nobody has asked for ends when somebody asks for more. */
+  fetch_git_repository: Command<InFolder & { limit: number; unasked?: boolean }, GitRepoSnapshot | null>
   pull_git_repository: WithRemote
   pull_git_repository_rebase: WithRemote
   push_git_repository: WithRemote

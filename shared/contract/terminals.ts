@@ -15,14 +15,6 @@ export type TerminalLink =
   | { kind: 'url'; text: string; url: string }
   | { kind: 'file'; text: string; path: string; line: number | null; column: number | null }
 
-export interface PromptGitStatus {
-  rootPath: string
-  branch: string | null
-  ahead: number
-  behind: number
-  dirty: boolean
-}
-
 export interface TerminalPaneState {
   paneId: string
   /** Panes with the same runtime key show the same session. */
@@ -43,7 +35,6 @@ export interface TerminalPaneState {
   endOffset: number
   shellIntegration: boolean
   hasOutput: boolean
-  promptGit: PromptGitStatus | null
 }
 
 export interface PaneStatus {
@@ -69,7 +60,7 @@ export interface TerminalBlock {
   exitCode: number | null
   lineCount: number
 }
-/** A line that the shell wanted to go on with. It was taken back; whoever writes commands offers it to be finished. */
+/** A line that the shell wanted to go on with and that was taken back, or a part of one: whoever writes commands offers it. */
 export interface UnfinishedLine {
   text: string
   /** Tells one from the next. */
@@ -81,6 +72,8 @@ export interface ShellState {
   atPrompt: boolean
   bracketedPaste: boolean
   unfinished?: UnfinishedLine | null
+  /** What was typed while a command ran and it didn't read: it stands at the shell's prompt now, where nobody sees it. */
+  typedAhead?: UnfinishedLine | null
 }
 export interface BlockStreamSnapshot {
   epoch: number
@@ -189,8 +182,11 @@ export interface TerminalsCommands {
     { paneId: string; blockId: string; endOffset: number | null; maxBytes?: number },
     { startOffset: number; dataBase64: string }
   >
-  /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. */
-  read_terminal_log: Command<{ key: string }, Omit<TerminalAttachResult, 'state'>>
+  /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. Who has read a part of it asks for the rest. */
+  read_terminal_log: Command<
+    { key: string; after?: { epoch: number; offset: number } },
+    Omit<TerminalAttachResult, 'state'>
+  >
   search_terminal_pane: Command<
     { key: string; term: string; options: { caseSensitive: boolean; wholeWord: boolean } },
     { matches: TerminalSearchMatch[] }

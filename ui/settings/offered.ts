@@ -19,10 +19,6 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  blockTerminal: {
-    settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
-    scopes: ['terminalPrompt'],
-  },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
@@ -41,16 +37,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'tasks.pull-request-body-task',
       'tasks.pull-request-body-ai-summary',
     ],
-    pages: ['integrations'],
     scopes: ['pullRequestComposer', 'pullRequestDialog'],
-    commands: [
-      'openPullRequestChanges',
-      'checkoutPullRequestRow',
-      'checkoutPullRequestRowEnv',
-      'markExplorerRowRead',
-      'openExplorerRowInBrowser',
-      'focusExplorerTreeFilter',
-    ],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

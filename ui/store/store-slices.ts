@@ -11,6 +11,7 @@ import { joinOperations } from './join-areas.ts'
 import { lateStore } from './late-store.ts'
 import { createCommitNotes } from './onboarding/note-commits.ts'
 import { createStart, type StartSlice } from './store-startup.ts'
+import { createPullRequestSignalsArea } from './pull-requests/signals-slice.ts'
 import { createTasksArea, type TasksOperations } from './tasks/tasks-area.ts'
 import { createTerminalsArea, type TerminalsOperations } from './terminals/terminals-area.ts'
 import { createPaneNavigation } from './workspace/panes/pane-navigation.ts'
@@ -51,6 +52,7 @@ function createAreas(store: Velmora) {
     createTasksArea(state, store),
     createAutomationsArea(state, store),
     createInboxArea(state, store, notifications),
+    createPullRequestSignalsArea(state),
   ] as const
 }
 

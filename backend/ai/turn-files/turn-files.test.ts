@@ -97,6 +97,30 @@ test('an agent that writes before it tells is undone too', async () => {
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
+test('an agent that has written before it names the file, and tells the change at the end, is undone too', async () => {
+  write('a', 'ONE\ntwo\n')
+  note('1', 'a', false)
+  note('1', 'a', true, { oldText: 'one', newText: 'ONE' })
+  write('a', 'ONE\nTWO\n')
+  note('2', 'a', false)
+  note('2', 'a', true, { oldText: 'two', newText: 'TWO' })
+  expect((await files.summarize('turn'))!.fileList).toMatchObject([{ oldText: 'one\ntwo\n' }])
+  await files.revert('turn')
+  expect(read('a')).toBe('one\ntwo\n')
+})
+
+test('a file that the agent tried in vain to change stands in no way', async () => {
+  write('a', 'one')
+  write('b', 'one')
+  for (const name of ['a', 'b']) note(name, name, false)
+  write('b', 'two')
+  for (const name of ['a', 'b']) note(name, name, true)
+  await files.summarize('turn')
+  write('a', 'by hand')
+  await files.revert('turn')
+  expect([read('a'), read('b')]).toEqual(['by hand', 'one'])
+})
+
 function commit(...names: string[]): void {
   for (const name of names) write(name, 'committed')
   const author = ['-c', 'user.name=A', '-c', 'user.email=a@b.c']

@@ -54,6 +54,8 @@ interface Tracked extends Snapshot {
   words?: string
   /** What the file held when the agent named it, if that may have been its own work already. */
   unclear?: string
+  /** What it should have held when a later call named it: as long as that one's end doesn't explain it, it is mixed. */
+  expected?: string
 }
 interface Row extends Snapshot {
   path: string
@@ -188,15 +190,30 @@ export class TurnFiles {
       const made = [...this.openDiffs(path, known), ...(isAllowed ? [] : diffs)]
       const before = found.isLarge ? undefined : beforeEdit(found.bytes, made)
       const now = before === undefined ? found.digest : digest(before)
-      if (now !== (known.after ?? known.was)) known.mixed = true
+      const expected = known.after ?? known.was
+      if (now !== expected) {
+        if (!known.mixed && !isAllowed && !ended && !diffs.length && isJustChanged(found))
+          known.expected = expected
+        known.mixed = true
+      }
     }
     const file = this.tracked.get(path)!
     if (!file.toolIds.includes(toolId)) file.toolIds.push(toolId)
     if (ended) {
       Object.assign(file, { after: found.digest, stamp: found.stamp, words: wordsOf(found) })
       // Had the agent written only after it named the file, it would hold something else now.
-      if (file.unclear === found.digest && !failed) this.lookups.push(this.lookUp(path, file, found.digest))
+      const isEarly = file.unclear === found.digest && !failed
+      const before =
+        (isEarly || file.expected !== undefined) && !found.isLarge
+          ? beforeEdit(found.bytes, diffs)
+          : undefined
+      if (before !== undefined && digest(before) === file.expected) file.mixed = false
+      if (isEarly) {
+        if (before !== undefined && digest(before) !== found.digest) this.keep(path, file, before)
+        else this.lookups.push(this.lookUp(path, file, found.digest))
+      }
       delete file.unclear
+      delete file.expected
     }
     this.save(path, file)
   }
@@ -234,12 +251,17 @@ export class TurnFiles {
     const { committed, tracked, turnId } = this
     const before = await committed!.read(path).catch(() => undefined)
     if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
+    file.isOlder = true
+    this.keep(path, file, before, turnId)
+    this.save(path, file, turnId)
+  }
+  /** What the file held before came to be known only now. */
+  private keep(path: string, file: Tracked, before: Buffer | null, turnId = this.turnId): void {
     this.database()
       .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
       .run(before && gzipSync(before, { level: 1 }), this.threadId, turnId, path)
     delete file.lost
-    Object.assign(file, { was: digest(before), isOlder: true })
-    this.save(path, file, turnId)
+    file.was = digest(before)
   }
   /**
    * A command changes files without a word, such as a formatter those that the agent has just edited. The person may
@@ -259,7 +281,7 @@ export class TurnFiles {
 
   private save(
     path: string,
-    { after, stamp: _, unclear: __, words: ___, ...state }: Tracked,
+    { after, stamp: _, unclear: __, words: ___, expected: ____, ...state }: Tracked,
     turnId = this.turnId,
   ): void {
     this.database()
@@ -335,6 +357,8 @@ export class TurnFiles {
       await breathe()
       const found = readFileState(path)
       if (found && found.digest === was) continue
+      // The agent only tried to change it; whoever did meanwhile has nothing to do with the turn.
+      if (after === was && !mixed) continue
       const name = relative(this.folder(), path)
       if (lost || (isOlder && existsSync(path))) left.push(name)
       else if (!found || mixed || found.digest !== after || !resolveInside(this.folder(), path))

@@ -1,9 +1,10 @@
-import { appendFile, mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
+import { writePlainFile } from '../../write-plain-file.ts'
 import {
   fieldText,
   filledCommand,
@@ -72,9 +73,9 @@ const writeNode: Steps['writeFileAction'] = async context => {
   const content = filledText(context, 'content')
   const { createParentDirs, mode } = context.node.data
   if (createParentDirs !== false) await mkdir(dirname(path), { recursive: true })
-  if (mode === 'append') await appendFile(path, content)
+  if (mode === 'append' || mode === 'overwrite') await writePlainFile(path, content, mode)
   else
-    await writeFile(path, content, { flag: mode === 'overwrite' ? 'w' : 'wx' }).catch((error: unknown) => {
+    await writeFile(path, content, { flag: 'wx' }).catch((error: unknown) => {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       throw new Error('This file exists already. Choose “Overwrite” or “Append” to change it.')
     })

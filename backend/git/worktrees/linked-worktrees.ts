@@ -142,15 +142,21 @@ export class LinkedWorktrees {
   }
 
   /** What to ask before a worktree is removed; null when it is one of ours and nothing would be lost. */
-  async confirmRemoval(cwd: string, path: string): Promise<WorktreeDeleteConfirmation | null> {
+  async confirmRemoval(
+    cwd: string,
+    path: string,
+    /** A thread that is at work there. */
+    thread: string | null,
+  ): Promise<WorktreeDeleteConfirmation | null> {
     const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
+    const worker = thread ? `“${thread}”` : unsaved.program
     const worktree = (await this.list(cwd)).find(known => known.path === path)
     const name = `“${worktree ? worktreeEnvLabel(worktree) : path}”`
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
-    if (!held.length && !unsaved.program && isOurs) return null
+    if (!held.length && !worker && isOurs) return null
     const said = [
-      unsaved.program && `${unsaved.program} works in ${name}.`,
+      worker && `${worker} works in ${name}.`,
       held.length
         ? `${name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,

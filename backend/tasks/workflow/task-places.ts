@@ -21,6 +21,7 @@ export class TaskPlaces {
   constructor(
     private readonly backend: Backend,
     private readonly records: TaskRecords,
+    private readonly findWorkerIn: (folder: string) => string | null,
   ) {
     this.worktrees = new LinkedWorktrees(backend)
   }
@@ -68,6 +69,8 @@ export class TaskPlaces {
         known.id !== task.id && !isDoneStatus(TASK_STATUSES, known.status) && this.worktreeOf(known) === path,
     )
     if (other) return `#${other.number} is worked on there`
+    const worker = this.findWorkerIn(path)
+    if (worker) return `“${worker}” works there`
     if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
     const { kept } = await this.worktrees.remove(projectCwd, path, true)
     if (!kept) this.leave(path, 'merged')

@@ -6,7 +6,7 @@ import type {
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
-import { beginsEmptied, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
+import { beginsEmptied, findEchoed, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
 
 /** A prompt is drawn in less. What comes later is printed by something else. */
 const DRAWING_MS = 60
@@ -20,6 +20,8 @@ const MAX_GAP = 256 * 1024
 const MAX_CLEARING = 1024
 /** The end of a command's output, in which it may show an open line or an emptied screen. */
 const TAIL = 4096
+/** Of keys that a running program may not read. */
+const MAX_TYPED = 1000
 const LINE_FEED = 10
 const ESCAPE = 27
 const PASTES_ON = '\x1b[?2004h'
@@ -81,6 +83,12 @@ export class BlockTracker {
   private command = ''
   /** Keys have been typed at the prompt itself: what follows is their echo. */
   private isTyped = false
+  /** The keys that a running command may not have read, and those at the prompt behind it, as one letter a byte. */
+  private typed = ''
+  private added = ''
+  /** What the shell shows of the former, and where its prompt began. */
+  private echoed = ''
+  private promptAt = 0
   /** What grows while something prints at the prompt. */
   private piece: TrackedBlock | null = null
 
@@ -161,13 +169,26 @@ export class BlockTracker {
     this.enter('waiting', this.gapStart + begins, begins)
     this.drawnAt = now
     this.noteReady()
+    this.noteTypedAhead()
   }
   private noteReady(): void {
     if (!this.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.shell.bracketedPaste))
       this.changeShell({ atPrompt: true })
   }
+  private noteTypedAhead(): void {
+    const end = this.typed ? this.gap.lastIndexOf(PROMPT_END) : -1
+    const found = end < 0 ? '' : findEchoed(this.typed, this.gap.slice(end))
+    if (found.length > this.echoed.length) this.echoed = found
+    const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
+    if (text && this.shell.typedAhead?.text !== text)
+      this.changeShell({ typedAhead: { text, at: this.promptAt } })
+  }
+  private forgetTyping(): void {
+    this.typed = this.added = this.echoed = ''
+  }
   private readAtPrompt(text: string, at: number, now: number): void {
     this.noteReady()
+    this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
     const isPrompt = this.isTyped || now - this.drawnAt < DRAWING_MS
     const own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
@@ -243,8 +264,9 @@ export class BlockTracker {
       this.tail = ''
     }
     this.submitted = null
+    this.forgetTyping()
     this.enter('running', at)
-    this.changeShell({ atPrompt: false })
+    this.changeShell({ atPrompt: false, typedAhead: null })
   }
   private end(exitCode: number | null, endedAt: number | null, at: number, behind = at): void {
     const block = this.blocks.at(-1)
@@ -276,6 +298,7 @@ export class BlockTracker {
     }
     this.submitted = this.piece = null
     this.isTyped = false
+    this.promptAt = end
     this.enter('ready', end)
     this.changeShell({ atPrompt: false })
   }
@@ -339,13 +362,21 @@ export class BlockTracker {
   submit(text: string): void {
     if (this.phase !== 'waiting') return
     this.submitted = text
+    this.forgetTyping()
     this.piece = null
     this.enter('submitted', this.offset)
-    this.changeShell({ atPrompt: false })
+    this.changeShell({ atPrompt: false, typedAhead: null })
   }
   /** Keys were sent to the shell: it will show them, and lists of what they could become. */
-  noteTyping(): void {
+  noteTyping(data: string): void {
     this.isTyped = true
+    const line = this.phase === 'waiting' ? 'added' : 'typed'
+    for (const letter of Buffer.from(data).toString('latin1')) {
+      if (letter < ' ') this.forgetTyping()
+      else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
+      else this[line] = (this[line] + letter).slice(-MAX_TYPED)
+    }
+    if (this.phase === 'waiting') this.noteTypedAhead()
   }
   /** The shell will draw its prompt again, for another width. */
   noteResize(now: number): void {

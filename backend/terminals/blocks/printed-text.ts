@@ -15,6 +15,17 @@ const EMPTIED = /\x1b\[3J|\x1bc/
 
 export const hasVisibleText = (text: string): boolean => text.replace(CONTROL, '').trim() !== ''
 
+/** The end of what was typed that a shell shows behind its prompt: a program has read the rest. */
+export function findEchoed(typed: string, shown: string): string {
+  // zsh writes the first letter, goes back and writes them all.
+  // eslint-disable-next-line no-control-regex
+  const text = shown.replace(/[^\x1b]\x08/g, '').replace(CONTROL, '')
+  for (let from = 0; from < typed.length; from++) {
+    if (text.startsWith(typed.slice(from))) return typed.slice(from)
+  }
+  return ''
+}
+
 /** Where the prompt begins in the text; -1 without one. */
 export const findPrompt = (text: string): number => text.search(PROMPT_BEGINS)
 

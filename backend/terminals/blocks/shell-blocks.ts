@@ -47,7 +47,7 @@ export class ShellBlocks {
   }
   noteInput(data: string): void {
     const line = readPromptSubmission(data)
-    if (line === null) return this.tracker.noteTyping()
+    if (line === null) return this.tracker.noteTyping(data)
     this.tracker.submit(line)
     if (this.shell?.keepsLines) setTimeout(() => this.tracker.takeBack(line), UNFINISHED_MS)
   }

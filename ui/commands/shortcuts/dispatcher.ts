@@ -17,6 +17,7 @@ import {
 import { createGlobalShortcutHandlers } from './handlers/global.ts'
 import { createOverviewMapShortcutHandlers } from './handlers/overview-map.ts'
 import { createExecutionShortcutHandlers, createPaneLayoutShortcutHandlers } from './handlers/panes.ts'
+import { createPullRequestShortcutHandlers } from './handlers/pull-requests.ts'
 import { createSpacesShortcutHandlers } from './handlers/spaces.ts'
 import { createWorkspaceTabShortcutHandlers } from './handlers/tabs.ts'
 import { createTaskShortcutHandlers } from './handlers/tasks.ts'
@@ -51,6 +52,7 @@ const GROUPS = [
   createGitChangeListShortcutHandlers,
   createGitHistoryShortcutHandlers,
   createDiffPaneShortcutHandlers,
+  createPullRequestShortcutHandlers,
   createAiRailShortcutHandlers,
   createAiPaneShortcutHandlers,
   createTaskShortcutHandlers,

@@ -88,6 +88,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Git/Dialogs/GitDialogs.vue'),
   },
   {
+    isOpen: ({ state }) => state.pullRequests.createModal.open,
+    load: () => import('@/components/PullRequest/Creation/PullRequestCreateModal.vue'),
+  },
+  {
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,
     load: () => import('@/components/AiUsage/AiUsageBudgetConfirm.vue'),
     props: ({ state }) => ({ guard: budgetAskQueueFor(state), agents: state.availableAgents }),

@@ -3,6 +3,7 @@ import type { AiAreaState } from '../ai/state.ts'
 import type { AssistantAreaState } from '../assistant/state.ts'
 import type { AutomationsAreaState } from '../automations/state.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
+import type { ForgesAreaState } from '../forges/state.ts'
 import type { GitAreaState } from '../git/state.ts'
 import type { InboxAreaState } from '../inbox/state.ts'
 import type { LibraryAreaState } from '../library/state.ts'
@@ -28,6 +29,7 @@ export interface AppState
     GitAreaState,
     TasksAreaState,
     AutomationsAreaState,
+    ForgesAreaState,
     PullRequestsAreaState,
     InboxAreaState,
     AssistantAreaState,

@@ -92,6 +92,11 @@ export class DiffRowList {
     }
     return -1
   }
+  /** The file is there, and neither shows nor hides the line. */
+  lacksLine(fileKey: string, side: DiffSide, line: number): boolean {
+    const hasBody = !!this.sectionOf(fileKey)?.[0].body
+    return hasBody && this.findLine(fileKey, side, line) < 0 && !this.findFold(fileKey, side, line)
+  }
   /** The closed fold in which a line is hidden. */
   findFold(fileKey: string, side: DiffSide, line: number): FoldRow | null {
     const isAround = (row: DiffVirtualRow): row is FoldRow => {

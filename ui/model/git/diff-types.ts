@@ -1,4 +1,5 @@
 import type { GitDiffFile } from '@shared/contract/git.ts'
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { DiffLine } from '@shared/line-diff.ts'
 
 /** One file of a diff; its texts are null while they aren't loaded, and on a side that doesn't exist. */
@@ -57,7 +58,7 @@ export interface DiffFileLoadState {
 
 /** The review threads at one line of one side. */
 export interface LineThreadSummary {
-  threadIds: readonly string[]
+  threadIds: readonly ForgeItemId[]
   authorLogins: readonly string[]
   commentCount: number
   hasPendingDraft: boolean

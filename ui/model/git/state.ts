@@ -17,6 +17,7 @@ import type {
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
 
+import { type CloneForgesState, defaultCloneForgesState } from '../forges/state.ts'
 import { defaultDialogSlots, type GitDialogSlots } from './dialog-slots.ts'
 
 type ByKey<T> = Record<string, T>
@@ -110,7 +111,7 @@ export interface GitAreaState {
     /** Unsent commit messages by project. */
     commitMessageDrafts: ByKey<string>
     /** The clone that runs, if one does, and why the last one failed. */
-    clonePicker: {
+    clonePicker: CloneForgesState & {
       cloning: boolean
       cloneError: string | null
       url: string | null
@@ -179,7 +180,7 @@ export function defaultGitAreaState(): GitAreaState {
       loadingBlameKeys: new Set(),
       pendingCommitMessageRestores: {},
       commitMessageDrafts: {},
-      clonePicker: { cloning: false, cloneError: null, url: null, cloned: {} },
+      clonePicker: { ...defaultCloneForgesState(), cloning: false, cloneError: null, url: null, cloned: {} },
       checkouts: {},
     },
   }

@@ -8,8 +8,15 @@ export interface SetupSummary {
   /** By its name. */
   agent: string | null
   agentCantRun: boolean
+  /** The account for pull requests. */
+  forge: { label: string; login: string } | null
 }
-export const emptySetupSummary = (): SetupSummary => ({ projects: [], agent: null, agentCantRun: false })
+export const emptySetupSummary = (): SetupSummary => ({
+  projects: [],
+  agent: null,
+  agentCantRun: false,
+  forge: null,
+})
 
 /** Only somebody who has nothing yet is asked by itself. */
 export function shouldStartFirstRunSetup({

@@ -1,6 +1,129 @@
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import type { CommitChecks, PullRequestChecks } from '@shared/pull-requests/checks.ts'
+import type { BranchMergePreview, PullRequestFormDefaults } from '@shared/pull-requests/creation.ts'
+import type { ForgeCapabilities, ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
+import type { PullRequestPollStatus } from '@shared/pull-requests/polling.ts'
+import type {
+  BranchPrStatus,
+  ForgeUser,
+  PullRequestActions,
+  PullRequestCommit,
+  PullRequestDetail,
+  PullRequestList,
+  PullRequestMetadataOptions,
+  PullRequestSignals,
+  PullRequestTimelineData,
+} from '@shared/pull-requests/records.ts'
+import type {
+  PullRequestDiff,
+  PullRequestViewedFiles,
+  ReviewThreadsResult,
+} from '@shared/pull-requests/reviews.ts'
+
+/** The dialog in which a branch becomes a pull request. */
+export interface PullRequestCreateModalState {
+  open: boolean
+  projectId: string | null
+  /** The project's folder, or that of a linked worktree. */
+  cwd: string | null
+  defaults: PullRequestFormDefaults | null
+  reviewerCandidates: ForgeUser[]
+  previewsByKey: Record<string, BranchMergePreview | null>
+  loadingPreviewKeys: Set<string>
+  loadingDefaults: boolean
+  submitting: boolean
+}
+export function defaultPullRequestCreateState(): PullRequestCreateModalState {
+  return {
+    open: false,
+    projectId: null,
+    cwd: null,
+    defaults: null,
+    reviewerCandidates: [],
+    previewsByKey: {},
+    loadingPreviewKeys: new Set(),
+    loadingDefaults: false,
+    submitting: false,
+  }
+}
+
+/**
+ * What the backend told of pull requests. A pull request's key is `pullRequestKey`, a list's key `projectScopedKey`
+ * with its filter: one repository may be open as several projects. The sets name the keys that are being read.
+ */
+export interface PullRequestsState {
+  listsByKey: Record<string, PullRequestList>
+  detailsByKey: Record<string, PullRequestDetail>
+  /** Null: the project has none on a known forge. Absent: nobody has looked yet. */
+  forgeRepoByProjectId: Record<string, ForgeRepo | null>
+  forgeRepoErrorByProjectId: Record<string, string>
+  /** Null allows everything. Absent: nobody has asked yet. */
+  forgeCapabilitiesByCwd: Record<string, ForgeCapabilities | null>
+  /** By the key of a pull request or of a list, or by project. */
+  availabilityByKey: Record<string, ForgeAvailability>
+  pollStatus: PullRequestPollStatus | null
+  timelinesByKey: Record<string, PullRequestTimelineData>
+  commitsByKey: Record<string, PullRequestCommit[]>
+  checksByKey: Record<string, PullRequestChecks>
+  diffsByKey: Record<string, PullRequestDiff>
+  diffErrorsByKey: Record<string, string>
+  reviewThreadsByKey: Record<string, ReviewThreadsResult>
+  viewedFilesByKey: Record<string, PullRequestViewedFiles>
+  actionsByKey: Record<string, PullRequestActions>
+  metadataOptionsByProjectId: Record<string, PullRequestMetadataOptions>
+  signalsByProjectId: Record<string, PullRequestSignals>
+  /** By project and hash. */
+  commitChecksByKey: Record<string, CommitChecks>
+  /** By project and branch. */
+  branchStatusesByKey: Record<string, BranchPrStatus>
+  loadingListKeys: Set<string>
+  loadingDetailKeys: Set<string>
+  loadingTimelineKeys: Set<string>
+  loadingCommitsKeys: Set<string>
+  loadingChecksKeys: Set<string>
+  loadingDiffKeys: Set<string>
+  loadingReviewThreadKeys: Set<string>
+  /** Pull requests that are being changed. */
+  pendingActionKeys: Set<string>
+  createModal: PullRequestCreateModalState
+}
+
 /** Pull requests and their reviews. */
-export interface PullRequestsAreaState {}
+export interface PullRequestsAreaState {
+  pullRequests: PullRequestsState
+}
 
 export function defaultPullRequestsAreaState(): PullRequestsAreaState {
-  return {}
+  return {
+    pullRequests: {
+      listsByKey: {},
+      detailsByKey: {},
+      forgeRepoByProjectId: {},
+      forgeRepoErrorByProjectId: {},
+      forgeCapabilitiesByCwd: {},
+      availabilityByKey: {},
+      pollStatus: null,
+      timelinesByKey: {},
+      commitsByKey: {},
+      checksByKey: {},
+      diffsByKey: {},
+      diffErrorsByKey: {},
+      reviewThreadsByKey: {},
+      viewedFilesByKey: {},
+      actionsByKey: {},
+      metadataOptionsByProjectId: {},
+      signalsByProjectId: {},
+      commitChecksByKey: {},
+      branchStatusesByKey: {},
+      loadingListKeys: new Set(),
+      loadingDetailKeys: new Set(),
+      loadingTimelineKeys: new Set(),
+      loadingCommitsKeys: new Set(),
+      loadingChecksKeys: new Set(),
+      loadingDiffKeys: new Set(),
+      loadingReviewThreadKeys: new Set(),
+      pendingActionKeys: new Set(),
+      createModal: defaultPullRequestCreateState(),
+    },
+  }
 }

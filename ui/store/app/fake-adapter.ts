@@ -124,6 +124,7 @@ export class FakeBackend {
         },
         getVersion: async () => '1.2.3',
         backendCapabilities: ['task-summaries-v1'],
+        waitForBackendCapabilities: async () => {},
       },
       backend: { invoke: (command: string, payload: unknown) => this.invoke(command, payload) },
       events: {

@@ -10,6 +10,7 @@ import { defaultAssistantAreaState } from '@/model/assistant/state.ts'
 import { defaultAutomationsAreaState } from '@/model/automations/state.ts'
 import { defaultExplorerPaneState } from '@/model/explorer/explorer-pane.ts'
 import { defaultExplorerAreaState } from '@/model/explorer/state.ts'
+import { defaultForgesAreaState } from '@/model/forges/state.ts'
 import { defaultGitAreaState } from '@/model/git/state.ts'
 import { defaultInboxAreaState } from '@/model/inbox/state.ts'
 import { defaultLibraryAreaState } from '@/model/library/state.ts'
@@ -52,6 +53,7 @@ export function createAppState(): AppState {
     ...defaultGitAreaState(),
     ...defaultTasksAreaState(),
     ...defaultAutomationsAreaState(),
+    ...defaultForgesAreaState(),
     ...defaultPullRequestsAreaState(),
     ...defaultInboxAreaState(),
     ...defaultAssistantAreaState(),

@@ -68,6 +68,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     explorerTreeBadges({
       aiThreadSummaries: Object.fromEntries(threads.value.map(thread => [thread.threadId, thread])),
       failedScriptItemIds: failedIds.value,
+      pullRequestSignals: state.pullRequests.signalsByProjectId,
       snooze: snooze.value,
       ...(store.activeSpace.value && {
         only: {

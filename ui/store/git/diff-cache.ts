@@ -17,6 +17,9 @@ export const commitDiffCacheKey = (projectId: string, sha: string, file: Changed
 export const refDiffCacheKey = (projectId: string, base: string, head: string, file: ChangedFile): string =>
   `ref:${projectId}:${base}..${head}:${fileKey(file)}`
 
+export const pullRequestDiffCacheKey = (pullRequestKey: string, head: string, file: ChangedFile): string =>
+  `pull-request:${pullRequestKey}:${head}:${fileKey(file)}`
+
 /** The revision tells one text of a file from the next. */
 export const worktreeDiffCacheKey = (id: string, section: string, path: string, revision: string): string =>
   `worktree:${id}:${section}:${path}:${revision}`

@@ -2,6 +2,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
+import { whileLoading } from '../app/while-loading.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
 /** What a read of a project belongs to. */
@@ -25,8 +26,7 @@ export interface GitStoreContext {
   /** Reads of the project that are running stop being current. */
   invalidateGitProjectReads: (projectId: string) => void
   fail: (error: unknown, options?: { silent?: boolean }) => void
-  /** Names a key as loading as long as the work runs, also when several run. */
-  whileLoading: <T>(set: Set<string>, key: string, work: () => Promise<T>) => Promise<T>
+  whileLoading: typeof whileLoading
 }
 
 export function createGitStoreContext(
@@ -34,7 +34,6 @@ export function createGitStoreContext(
   store: Pick<ProjectResolvers, 'getProjectById'>,
 ): GitStoreContext {
   const invalidations = new Map<string, number>()
-  const loading = new WeakMap<Set<string>, Map<string, number>>()
 
   return {
     state,
@@ -57,20 +56,6 @@ export function createGitStoreContext(
     invalidateGitProjectReads: projectId =>
       void invalidations.set(projectId, (invalidations.get(projectId) ?? 0) + 1),
     fail: (error, options) => recordError(state, 'git', error, options),
-    async whileLoading(set, key, work) {
-      const counts = loading.get(set) ?? new Map<string, number>()
-      loading.set(set, counts.set(key, (counts.get(key) ?? 0) + 1))
-      set.add(key)
-      try {
-        return await work()
-      } finally {
-        const left = counts.get(key)! - 1
-        counts.set(key, left)
-        if (!left) {
-          counts.delete(key)
-          set.delete(key)
-        }
-      }
-    },
+    whileLoading,
   }
 }

@@ -34,12 +34,17 @@ export function createGitRemoteCommands(
     | 'pull_git_repository_rebase'
     | 'push_git_repository'
     | 'sync_git_repository'
+  /** Fetches in the background: a button that waits for them could be out of use for minutes. */
+  const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
     async (projectId, { silent } = {}) => {
       const limit = gitRecentCommitLimit(context)
-      const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, limit }), {
-        busy: git.loadingRemoteProjectIds,
+      const request = name === 'fetch_git_repository' && silent ? { limit, unasked: true } : { limit }
+      const isUnasked = 'unasked' in request
+      if (isUnasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
+      const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {
+        busy: isUnasked ? fetching : git.loadingRemoteProjectIds,
         refresh: repoSnapshot => ({ repoSnapshot, withWorktree }),
         changesFiles: withWorktree,
         silent,

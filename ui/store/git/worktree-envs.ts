@@ -19,6 +19,8 @@ export interface WorktreeEnvsSlice {
   refreshProjectEnvs: (projectId: string) => Promise<void>
   /** The same for the projects that a tab shows in a worktree. */
   loadUsedEnvs: () => Promise<void>
+  /** Takes the list that came with the answer to a change. */
+  applyLinkedWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void
   /** Gives the id of the new environment, or null when there is none; the person has been told why. */
   createEnvWorktree: (projectId: string, name: string) => Promise<string | null>
   renameEnvWorktree: (projectId: string, worktreePath: string, name: string) => Promise<boolean>
@@ -102,6 +104,7 @@ export function createWorktreeEnvsSlice(
 
   return {
     publishLinkedWorktrees: publish,
+    applyLinkedWorktrees: publishChange,
     refreshProjectEnvs,
     async loadUsedEnvs() {
       const used = new Set(

@@ -1,11 +1,86 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import { createPullRequestActionReads } from './actions.ts'
+import { createBranchStatuses } from './branch-status.ts'
+import { createCommitChecks } from './commit-checks.ts'
+import { createPullRequestCreation } from './creation.ts'
+import {
+  acquirePullRequestPaneDemand,
+  releasePullRequestPaneDemand,
+  reregisterPullRequestPanes,
+} from './demand-registry.ts'
+import { followForgeAccounts } from './follow-accounts.ts'
+import { createForgeRepositories } from './forge-repositories.ts'
+import { forgetProjectPullRequests } from './forget.ts'
+import { createLastViewed } from './last-viewed.ts'
+import type { PullRequestsOperations } from './pull-request-operations.ts'
+import { createPullRequestReads } from './reads.ts'
+import { createPullRequestStoreContext } from './store-context.ts'
+import { createPullRequestUpdates } from './updates.ts'
+import { createPullRequestViewedFiles } from './viewed-files.ts'
+import { createPullRequestWrites } from './writes.ts'
 
-/** Pull requests and their reviews. */
-export interface PullRequestsOperations {}
+export function createPullRequestsArea(
+  state: AppState,
+  store: Pick<ProjectResolvers, 'getProjectById'>,
+): StoreArea<PullRequestsOperations> {
+  const context = createPullRequestStoreContext(state, store)
+  const reads = createPullRequestReads(context)
+  const actions = createPullRequestActionReads(context, reads)
+  const viewedFiles = createPullRequestViewedFiles(context)
+  const updates = createPullRequestUpdates(context, { ...reads, ...actions, ...viewedFiles })
 
-export function createPullRequestsArea(): StoreArea<PullRequestsOperations> {
-  return { operations: {} }
+  const branches = createBranchStatuses(context)
+  followForgeAccounts(state, reads)
+
+  /** The project may have gone before its panes do. */
+  const shownAt = new Map<string, string>()
+
+  function forgetPullRequestProject(projectId: string): void {
+    context.forgetReads(projectId)
+    actions.forgetPullRequestActions(projectId)
+    forgetProjectPullRequests(state, projectId)
+  }
+  return {
+    operations: {
+      ...createForgeRepositories(context),
+      ...reads,
+      ...actions,
+      ...viewedFiles,
+      ...createPullRequestWrites(context, { ...reads, ...actions }),
+      ...updates.operations,
+      ...createLastViewed(state),
+      ...createPullRequestCreation(state, store),
+      ...createCommitChecks(context),
+      ...branches.operations,
+      forgetPullRequestProject,
+      registerPullRequestPane(projectId, number, families) {
+        const cwd = store.getProjectById(projectId)?.path
+        if (!cwd) return
+        shownAt.set(pullRequestKey(projectId, number), cwd)
+        acquirePullRequestPaneDemand(cwd, number, families)
+      },
+      unregisterPullRequestPane(projectId, number, families) {
+        const cwd = shownAt.get(pullRequestKey(projectId, number))
+        if (cwd) releasePullRequestPaneDemand(cwd, number, families)
+      },
+      reregisterPullRequestPanes,
+    },
+    events: { ...updates.events, ...branches.events },
+    loads: {
+      declare: [reregisterPullRequestPanes],
+      load: [updates.operations.loadPullRequestAvailability, updates.operations.loadPullRequestPollStatus],
+      refresh: [({ reason }) => reason !== 'start' && updates.operations.reloadLoadedPullRequests()],
+    },
+    followProject({ kind, projectId }) {
+      if (kind === 'removed') forgetPullRequestProject(projectId)
+      // Another folder may have another remote.
+      if (kind === 'relocated') delete state.pullRequests.forgeRepoByProjectId[projectId]
+    },
+  }
 }
 
 export const usePullRequests = lateArea(createPullRequestsArea)

@@ -1,12 +1,13 @@
 import { parseAppLink } from '@shared/app-links.ts'
 import type { TerminalLink } from '@shared/contract/terminals.ts'
 import { openAppLink } from '../app/open-app-link.ts'
-import { openExternalUrl, openFileInEditor } from '../app/open-local.ts'
+import { openFileInEditor } from '../app/open-local.ts'
+import { openPullRequestUrlOrExternal } from '../pull-requests/link-routing.ts'
 import type { Velmora } from '../store-slices.ts'
 
 /** Opens what a terminal's output names: a file, an address, or a place in the application. */
 export async function openTerminalLink(store: Velmora, link: TerminalLink): Promise<void> {
   if (link.kind === 'file') return openFileInEditor(link)
   const own = parseAppLink(link.url)
-  await (own ? openAppLink(store, own) : openExternalUrl(link.url))
+  await (own ? openAppLink(store, own) : openPullRequestUrlOrExternal(link.url))
 }

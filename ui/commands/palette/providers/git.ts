@@ -117,7 +117,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
   const clone: GitItem = {
     key: 'clone-repository',
     label: 'Clone repository…',
-    description: 'Clone a repository from a URL',
+    description: 'Clone a repository from your accounts or a URL',
     icon: 'git-fork',
     fields: { context: 'git Clone repository… url project add download' },
     onSelect: () => store.openAddProject('clone'),

@@ -34,11 +34,14 @@ async function readNativeImage(): Promise<File[]> {
 /** What is pasted into a composer or dropped on it, other than text. */
 export function useClipboardAttachments(options: {
   onFiles: (files: File[]) => unknown
-  onContext: (context: PaneContext) => unknown
+  onContext?: (context: PaneContext) => unknown
+  /** Hears of a picture before it is read, and is given it then; none when there was none. */
+  onNativePaste?: () => (images: File[]) => unknown
 }): ClipboardAttachments {
   const isDropHovering = ref(false)
+  const carriesContext = (event: DragEvent) => !!options.onContext && carriesPaneContext(event)
   const isAcceptable = (event: DragEvent) =>
-    !!event.dataTransfer?.types.includes('Files') || carriesPaneContext(event)
+    !!event.dataTransfer?.types.includes('Files') || carriesContext(event)
 
   function take(event: Event): void {
     event.preventDefault()
@@ -58,7 +61,9 @@ export function useClipboardAttachments(options: {
       const { types } = data
       // Text is pasted as ever, also when a picture of it comes along.
       if (types.length && !types.every(type => type.startsWith('image/'))) return
-      void readNativeImage().then(images => images.length && options.onFiles(images))
+      const deliver =
+        options.onNativePaste?.() ?? ((images: File[]) => images.length && options.onFiles(images))
+      void readNativeImage().then(deliver)
     },
     handleDragOver(event) {
       if (!isAcceptable(event)) return
@@ -71,11 +76,11 @@ export function useClipboardAttachments(options: {
     },
     handleDrop(event) {
       isDropHovering.value = false
-      const context = carriesPaneContext(event) ? paneContextFromDrag(event) : null
+      const context = carriesContext(event) ? paneContextFromDrag(event) : null
       if (context) {
         take(event)
         endPaneContextDrag()
-        options.onContext(context)
+        options.onContext?.(context)
         return
       }
       const files = event.dataTransfer ? filesOf(event.dataTransfer) : []

@@ -76,7 +76,8 @@ export function useComposerSessionState(options: {
     isInputDisabled: computed(() => {
       const status = session()?.status
       if (status === 'awaiting-input') return dock() === null
-      return status === 'cancelling' || status === 'authenticating'
+      // Who has stopped the agent writes on at once; what is sent then waits for its end.
+      return status === 'authenticating'
     }),
     attachmentsUnsupported: isOmp,
     promptPlaceholder,

@@ -1,7 +1,7 @@
 import { parseAppLink } from '@shared/app-links.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import type { FilePlace } from '@/store/app/open-local.ts'
-import { openLink } from '@/store/open-link.ts'
+import { openPullRequestUrlOrExternal } from '@/store/pull-requests/link-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.ts'
 import { useThreadOpener } from '../Context/useThreadOpener.ts'
@@ -25,7 +25,9 @@ export function useTranscriptLinks(): {
     openAddress: (url, event) =>
       attempt(state, () => {
         const link = parseAppLink(url)
-        return link?.kind === 'thread' ? threads.open(link.threadId, event) : openLink(url)
+        return link?.kind === 'thread'
+          ? threads.open(link.threadId, event)
+          : openPullRequestUrlOrExternal(url)
       }),
   }
 }

@@ -6,6 +6,16 @@ const EVERY_MS = 700
 /** After each failure in a row; the last holds from then on. */
 const RETRY_MS = [1000, 2000, 5000, 10_000]
 
+/** A longer one is read anew, which gives its end only. */
+const MAX_TEXT = 4 * 1024 * 1024
+
+/** How far a log was read. */
+interface Seen {
+  epoch: number
+  offset: number
+  decoder: TextDecoder
+}
+
 /** What a terminal has printed; read again and again while it `isLive`. */
 export function useStepTerminalLog(options: {
   terminalKey: () => string | null
@@ -19,15 +29,29 @@ export function useStepTerminalLog(options: {
   let generation = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  async function read(key: string, own: number, seen: string, failures = 0): Promise<void> {
+  async function read(key: string, own: number, seen: Seen | null, failures = 0): Promise<void> {
     const wasLive = isLive()
     const began = performance.now()
-    let state = seen
+    let next = seen
     try {
-      const { epoch, seedBase64, seedEndOffset } = await invokeBackend('read_terminal_log', { key })
+      const after = seen ? { epoch: seen.epoch, offset: seen.offset } : undefined
+      const {
+        epoch,
+        seedBase64,
+        seedEndOffset: offset,
+      } = await invokeBackend('read_terminal_log', {
+        key,
+        after,
+      })
       if (own !== generation) return
-      state = `${epoch}:${seedEndOffset}`
-      if (state !== seen) text.value = new TextDecoder().decode(decodeBase64(seedBase64))
+      const bytes = decodeBase64(seedBase64)
+      const goesOn = seen?.epoch === epoch && seen.offset + bytes.length === offset
+      // A letter may have come only in part.
+      const decoder = goesOn ? seen.decoder : new TextDecoder()
+      const more = decoder.decode(bytes, { stream: true })
+      if (!goesOn) text.value = more
+      else if (more) text.value += more
+      next = text.value.length > MAX_TEXT ? null : { epoch, offset, decoder }
     } catch (error) {
       if (own !== generation) return
       onError(error)
@@ -39,7 +63,7 @@ export function useStepTerminalLog(options: {
     if (!wasLive) return
     // A long log takes its time each time.
     const wait = Math.max(EVERY_MS, 5 * (performance.now() - began))
-    timer = setTimeout(() => void read(key, own, state), wait)
+    timer = setTimeout(() => void read(key, own, next), wait)
   }
   function stop(): void {
     generation++
@@ -51,7 +75,7 @@ export function useStepTerminalLog(options: {
       if (key && key === before) return
       stop()
       text.value = key ? '' : fallback
-      if (key && hasBackend()) void read(key, generation, '')
+      if (key && hasBackend()) void read(key, generation, null)
     },
     { immediate: true },
   )

@@ -1,6 +1,7 @@
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { hasOpenDialog } from '../Kit/open-layers.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
 const LAYERS =
@@ -75,7 +76,7 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
   return {
     onCloseAutoFocus(event) {
       // A dialog that asked something goes on where the person was in it.
-      if (document.querySelector('[role="dialog"][data-state="open"]')) return
+      if (hasOpenDialog()) return
       event.preventDefault()
       returnToPane()
     },

@@ -1,6 +1,15 @@
+/** A hint stays beside what somebody does, and neither takes the keyboard nor hears Escape. */
+const isHint = (layer: Element) => layer.querySelector('[data-onboarding-hint]') !== null
+
 /** Whether a menu, popover or dialog is open, which Escape closes first. Tooltips don't count. */
 export function hasOpenLayer(): boolean {
   return [...document.querySelectorAll('[data-dismissable-layer]')].some(
-    layer => !layer.querySelector('[role="tooltip"]') && layer.getAttribute('role') !== 'tooltip',
+    layer =>
+      !layer.querySelector('[role="tooltip"]') && layer.getAttribute('role') !== 'tooltip' && !isHint(layer),
   )
 }
+/** Whether a dialog or a popover asks something. */
+export const hasOpenDialog = (): boolean =>
+  [...document.querySelectorAll('[role="dialog"][data-state="open"], [role="alertdialog"]')].some(
+    dialog => !isHint(dialog),
+  )

@@ -1,13 +1,15 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import type { DiffRowList } from '@/model/git/diff-row-list.ts'
-import type { DiffSide } from '@/model/git/diff-types.ts'
+import { type DiffSide, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 /** Rows beyond the edges that are there before they are seen. */
 const MARGIN_PX = 600
 /** How long a file that was jumped to stays the active one while its surroundings still move. */
 const PIN_MS = 500
+/** Of the rows above a line that was jumped to, so much stays in view. */
+const LEAD_PX = HEADER_HEIGHT + 3 * LINE_HEIGHT
 /** How far from its old place a row is looked for. */
 const MAX_DISTANCE = 256
 
@@ -157,10 +159,17 @@ export function useDiffScrollAnchor(options: {
     const header = rows.value.fileHeaderIndex.get(key)
     return header !== undefined && rows.value.rowAt(header + 1)?.kind === 'placeholder'
   }
+  /** The first row of those right above a line that show where it stands; the file's header covers one of them. */
+  function findLead(index: number, fileKey: string): number {
+    const { offsets } = rows.value
+    let lead = index
+    while (lead > headerOf(fileKey) && offsets[index]! - offsets[lead - 1]! <= LEAD_PX) lead--
+    return lead
+  }
   function scrollToLine(fileKey: string, side: DiffSide, line: number): void {
     const index = rows.value.findLine(fileKey, side, line)
     if (index < 0) scrollToFile(fileKey)
-    else void scrollToRow(index)
+    else void scrollToRow(findLead(index, fileKey))
     lineTarget = index < 0 && isWaiting(fileKey) ? { fileKey, side, line } : null
   }
   function followLineTarget(): void {
@@ -169,7 +178,7 @@ export function useDiffScrollAnchor(options: {
     const index = rows.value.findLine(fileKey, side, line)
     if (index < 0 && isWaiting(fileKey)) return
     lineTarget = null
-    if (index >= 0) void scrollToRow(index)
+    if (index >= 0) void scrollToRow(findLead(index, fileKey))
   }
 
   /** The row that was jumped to, as long as nothing was scrolled since. */

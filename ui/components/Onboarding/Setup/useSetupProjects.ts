@@ -26,15 +26,8 @@ export function useSetupProjects(): SetupProjects {
   addProject.visit++
   watch(
     () => flow.subView,
-    view => addProject.host === 'setup' && store.showAddProjectStep(view ?? 'choose'),
+    view => addProject.host === 'setup' && store.showAddProjectStep(view === 'clone' ? view : 'choose'),
     { flush: 'sync' },
-  )
-  // What was cloned stands in the list.
-  watch(
-    () => flow.summary.projects.length,
-    () => {
-      if (flow.subView === 'clone') flow.subView = null
-    },
   )
   onScopeDispose(() => {
     isGone = true

@@ -28,6 +28,8 @@ export interface TerminalBlockStream {
   bracketedPaste: () => boolean
   /** The last line that the shell wanted to go on with, once it is taken back: to be finished in the composer. */
   unfinished: Readonly<Ref<UnfinishedLine | null>>
+  /** What was typed for a command that didn't read it: the beginning of the next one. */
+  typedAhead: Readonly<Ref<UnfinishedLine | null>>
   /** What a command has printed, as plain text. */
   readText: (block: HeldTerminalBlock) => Promise<string>
 }
@@ -63,11 +65,13 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
   const sawMarks = ref(false)
   const atPrompt = ref(false)
   const unfinished = shallowRef<UnfinishedLine | null>(null)
+  const typedAhead = shallowRef<UnfinishedLine | null>(null)
   const revision = ref(0)
   const seeds = ref(0)
   const liveBlockId = ref<string | null>(null)
   let listed = -1
-  let lastLine: number | null | undefined
+  /** Those that stood there when the view began were told before. */
+  let told: { unfinished?: number; typedAhead?: number } | null = null
 
   function publish(): void {
     liveBlockId.value = filter.liveBlockId
@@ -91,6 +95,7 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
     atPrompt,
     bracketedPaste: () => store.shell.bracketedPaste,
     unfinished,
+    typedAhead,
     revision,
     seeds,
     liveBlockId,
@@ -105,10 +110,11 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
         }
         store.routeBytes(offset, bytes, covered)
       })
-      const line = store.shell.unfinished
-      // One that stood there when the view began was told before.
-      if (line && line.at !== lastLine && lastLine !== undefined) unfinished.value = line
-      lastLine = line?.at ?? null
+      const { unfinished: line, typedAhead: keys } = store.shell
+      if (told && line && line.at !== told.unfinished) unfinished.value = line
+      if (!keys) typedAhead.value = null
+      else if (told && keys.at !== told.typedAhead) typedAhead.value = keys
+      told = { unfinished: line?.at, typedAhead: told ? told.typedAhead : keys?.at }
       if (isSeed) seeds.value++
       publish()
     },

@@ -1,3 +1,4 @@
+import type { UnfinishedLine } from '@shared/contract/terminals.ts'
 import { encodePromptSubmission, quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
@@ -71,6 +72,9 @@ export function createPromptComposerModel({
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
 
+  /** What the text begins with because it was typed too early. */
+  let taken: UnfinishedLine | null = null
+
   function fill(next: string): void {
     text.value = next
     history.reset()
@@ -81,6 +85,7 @@ export function createPromptComposerModel({
     const data =
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
+    taken = null
     writeInput(data)
     if (line === text.value) draft.clear()
     history.reset()
@@ -135,6 +140,16 @@ export function createPromptComposerModel({
     return false
   }
   watch(stream.unfinished, line => line && !text.value && fill(`${line.text}\n`))
+  // Keys that were pressed until a command ended stand at the shell's own prompt; those pressed since follow them.
+  watch(
+    stream.typedAhead,
+    line => {
+      const known = taken && (!line || line.at === taken.at) ? taken.text : ''
+      taken = line
+      if (text.value.startsWith(known)) text.value = (line?.text ?? '') + text.value.slice(known.length)
+    },
+    { flush: 'sync' },
+  )
 
   return {
     text,

@@ -5,6 +5,7 @@ import LoadingPane from './LoadingPane.vue'
 import UnavailablePane from './UnavailablePane.vue'
 
 type Loader = () => Promise<{ default: Component }>
+const loadPullRequestPane: Loader = () => import('@/components/PullRequest/Pane/PullRequestPane.vue')
 const loadScriptPane: Loader = () => import('./ScriptPane.vue')
 
 /**
@@ -26,6 +27,8 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   automation: () => import('@/components/Automations/AutomationPane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
   unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
+  pullRequest: loadPullRequestPane,
+  pullRequestDiff: loadPullRequestPane,
   taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),
 }
 

@@ -84,6 +84,9 @@ export function modelRowSearchText({ agentId, agentLabel, entry, name }: ModelPa
   return `${agentLabel} ${agentId} ${path} ${name} ${entry.providerLabel ?? ''}`
 }
 
+const nameScore = ({ agentId, agentLabel }: ModelPaletteGroup, query: string): number | null =>
+  queryMatchScore(query, `${agentLabel} ${agentId}`, '')
+
 const byScore = (a: { score: number }, b: { score: number }) => b.score - a.score
 /** The best first. An agent without models is found by its name, so that one sees why it has none. */
 export function filterModelPaletteGroups(
@@ -99,8 +102,7 @@ export function filterModelPaletteGroups(
         return score === null ? [] : [{ row, score }]
       })
       .toSorted(byScore)
-    const name = `${group.agentLabel} ${group.agentId}`
-    const score = group.rows.length ? rows[0]?.score : queryMatchScore(wanted, name, '')
+    const score = group.rows.length ? rows[0]?.score : nameScore(group, wanted)
     return typeof score === 'number' ? [{ group: { ...group, rows: rows.map(({ row }) => row) }, score }] : []
   })
   return found.toSorted(byScore).map(({ group }) => group)
@@ -173,8 +175,10 @@ export function buildModelPaletteItems(
       const label = agentDefaultLabel
       return [
         { kind: 'header', id: `header:${agentId}`, label: agentLabel, count: rows.length || null },
-        // What was searched for may have nothing else to choose.
-        ...(available && label && (!isSearching || !(rows.length || group.unprobed))
+        // Who looks for an agent by its name means no model of it in particular, and there may be none.
+        ...(available &&
+        label &&
+        (!isSearching || (!group.unprobed && (!rows.length || nameScore(group, query) !== null)))
           ? [{ kind: 'agent-default' as const, id: `default:${agentId}`, label, agentId, agentLabel }]
           : []),
         ...rows.map(row => ({

@@ -4,6 +4,7 @@ import type { AiSession, PendingSettings } from '@shared/ai/session-records.ts'
 import type { NamedAgent } from '@shared/agent-ids.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import { isAiSessionView, type PageAiSession } from '../page-session.ts'
+import { permissionModeName } from './permission-modes.ts'
 import { formatSpeedTierLabel, getSpeedTierOptions } from './speed-tiers.ts'
 
 const FIELDS = ['provider', 'model', 'effort', 'speed', 'mode', 'permissionMode'] as const
@@ -41,8 +42,9 @@ export function sessionSettingLabeler({
     const options = lists.flatMap(list =>
       listSelectOptions(list.find(option => option.category === category)),
     )
+    if (field === 'permissionMode') return permissionModeName(text, options)
     const named = category && options.find(option => option.value === value)?.name
-    return named || (field === 'model' || field === 'permissionMode' ? text : capitalized(text))
+    return named || (field === 'model' ? text : capitalized(text))
   }
 }
 
@@ -64,12 +66,12 @@ export const pendingSettingFields = (pending: PendingSettings | null | undefined
 export function pendingSettingsSummary(
   pending: PendingSettings | null | undefined,
   labeler: SettingLabeler = (_, value) => value ?? '',
-): { summary: string; hint: string; failed: boolean } {
+): { summary: string; hint: string; refusal: string | null } {
   const summary = pendingSettingFields(pending)
     .map(field => labeler(field, pending![field] ?? null))
     .join(', ')
   const later = pending?.provider ? 'Applies when this thread is idle' : 'Applies when the agent restarts'
   const when = pending?.appliesAt === 'nextTurn' ? 'Applies from the next turn' : later
   const error = pending?.error?.replace(/\.$/, '')
-  return { summary, hint: error ? `Not applied: ${error}. ${when}` : when, failed: !!error }
+  return { summary, hint: error ? `Not applied: ${error}. ${when}` : when, refusal: error || null }
 }

@@ -23,6 +23,13 @@ export function isHiddenPermissionMode(option: AgentSelectOption): boolean {
 export function visiblePermissionModes(options: readonly AgentSelectOption[]): AgentSelectOption[] {
   return options.filter(option => !isHiddenPermissionMode(option))
 }
+/** As the agent calls it; who asks for full access needn't know each agent's word for that. */
+export function permissionModeName(value: string, options: readonly AgentSelectOption[]): string {
+  const own =
+    options.find(option => option.value === value) ??
+    (isFullAccessModeValue(value) ? options.find(isAutoAcceptPermissionMode) : undefined)
+  return own?.name ?? (isFullAccessModeValue(value) ? 'Full access' : value)
+}
 export function permissionModeOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))
 }

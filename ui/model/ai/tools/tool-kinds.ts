@@ -46,6 +46,23 @@ export const toolKindPresentation: Readonly<Record<ToolCallKind, KindPresentatio
   other: kind('wrench', 'Used', 'Using'),
 }
 
+const PLAIN_VERBS: Readonly<Record<string, string>> = {
+  Browsing: 'Browse',
+  Calling: 'Call',
+  Deleting: 'Delete',
+  Editing: 'Edit',
+  Exploring: 'Explore',
+  Fetching: 'Fetch',
+  Moving: 'Move',
+  Reading: 'Read',
+  Running: 'Run',
+  Searching: 'Search',
+  Sending: 'Send',
+  Using: 'Use',
+}
+/** Of what was refused or broken off, neither "Ran" nor "Running" is true: "Run npm test · declined". */
+export const undoneVerb = (live: string): string => live.replace(/^\w+/, word => PLAIN_VERBS[word] ?? word)
+
 /** The kinds that agents tell themselves. */
 const CORE_KINDS = ['read', 'edit', 'delete', 'move', 'search', 'execute', 'think', 'fetch']
 const NAMES: Partial<Record<ToolCallKind, string[]>> = {

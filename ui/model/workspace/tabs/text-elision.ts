@@ -1,4 +1,5 @@
-const THRESHOLD = 8000
+/** Longer texts lose their middle. */
+export const ELISION_THRESHOLD = 8000
 const HEAD = 6000
 const TAIL = 2000
 
@@ -10,9 +11,9 @@ export function elideLongText(text: string): {
 } {
   const characters = [...text]
   const originalCharCount = characters.length
-  if (originalCharCount <= THRESHOLD) return { text, truncated: false, originalCharCount }
+  if (originalCharCount <= ELISION_THRESHOLD) return { text, truncated: false, originalCharCount }
   const [head, tail] = [characters.slice(0, HEAD), characters.slice(-TAIL)].map(part => part.join(''))
-  const elided = `\n…[${originalCharCount - THRESHOLD} characters elided]…\n`
+  const elided = `\n…[${originalCharCount - ELISION_THRESHOLD} characters elided]…\n`
   return { text: head + elided + tail, truncated: true, originalCharCount }
 }
 export function totalContextTextLength(contexts: readonly { text: string }[]): number {

@@ -1,0 +1,25 @@
+import { constants } from 'node:fs'
+import { open } from 'node:fs/promises'
+
+const { O_APPEND, O_CREAT, O_WRONLY } = constants
+
+/** Writes into a file that is found by its name alone. A named pipe in its place would wait for a reader, perhaps for ever. */
+export async function writePlainFile(
+  path: string,
+  text: string,
+  mode: 'append' | 'overwrite',
+): Promise<void> {
+  const noFile = () => new Error(`${path} is no plain file.`)
+  const flags = O_WRONLY | O_CREAT | (constants.O_NONBLOCK ?? 0) | (mode === 'append' ? O_APPEND : 0)
+  const file = await open(path, flags).catch((error: NodeJS.ErrnoException) => {
+    // A pipe that nobody reads.
+    throw error.code === 'ENXIO' ? noFile() : error
+  })
+  try {
+    if (!(await file.stat()).isFile()) throw noFile()
+    if (mode === 'overwrite') await file.truncate()
+    await file.writeFile(text)
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,58 @@
+import { createKeyedRegistry } from './registries.ts'
+
+type Verb = () => boolean
+
+/** The verbs of a pull request's pane, each with its command. */
+export const pullRequestPaneShortcutActions = {
+  nextTab: 'pullRequestNextTab',
+  previousTab: 'pullRequestPreviousTab',
+  refresh: 'pullRequestDiffRefresh',
+  comment: 'pullRequestComment',
+  addToAiPrompt: 'pullRequestAddToAiPrompt',
+  reviewWithAi: 'pullRequestReviewWithAi',
+  addressReviewComments: 'pullRequestAddressReviewComments',
+  openOnForge: 'pullRequestOpenOnGitHub',
+  merge: 'pullRequestMerge',
+  checkOut: 'pullRequestCheckOut',
+  checkOutInNewEnvironment: 'pullRequestCheckOutInNewEnvironment',
+  edit: 'pullRequestEdit',
+  copyLink: 'pullRequestCopyLink',
+  nextGroup: 'pullRequestSemanticChangesNextGroup',
+  previousGroup: 'pullRequestSemanticChangesPreviousGroup',
+  openGroupList: 'pullRequestSemanticChangesOpenGroupList',
+} as const
+/** Those of the review in it. */
+export const pullRequestReviewShortcutActions = {
+  toggleActiveThreadResolved: 'pullRequestReviewToggleThreadResolved',
+  replyToActiveThread: 'pullRequestReviewReplyToThread',
+  toggleResolvedThreads: 'pullRequestDiffToggleResolvedThreads',
+  openCommentsList: 'pullRequestDiffOpenCommentsList',
+  submitComment: 'pullRequestReviewSubmitComment',
+  approve: 'pullRequestReviewApprove',
+  requestChanges: 'pullRequestReviewRequestChanges',
+  discardReview: 'pullRequestReviewDiscard',
+  sendActiveThreadToAi: 'pullRequestReviewThreadToAi',
+  openActiveFileInEditor: 'pullRequestDiffOpenFileInEditor',
+} as const
+/** Those of its diff. */
+export const pullRequestDiffShortcutActions = {
+  nextFile: 'pullRequestDiffNextFile',
+  previousFile: 'pullRequestDiffPreviousFile',
+  openFilePicker: 'pullRequestDiffJumpToFile',
+  nextHunk: 'pullRequestDiffNextHunk',
+  previousHunk: 'pullRequestDiffPreviousHunk',
+  toggleActiveFileCollapsed: 'pullRequestDiffToggleFileCollapsed',
+  expandAllFiles: 'pullRequestDiffExpandAllFiles',
+  collapseAllFiles: 'pullRequestDiffCollapseAllFiles',
+  nextThread: 'pullRequestDiffNextThread',
+  previousThread: 'pullRequestDiffPreviousThread',
+  toggleViewed: 'pullRequestDiffToggleViewed',
+} as const
+
+export type PullRequestPaneVerbs = Record<keyof typeof pullRequestPaneShortcutActions, Verb>
+export type PullRequestReviewVerbs = Record<keyof typeof pullRequestReviewShortcutActions, Verb>
+export type PullRequestDiffVerbs = Record<keyof typeof pullRequestDiffShortcutActions, Verb>
+
+/** What a pull request's pane offers to keys. Each answers whether there was anything to do. */
+export type PullRequestPaneHandle = PullRequestPaneVerbs & PullRequestReviewVerbs & PullRequestDiffVerbs
+export const usePullRequestPaneHandles = createKeyedRegistry<PullRequestPaneHandle>()

@@ -1,0 +1,20 @@
+import { cloneFolderName } from '@shared/clone-url.ts'
+import { computed, type ComputedRef } from 'vue'
+import { abbreviateHomePath } from '@/model/app/texts/home-path.ts'
+import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
+
+/** Where a repository will lie, as it is shown; empty until a folder was chosen. */
+export function useCloneTargetPath(
+  url: () => string | null | undefined,
+  folder: () => string | null | undefined,
+): ComputedRef<string> {
+  const { home } = useLocateProjectFolder()
+  return computed(() => {
+    const parent = folder()?.trim()
+    if (!parent) return ''
+    const address = url()
+    const separator = parent.includes('\\') ? '\\' : '/'
+    const path = address ? parent.replace(/[/\\]+$/, '') + separator + cloneFolderName(address) : parent
+    return abbreviateHomePath(path, home.value)
+  })
+}

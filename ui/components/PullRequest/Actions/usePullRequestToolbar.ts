@@ -1,0 +1,99 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { forgeDisplayName } from '@shared/forge-refs.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
+import { computed, type ComputedRef } from 'vue'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import {
+  checkoutPullRequest,
+  checkoutPullRequestEnv,
+  findPullRequestEnvId,
+} from '@/store/pull-requests/pull-request-envs.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { PullRequestTabShortcuts } from '../Review/pane-keyboard-actions.ts'
+import { usePullRequestForgeLink } from '../usePullRequestForgeLink.ts'
+import type { PullRequestWrite } from './usePullRequestWrite.ts'
+
+export interface PullRequestToolbar {
+  toolbarItems: ComputedRef<DropdownMenuItem[]>
+  /** It has an environment of its own. */
+  checkedOut: ComputedRef<boolean>
+  openOnForge: () => boolean
+  /** False without a pull request. */
+  checkOut: () => boolean
+  checkOutEnv: () => boolean
+  shortcuts: NonNullable<PullRequestTabShortcuts['conversation']>
+}
+
+/** What the menu and the keys of a pull request's pane do, whichever way they are asked. */
+export function usePullRequestToolbar(source: {
+  paneId: () => string
+  binding: () => PullRequestBinding | PullRequestDiffBinding | null
+  pullRequest: () => PullRequestDetail | null
+  write: PullRequestWrite
+  refresh: () => unknown
+  focusComposer: () => boolean
+}): PullRequestToolbar {
+  const { binding, focusComposer, paneId, pullRequest, refresh, write } = source
+  const store = useVelmora()
+  const kbdsOf = useShortcutKbds()
+  const { copyLink, openOnForge, origin } = usePullRequestForgeLink(binding, pullRequest)
+
+  const checkedOut = computed(() => {
+    const bound = binding()
+    return !!bound && findPullRequestEnvId(bound.projectId, bound.number) !== null
+  })
+  const onBinding = (act: (projectId: string, number: number) => unknown) => () => {
+    const bound = binding()
+    if (bound) void act(bound.projectId, bound.number)
+    return bound !== null
+  }
+  const checkOut = onBinding((projectId, number) => checkoutPullRequest(projectId, number))
+  const checkOutEnv = onBinding((projectId, number) => checkoutPullRequestEnv(projectId, number))
+  const refreshBound = onBinding(refresh)
+
+  const item = (label: string, icon: string, command: string | null, run: () => unknown) => ({
+    label,
+    icon: `i-lucide-${icon}`,
+    kbds: command ? kbdsOf(command) : [],
+    onSelect: () => void run(),
+  })
+  const toolbarItems = computed((): DropdownMenuItem[] => [
+    ...write.menuItems.value,
+    item('Files changed', 'file-diff', null, () => store.setPullRequestPaneTab(paneId(), 'changes')),
+    item('Check out', 'git-branch', 'pullRequestCheckOut', checkOut),
+    checkedOut.value
+      ? item('Switch to environment', 'split', 'pullRequestCheckOutInNewEnvironment', checkOutEnv)
+      : item(
+          'Check out in new environment',
+          'git-branch-plus',
+          'pullRequestCheckOutInNewEnvironment',
+          checkOutEnv,
+        ),
+    item('Refresh', 'refresh-cw', 'pullRequestDiffRefresh', refreshBound),
+    item(
+      `Open on ${forgeDisplayName(origin.value)}`,
+      'external-link',
+      'pullRequestOpenOnGitHub',
+      openOnForge,
+    ),
+  ])
+
+  return {
+    toolbarItems,
+    checkedOut,
+    openOnForge,
+    checkOut,
+    checkOutEnv,
+    shortcuts: {
+      refresh: refreshBound,
+      comment: focusComposer,
+      openOnForge,
+      copyLink,
+      checkOut,
+      checkOutInNewEnvironment: checkOutEnv,
+      merge: write.openMergeDialog,
+      edit: write.openEditDialog,
+    },
+  }
+}

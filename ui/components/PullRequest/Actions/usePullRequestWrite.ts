@@ -1,0 +1,113 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type {
+  PullRequestActions,
+  PullRequestCommit,
+  PullRequestMetadataOptions,
+} from '@shared/pull-requests/records.ts'
+import { computed, type ComputedRef, ref, type Ref } from 'vue'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import {
+  type PullRequestPrimaryAction,
+  pullRequestPrimaryAction,
+  pullRequestSecondaryActions,
+} from '@/model/pull-requests/pull-request-actions.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { usePullRequestActions } from '../Dialogs/usePullRequestActions.ts'
+
+type Done = Promise<boolean>
+
+/** Everything that changes one pull request. Each answers whether it was done; what fails is told to the person. */
+export interface PullRequestWrite {
+  /** What the forge allows now. */
+  actions: ComputedRef<PullRequestActions | null>
+  pending: ComputedRef<boolean>
+  metadataOptions: ComputedRef<PullRequestMetadataOptions | null>
+  /** Only while there is nothing to choose from yet. */
+  metadataOptionsLoading: Readonly<Ref<boolean>>
+  primaryAction: ComputedRef<PullRequestPrimaryAction | null>
+  menuItems: ComputedRef<DropdownMenuItem[]>
+  loadActions: () => Promise<unknown>
+  loadMetadataOptions: () => Promise<void>
+  setLabels: (names: string[]) => Done
+  setAssignees: (logins: string[]) => Done
+  setReviewers: (logins: string[]) => Done
+  postComment: (body: string) => Done
+  /** For keys: false when the forge doesn't allow it now. */
+  openMergeDialog: () => boolean
+  openEditDialog: () => boolean
+}
+
+export function usePullRequestWrite(source: {
+  projectId: () => string | null
+  number: () => number | null
+  /** For the message of a merge. */
+  commits?: () => readonly PullRequestCommit[] | null
+  /** The keys of the pane stand beside the menu's entries. */
+  shortcutChips?: () => boolean
+}): PullRequestWrite {
+  const { commits, number, projectId, shortcutChips } = source
+  const store = usePullRequests()
+  const flows = usePullRequestActions()
+  const kbdsOf = useShortcutKbds()
+
+  const of = <T>(act: (projectId: string, number: number) => T): T | null => {
+    const [project, pull] = [projectId(), number()]
+    return project && pull !== null ? act(project, pull) : null
+  }
+  const on = (act: (projectId: string, number: number) => Done) => async () => (await of(act)) ?? false
+  const actions = computed(() => of(store.getPullRequestActions))
+  const pending = computed(() => of(store.isPullRequestActionPending) ?? false)
+  const metadataOptions = computed(() => of(project => store.getPullRequestMetadataOptions(project)))
+  const metadataOptionsLoading = ref(false)
+
+  const known = () => commits?.() ?? null
+  const handlers = {
+    merge: on((project, pull) => flows.merge(project, pull, known())),
+    enableAutoMerge: on((project, pull) => flows.enableAutoMerge(project, pull, known())),
+    disableAutoMerge: on(flows.disableAutoMerge),
+    markReady: on(flows.markReady),
+    convertToDraft: on(flows.convertToDraft),
+    close: on(flows.close),
+    reopen: on(flows.reopen),
+    edit: on((project, pull) => flows.edit(project, pull, [])),
+  }
+  const primaryAction = computed(() => pullRequestPrimaryAction(actions.value, handlers, pending.value))
+  function openDialog(isAllowed: boolean | undefined, open: () => Done): boolean {
+    if (!isAllowed || pending.value) return false
+    void open()
+    return true
+  }
+
+  return {
+    actions,
+    pending,
+    metadataOptions,
+    metadataOptionsLoading,
+    primaryAction,
+    menuItems: computed(() =>
+      pullRequestSecondaryActions(
+        actions.value,
+        handlers,
+        primaryAction.value?.id ?? null,
+        shortcutChips?.()
+          ? { merge: kbdsOf('pullRequestMerge'), edit: kbdsOf('pullRequestEdit') }
+          : undefined,
+      ),
+    ),
+    loadActions: async () => await of(store.loadPullRequestActions),
+    async loadMetadataOptions() {
+      metadataOptionsLoading.value = !metadataOptions.value
+      try {
+        await of(project => store.loadPullRequestMetadataOptions(project))
+      } finally {
+        metadataOptionsLoading.value = false
+      }
+    },
+    setLabels: names => on((project, pull) => flows.setLabels(project, pull, names))(),
+    setAssignees: logins => on((project, pull) => flows.setAssignees(project, pull, logins))(),
+    setReviewers: logins => on((project, pull) => flows.setReviewers(project, pull, logins))(),
+    postComment: body => on((project, pull) => flows.postComment(project, pull, body))(),
+    openMergeDialog: () => openDialog(actions.value?.canMerge, handlers.merge),
+    openEditDialog: () => openDialog(actions.value?.canEditMetadata, handlers.edit),
+  }
+}

@@ -1,0 +1,35 @@
+import type { ForgeFields } from '@shared/forge-refs.ts'
+import { isDefaultForgeRef, resolveForgeRef } from '@shared/forge-refs.ts'
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import { computed, type ComputedRef } from 'vue'
+import { useSharedNow } from '@/components/Common/Time/useSharedNow.ts'
+import { buildForgeAccessNotice, type ForgeAccessNotice } from '@/model/forges/access-notice.ts'
+import { formatPullRequestSubject } from '@/model/pull-requests/formatters.ts'
+import { useForgeCapabilities } from '@/store/forges/useForgeCapabilities.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Why a pull request can't be read, and what to do about it; null when there is nothing to say. */
+export function usePullRequestAvailabilityCopy(source: {
+  availability: () => ForgeAvailability | null
+  binding: () => { projectId: string; repoFullName: string; number: number } | null
+  /** Something is shown all the same. */
+  hasData: () => boolean
+  origin: () => ForgeFields
+}): ComputedRef<ForgeAccessNotice | null> {
+  const { availability, binding, hasData, origin } = source
+  const { state } = useVelmora()
+  const { snapshot } = useForgeCapabilities(() => binding()?.projectId)
+  const now = useSharedNow()
+  return computed(() => {
+    const github = state.git.clonePicker.githubAuthStatus
+    return buildForgeAccessNotice({
+      availability: availability(),
+      signedOut: isDefaultForgeRef(origin()) && github?.authenticated === false,
+      hasData: hasData(),
+      subject: formatPullRequestSubject(snapshot.value, binding()),
+      origin: resolveForgeRef(origin()),
+      githubClientId: github?.clientId ?? null,
+      nowMs: now.value,
+    })
+  })
+}

@@ -1,0 +1,196 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
+import { computed, type ComputedRef, ref } from 'vue'
+import type {
+  PullRequestDiffVerbs,
+  PullRequestReviewVerbs,
+} from '@/commands/shortcuts/pull-request-handles.ts'
+import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.ts'
+import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
+import { attempt } from '@/store/app/attempt.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { type PullRequestAiReview, usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
+import { provideReviewSurface } from '../Review/review-surface.ts'
+import { createReviewTargetItemsResolver } from '../Review/review-target-items.ts'
+import { createThreadKeyboardActions } from '../Review/thread-keyboard-actions.ts'
+import { usePullRequestReviewToolbar } from '../Review/usePullRequestReviewToolbar.ts'
+import { provideReviewContext } from '../Threads/review-context.ts'
+import { readPullRequestThreadContext } from '../Threads/thread-menu-actions.ts'
+import { usePullRequestCommentActions } from '../Threads/usePullRequestCommentActions.ts'
+import { usePullRequestForgeLink } from '../usePullRequestForgeLink.ts'
+import type { PullRequestReviewState } from './usePullRequestReviewState.ts'
+
+type PullRequestAiShortcuts = PullRequestAiReview['shortcuts']
+/** What the pane's keys can do in the tab with the changes. */
+export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
+  refresh: () => boolean
+  comment: () => boolean
+  openOnForge: () => boolean
+  diff: PullRequestDiffVerbs & PullRequestReviewVerbs
+}
+
+/** Finds the field in which a thread is answered, once it is drawn. */
+async function focusReply(find: () => HTMLElement | null | undefined): Promise<void> {
+  for (let frames = 0; frames < 60; frames++) {
+    await new Promise(requestAnimationFrame)
+    const field = find()
+    if (field) return field.focus({ preventScroll: true })
+  }
+}
+
+/** Ties a review to the diff in which it is written: what its cards need, its menus and its keys. */
+export function usePullRequestChangesReview(source: {
+  state: PullRequestReviewState
+  root: () => HTMLElement | null
+  diffArea: () => HTMLElement | null
+  entries: () => readonly DiffFileEntry[]
+  activeFileKey: () => string | null
+  threads: () => readonly ReviewThread[]
+  controller: PullRequestDiffVerbs
+  revealThread: (thread: ReviewThread) => unknown
+  toggleViewed: (file: DiffFile) => void
+}): {
+  resolveTargetItems: (element: Element) => DropdownMenuItem[][]
+  toolbarItems: ComputedRef<DropdownMenuItem[]>
+  shortcuts: PullRequestChangesShortcuts
+} {
+  const { activeFileKey, controller, diffArea, entries, revealThread, state, threads, toggleViewed } = source
+  const { activeThreadId, binding, data, forgeName, review, showResolved, viewedFiles } = state
+  const { actions } = review
+  const { state: app } = useVelmora()
+
+  const commentsOpen = ref(false)
+  provideReviewContext({ commentsOpen, activeThreadId })
+  const comments = usePullRequestCommentActions({
+    projectId: () => binding.value?.projectId ?? null,
+    number: () => binding.value?.number ?? null,
+  })
+  const viewerLogin = computed(() => data.reviewThreads.value?.viewerLogin ?? null)
+  const scope = requirePaneScope()
+  const ai = usePullRequestAiReview({
+    place: () =>
+      binding.value && {
+        repoFullName: binding.value.repoFullName,
+        number: binding.value.number,
+        projectId: binding.value.projectId,
+        cwd: binding.value.cwd,
+        tabId: scope.tabId,
+        paneId: scope.paneId,
+      },
+    pullRequest: () => data.pullRequest.value,
+    files: () => state.files.value,
+    omittedFileCount: () => data.diff.value?.omittedFileCount ?? 0,
+    threads,
+    threadsLoaded: () => data.reviewThreads.value !== null,
+    loadFileText: file => data.loadFileDiff({ file }),
+    ensureData: data.ensureLoaded,
+  })
+  provideReviewSurface({
+    review,
+    comments,
+    viewerLogin,
+    ready: computed(() => data.diff.value !== null),
+    sendToAi: ai.captureThread,
+  })
+  const { openOnForge } = usePullRequestForgeLink(
+    () => binding.value,
+    () => data.pullRequest.value,
+  )
+
+  /** The list of all comments lies over the diff, and may show the same thread. */
+  function findCard(threadId: ForgeItemId): HTMLElement | null {
+    const cards = [
+      ...document.querySelectorAll<HTMLElement>(`[data-thread-id="${CSS.escape(String(threadId))}"]`),
+    ]
+    const inDiff = cards.find(card => diffArea()?.contains(card))
+    return (commentsOpen.value ? cards.find(card => card !== inDiff) : null) ?? inDiff ?? null
+  }
+  function openReply(thread: ReviewThread): void {
+    actions.setReplyOpen(thread.id, true)
+    if (!findCard(thread.id)) revealThread(thread)
+    void focusReply(() => findCard(thread.id)?.querySelector<HTMLElement>('[data-thread-reply] textarea'))
+  }
+  const findThread = (id: ForgeItemId) => threads().find(thread => thread.id === id)
+  const hasResolved = () => threads().some(({ isResolved }) => isResolved)
+
+  const routing = useOpenFileRouting()
+  const activeFile = () => entries().find(({ key }) => key === activeFileKey())?.file ?? null
+  function openActiveFileInEditor(): boolean {
+    const file = activeFile()
+    const folder = binding.value?.cwd
+    if (!file || !folder) return false
+    const path = `${folder}/${file.path}`
+    void attempt(app, () =>
+      routing.openFile({ kind: 'file', text: file.path, path, line: null, column: null }),
+    )
+    return true
+  }
+  const verbs = createThreadKeyboardActions({
+    threads,
+    activeThreadId,
+    focusedThreadId: () => readPullRequestThreadContext(document.activeElement)?.threadId ?? null,
+    resolvingThreadIds: () => actions.resolvingThreadIds.value,
+    setThreadResolved: actions.setThreadResolved,
+    openReply,
+    sendThreadToAi: ai.captureThread,
+    showResolved,
+    commentsOpen,
+    diffShown: () => data.diff.value !== null,
+    submitVerdict: review.submitVerdict,
+    discardReview: review.discardReview,
+    openActiveFileInEditor,
+  })
+
+  return {
+    resolveTargetItems: createReviewTargetItemsResolver({
+      handlers: {
+        reply(id) {
+          const thread = findThread(id)
+          if (thread) openReply(thread)
+        },
+        setResolved: actions.setThreadResolved,
+        sendToAi(id) {
+          const thread = findThread(id)
+          if (thread) void ai.captureThread(thread)
+        },
+        edit: comments.startEdit,
+        remove: comments.remove,
+      },
+      activeThreadId: () => activeThreadId.value,
+      entries,
+      isViewed: viewedFiles.isViewed,
+      onToggleViewed: toggleViewed,
+      threads,
+      viewerLogin: () => viewerLogin.value,
+    }),
+    toolbarItems: usePullRequestReviewToolbar({
+      controller,
+      ai,
+      activeFile,
+      anchorFromSelection: actions.anchorFromSelection,
+      refresh: data.refresh,
+      openOnForge,
+      forgeName: () => forgeName.value,
+      showResolved: () => showResolved.value,
+      canToggleResolved: hasResolved,
+      toggleResolved: verbs.toggleResolvedThreads,
+    }),
+    shortcuts: {
+      refresh() {
+        if (binding.value) void data.refresh()
+        return binding.value !== null
+      },
+      comment() {
+        const selection = getSelection()
+        if (!selection || selection.isCollapsed || !diffArea()?.contains(selection.anchorNode)) return false
+        actions.anchorFromSelection()
+        return true
+      },
+      ...ai.shortcuts,
+      openOnForge,
+      diff: { ...controller, ...verbs },
+    },
+  }
+}

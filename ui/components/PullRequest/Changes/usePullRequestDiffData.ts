@@ -1,0 +1,114 @@
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type {
+  PullRequestDiff,
+  PullRequestViewedFiles,
+  ReviewThreadsResult,
+} from '@shared/pull-requests/reviews.ts'
+import { computed, type ComputedRef, ref, watch } from 'vue'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
+import { pullRequestDiffCacheKey } from '@/store/git/diff-cache.ts'
+import { loadDiffTextsCached } from '@/store/git/diff-texts.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { usePullRequestRefreshWithSync } from '../usePullRequestRefreshWithSync.ts'
+
+/** What a review is drawn from; each is null while it isn't there. */
+export interface PullRequestDiffData {
+  pullRequest: ComputedRef<PullRequestDetail | null>
+  diff: ComputedRef<PullRequestDiff | null>
+  /** The diff that is there stays. */
+  diffError: ComputedRef<string | null>
+  reviewThreads: ComputedRef<ReviewThreadsResult | null>
+  viewedFiles: ComputedRef<PullRequestViewedFiles | null>
+  availability: ComputedRef<ForgeAvailability | null>
+  loading: ComputedRef<boolean>
+  /** Everything was asked for once. */
+  initialLoadSettled: ComputedRef<boolean>
+  /** For the person: tells what is out of reach, and brings local checkouts up to date. */
+  refresh: () => Promise<void>
+  reloadFromForge: () => Promise<void>
+  ensureLoaded: () => Promise<void>
+  loadFileDiff: (entry: Pick<DiffFileEntry, 'file'>) => Promise<DiffFile | null>
+}
+
+export function usePullRequestDiffData(source: {
+  projectId: () => string | null
+  number: () => number | null
+  enabled: () => boolean
+}): PullRequestDiffData {
+  const { enabled, number, projectId } = source
+  const store = usePullRequests()
+  const { state } = useVelmora()
+  const place = computed<[projectId: string, number: number] | null>(() => {
+    const [project, pull] = [projectId(), number()]
+    return project && pull !== null ? [project, pull] : null
+  })
+  const key = computed(() => place.value && pullRequestKey(...place.value))
+  const read = <T>(get: (projectId: string, number: number) => T | null) =>
+    computed(() => (place.value ? get(...place.value) : null))
+
+  const pullRequest = read(store.getPullRequest)
+  const diff = read(store.getPullRequestDiff)
+  const diffError = read(store.getPullRequestDiffError)
+  const reviewThreads = read(store.getPullRequestReviewThreads)
+  const viewedFiles = read(store.getPullRequestViewedFiles)
+  const availability = read(store.getPullRequestAvailability)
+
+  const settledKey = ref<string | null>(null)
+  async function load({ forceRefresh = false, isFirst = false } = {}): Promise<void> {
+    const [at, begun] = [place.value, key.value]
+    if (!at) return
+    // The parts of another head would be dropped.
+    await store.loadPullRequest(...at, { forceRefresh }).catch(() => null)
+    if (isFirst && (!enabled() || key.value !== begun)) return
+    await Promise.allSettled([
+      store.loadPullRequestDiff(...at, { forceRefresh }),
+      store.loadPullRequestReviewThreads(...at, { forceRefresh }),
+      store.loadPullRequestViewedFiles(...at, { forceRefresh }),
+    ])
+    if (key.value === begun) settledKey.value = begun
+  }
+  // What is out of sight may have changed until it is shown again.
+  watch(
+    () => (enabled() ? key.value : null),
+    shown => shown && void load({ isFirst: true }),
+    { immediate: true },
+  )
+  const { runRefresh } = usePullRequestRefreshWithSync({
+    projectId,
+    number,
+    availability: () => availability.value,
+    enabled,
+  })
+
+  return {
+    pullRequest,
+    diff,
+    diffError,
+    reviewThreads,
+    viewedFiles,
+    availability,
+    loading: computed(
+      () =>
+        key.value !== null &&
+        !diff.value &&
+        !diffError.value &&
+        (state.pullRequests.loadingDiffKeys.has(key.value) || settledKey.value !== key.value),
+    ),
+    initialLoadSettled: computed(() => key.value !== null && settledKey.value === key.value),
+    refresh: () => runRefresh(() => load({ forceRefresh: true })),
+    reloadFromForge: () => load({ forceRefresh: true }),
+    async ensureLoaded() {
+      if (!pullRequest.value || !diff.value || !reviewThreads.value) await load()
+    },
+    async loadFileDiff({ file }) {
+      const [at, head] = [place.value, diff.value?.headSha]
+      if (!at || !head) return null
+      return await loadDiffTextsCached(pullRequestDiffCacheKey(key.value!, head, file), file, () =>
+        store.loadPullRequestFileDiff(...at, file.path, file.previousPath),
+      )
+    },
+  }
+}

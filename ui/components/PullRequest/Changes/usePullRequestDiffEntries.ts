@@ -1,0 +1,82 @@
+import type { PullRequestDiff, ReviewThread, ReviewThreadsResult } from '@shared/pull-requests/reviews.ts'
+import { computed, type ComputedRef } from 'vue'
+import { sortByPathSegments } from '@/model/git/changed-file-tree.ts'
+import { type DiffFile, type DiffFileEntry, fileChangeKey } from '@/model/git/diff-types.ts'
+import {
+  addComposerSummary,
+  buildLineThreadSummaries,
+  indexFileKeys,
+  keepEqualSummaries,
+  type LineThreadSummaries,
+} from '@/model/pull-requests/line-thread-summaries.ts'
+import { EMPTY_FILES, EMPTY_THREADS, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
+import type { ReviewDraftComment } from '@/model/pull-requests/review-drafts.ts'
+
+interface ThreadSummariesSource {
+  reviewThreads: () => ReviewThreadsResult | null
+  drafts: () => readonly ReviewDraftComment[]
+  showResolved: () => boolean
+  composerAnchor: () => ReviewAnchor | null
+}
+export interface ReviewThreadSummaries {
+  threads: ComputedRef<readonly ReviewThread[]>
+  threadAnchors: ComputedRef<LineThreadSummaries>
+  /** Their files are no longer in the diff. */
+  unanchoredDrafts: ComputedRef<readonly ReviewDraftComment[]>
+}
+
+/** What stands at the lines of a diff. */
+export function useReviewThreadSummaries(
+  source: ThreadSummariesSource & { files: () => readonly DiffFile[] },
+): ReviewThreadSummaries {
+  const { composerAnchor, drafts, files, reviewThreads, showResolved } = source
+  const threads = computed(() => reviewThreads()?.threads ?? EMPTY_THREADS)
+  const shown = computed(() =>
+    showResolved() ? threads.value : threads.value.filter(({ isResolved }) => !isResolved),
+  )
+  const summaries = computed<LineThreadSummaries>(before =>
+    keepEqualSummaries(before, buildLineThreadSummaries(files(), shown.value, drafts())),
+  )
+  return {
+    threads,
+    threadAnchors: computed(() => addComposerSummary(summaries.value, files(), composerAnchor())),
+    unanchoredDrafts: computed(() => {
+      if (!drafts().length) return []
+      const known = indexFileKeys(files())
+      return drafts().filter(({ path }) => !known.has(path))
+    }),
+  }
+}
+
+/** The files of a review in the order in which they are read, with what stands at their lines. */
+export function usePullRequestDiffEntries(
+  source: ThreadSummariesSource & {
+    diff: () => PullRequestDiff | null
+    fileListMode: () => 'tree' | 'flat'
+  },
+): ReviewThreadSummaries & {
+  files: ComputedRef<readonly DiffFile[]>
+  entries: ComputedRef<readonly DiffFileEntry[]>
+  omittedFileCount: ComputedRef<number>
+} {
+  const { diff, fileListMode } = source
+  const files = computed<readonly DiffFile[]>(() => diff()?.files ?? EMPTY_FILES)
+  const headSha = computed(() => diff()?.headSha)
+  return {
+    files,
+    entries: computed<readonly DiffFileEntry[]>(before => {
+      const ordered =
+        fileListMode() === 'tree' ? sortByPathSegments(files.value, ({ path }) => path) : files.value
+      const known = new Map(before?.map(entry => [entry.key, entry]))
+      return ordered.map(file => {
+        const key = fileChangeKey(file)
+        const old = known.get(key)
+        // The same entry loads nothing anew.
+        if (old?.file === file && old.revision === headSha.value) return old
+        return { key, file, revision: headSha.value }
+      })
+    }),
+    omittedFileCount: computed(() => diff()?.omittedFileCount ?? 0),
+    ...useReviewThreadSummaries({ ...source, files: () => files.value }),
+  }
+}

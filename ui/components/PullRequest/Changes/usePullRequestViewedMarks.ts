@@ -1,0 +1,74 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type { PullRequestViewedFiles } from '@shared/pull-requests/reviews.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { computed, type ComputedRef, watch } from 'vue'
+import type { DiffFile } from '@/model/git/diff-types.ts'
+import { EMPTY_VIEWED_PATHS, parseViewedFiles } from '@/model/pull-requests/review-drafts.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Which files the person has read at this commit. */
+export interface PullRequestViewedMarks {
+  viewedPaths: ComputedRef<ReadonlySet<string>>
+  isViewed: (path: string) => boolean
+  /** Gives the new mark; null while the commit isn't known. */
+  toggle: (path: string) => boolean | null
+  progress: ComputedRef<{ viewed: number; total: number }>
+  /** The forge has told its marks. */
+  hasRemote: ComputedRef<boolean>
+}
+
+export function usePullRequestViewedMarks(source: {
+  pane: () => LayoutLeaf
+  headSha: () => string | null
+  files: () => readonly DiffFile[]
+  /** What the forge keeps itself; null where it doesn't. */
+  remote: () => PullRequestViewedFiles | null
+  projectId: () => string | null
+  number: () => number | null
+  onSyncError: (text: string) => void
+}): PullRequestViewedMarks {
+  const { files, headSha, number, onSyncError, pane, projectId, remote } = source
+  const { setPullRequestViewedFiles } = useVelmora()
+  const { setPullRequestFileViewed } = usePullRequests()
+
+  const viewedPaths = computed<ReadonlySet<string>>(() => {
+    const known = remote()
+    if (known) return new Set(known.viewedPaths)
+    const stored = parseViewedFiles(pane().pullRequestViewedFiles)
+    return stored && stored.headSha === headSha() ? new Set(stored.paths) : EMPTY_VIEWED_PATHS
+  })
+  // For a start without the forge.
+  watch(
+    () => [remote()?.fetchedAtMs, headSha()] as const,
+    ([fetchedAt, head]) => {
+      if (fetchedAt && head)
+        setPullRequestViewedFiles(pane().id, { headSha: head, paths: [...remote()!.viewedPaths] })
+    },
+    { immediate: true },
+  )
+
+  return {
+    viewedPaths,
+    isViewed: path => viewedPaths.value.has(path),
+    toggle(path) {
+      const head = headSha()
+      if (!head) return null
+      const paths = new Set(viewedPaths.value)
+      const isViewed = !paths.delete(path)
+      if (isViewed) paths.add(path)
+      setPullRequestViewedFiles(pane().id, { headSha: head, paths: [...paths] })
+      const [project, pull] = [projectId(), number()]
+      if (remote() && project && pull !== null)
+        setPullRequestFileViewed(project, pull, path, isViewed).catch((error: unknown) =>
+          onSyncError(toErrorMessage(error)),
+        )
+      return isViewed
+    },
+    progress: computed(() => ({
+      viewed: files().filter(({ path }) => viewedPaths.value.has(path)).length,
+      total: files().length,
+    })),
+    hasRemote: computed(() => remote() !== null),
+  }
+}

@@ -1,0 +1,125 @@
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
+import { nextTick, type Ref, ref, watch } from 'vue'
+import type { PullRequestDiffVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
+import { adjacentDiffEntry } from '@/components/Git/useGitDiffPaneHandle.ts'
+import type { DiffFile, DiffFileEntry, DiffSide } from '@/model/git/diff-types.ts'
+import {
+  type LineThreadSummaries,
+  listThreadStops,
+  type ThreadStop,
+} from '@/model/pull-requests/line-thread-summaries.ts'
+import { findThreadFileKey, isReorderOnly, threadRevealTarget } from '@/model/pull-requests/review-anchors.ts'
+
+export interface ReviewDiffViewer {
+  focus: () => void
+  scrollToFile: (key: string) => void
+  revealLine: (key: string, side: DiffSide, line: number) => Promise<void>
+  expandThread: (threadId: ForgeItemId) => void
+  nextHunk: () => boolean
+  previousHunk: () => boolean
+  toggleFileCollapsed: (key: string) => void
+  setFilesCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
+}
+/** Goes from file to file, from change to change and from thread to thread. */
+export function useReviewThreadNavigation(source: {
+  entries: () => readonly DiffFileEntry[]
+  threadAnchors: () => LineThreadSummaries
+  activeFileKey: Ref<string | null>
+  activeThreadId: Ref<ForgeItemId | null>
+  viewer: () => ReviewDiffViewer | null
+  toggleViewed: (file: DiffFile) => unknown
+}): {
+  /** What keys do in the diff. */
+  controller: PullRequestDiffVerbs
+  isPickerOpen: Ref<boolean>
+  selectFile: (key: string) => void
+  jumpTo: (file: DiffFile) => void
+  /** Says how near it got. */
+  revealThread: (thread: ReviewThread) => 'line' | 'file' | 'none'
+} {
+  const { activeFileKey, activeThreadId, entries, threadAnchors, toggleViewed, viewer } = source
+  const isPickerOpen = ref(false)
+  const keys = () => entries().map(({ key }) => key)
+
+  function selectFile(key: string): void {
+    activeFileKey.value = key
+    viewer()?.scrollToFile(key)
+  }
+  function goToStop({ fileKey, line, side, threadIds }: ThreadStop): void {
+    activeThreadId.value = threadIds[0]!
+    activeFileKey.value = fileKey
+    viewer()?.expandThread(threadIds[0]!)
+    void viewer()?.revealLine(fileKey, side, line)
+  }
+  const goToThread = (step: 1 | -1) => () => {
+    const stops = listThreadStops(keys(), threadAnchors())
+    if (!stops.length) return false
+    const active = activeThreadId.value
+    const at = active === null ? -1 : stops.findIndex(({ threadIds }) => threadIds.includes(active))
+    const first = step > 0 ? 0 : stops.length - 1
+    goToStop(stops[at < 0 ? first : (at + step + stops.length) % stops.length]!)
+    return true
+  }
+  const goToFile = (step: 1 | -1) => () => {
+    const entry = adjacentDiffEntry(entries(), activeFileKey.value, step)
+    if (entry) selectFile(entry.key)
+    return entry !== null
+  }
+  const activeEntry = () => entries().find(({ key }) => key === activeFileKey.value) ?? entries()[0]
+
+  // The same files in another order: the one that is read stays in view.
+  watch(
+    () => entries().map(({ key }) => key),
+    async (now, before) => {
+      const key = activeFileKey.value
+      if (key === null || !isReorderOnly(now, before)) return
+      await nextTick()
+      viewer()?.scrollToFile(key)
+    },
+  )
+
+  return {
+    isPickerOpen,
+    selectFile,
+    jumpTo(file) {
+      const entry = entries().find(known => known.file === file)
+      if (entry) selectFile(entry.key)
+      viewer()?.focus()
+    },
+    revealThread(thread) {
+      const target = threadRevealTarget(entries(), thread)
+      if (target) {
+        goToStop(target)
+        return 'line'
+      }
+      const fileKey = findThreadFileKey(entries(), thread)
+      if (fileKey === null) return 'none'
+      activeThreadId.value = thread.id
+      selectFile(fileKey)
+      return 'file'
+    },
+    controller: {
+      nextFile: goToFile(1),
+      previousFile: goToFile(-1),
+      openFilePicker: () => (isPickerOpen.value = entries().length > 0),
+      nextHunk: () => viewer()?.nextHunk() ?? false,
+      previousHunk: () => viewer()?.previousHunk() ?? false,
+      toggleActiveFileCollapsed() {
+        const entry = activeEntry()
+        if (!entry || !viewer()) return false
+        viewer()!.toggleFileCollapsed(entry.key)
+        return true
+      },
+      expandAllFiles: () => viewer()?.setFilesCollapsed(keys(), false) ?? false,
+      collapseAllFiles: () => viewer()?.setFilesCollapsed(keys(), true) ?? false,
+      nextThread: goToThread(1),
+      previousThread: goToThread(-1),
+      toggleViewed() {
+        const entry = activeEntry()
+        if (entry) toggleViewed(entry.file)
+        return !!entry
+      },
+    },
+  }
+}

@@ -1,0 +1,30 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+
+interface Tell {
+  title: string
+  color: 'success' | 'neutral' | 'warning' | 'error'
+  icon?: string
+  /** The sentences of the text; those that have nothing to say are left out. */
+  text?: string[]
+}
+
+/** Tells what became of a checkout. */
+export function useCheckoutToasts(): {
+  tell: (what: Tell) => void
+  tellFailure: (icon: string) => (error: unknown) => void
+} {
+  const toasts = useToastQueue()
+  const tell = ({ title, color, icon = 'i-lucide-git-pull-request', text = [] }: Tell) =>
+    void toasts.add({ title, color, icon, description: text.filter(Boolean).join(' ') })
+  return {
+    tell,
+    tellFailure: icon => error =>
+      tell({
+        title: 'Could not update from pull request',
+        color: 'error',
+        icon,
+        text: [toErrorMessage(error)],
+      }),
+  }
+}

@@ -1,0 +1,82 @@
+import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import {
+  checkoutIdentity,
+  describeCheckoutLocation,
+  formatCommitCount,
+  withFastForwardNotAttempted,
+} from '@/model/pull-requests/checkout-sync-texts.ts'
+import { recordError } from '@/store/app/app-log.ts'
+import { state } from '@/store/app/state.ts'
+import { usePullRequestCheckoutSync } from '@/store/pull-requests/checkout-sync.ts'
+import { useCheckoutToasts } from './useCheckoutToasts.ts'
+
+interface Moved {
+  checkout: PullRequestCheckout
+  /** Its counts are about another head than those of the others. */
+  recounted: boolean
+}
+
+/** Moves a checkout to where the pull request is, when nothing of the person's stands in the way. */
+export function usePullRequestCheckoutFastForward(): {
+  fastForward: (projectId: string, number: number, checkout: PullRequestCheckout) => Promise<Moved>
+} {
+  const client = usePullRequestCheckoutSync()
+  const { tell } = useCheckoutToasts()
+
+  async function move(
+    projectId: string,
+    number: number,
+    checkout: PullRequestCheckout,
+  ): Promise<PullRequestCheckout | Moved> {
+    if (!checkout.remoteAhead) return checkout
+    if (checkout.dirty || checkout.localAhead || !checkout.branch)
+      return withFastForwardNotAttempted(checkout)
+    const result = await client.updateCheckout({
+      projectId,
+      number,
+      checkout: checkoutIdentity(checkout),
+      mode: 'fastForward',
+      onError: error => recordError(state, 'git', error, { silent: true }),
+    })
+    if (!result) {
+      const headRef = client.pullRequestHeadRef(projectId, number)
+      const isElsewhere =
+        client.pullRequestIsCrossRepository(projectId, number) === false &&
+        !!headRef &&
+        headRef !== checkout.branch
+      return { ...checkout, fastForward: isElsewhere ? 'refused' : 'failed' }
+    }
+    const { outcome } = result
+    switch (outcome.kind) {
+      case 'updated':
+        tell({
+          title: 'Updated from pull request',
+          color: 'success',
+          icon: 'i-lucide-arrow-down-to-line',
+          text: [
+            `Fast-forwarded ${formatCommitCount(outcome.commits)} in ${describeCheckoutLocation(checkout)}.`,
+          ],
+        })
+        return { ...checkout, localAhead: 0, remoteAhead: 0 }
+      case 'upToDate':
+        return { ...checkout, remoteAhead: 0 }
+      case 'notFastForward': {
+        const { localAhead, remoteAhead } = outcome
+        return {
+          checkout: { ...checkout, localAhead, remoteAhead, fastForward: 'refused' },
+          recounted: true,
+        }
+      }
+      case 'dirty':
+        return { ...checkout, dirty: true, fastForward: 'refused' }
+      case 'reset':
+        return checkout
+    }
+  }
+  return {
+    async fastForward(projectId, number, checkout) {
+      const moved = await move(projectId, number, checkout)
+      return 'recounted' in moved ? moved : { checkout: moved, recounted: false }
+    },
+  }
+}

@@ -1,0 +1,101 @@
+import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import {
+  CHECKOUT_STATUS_REUSE_MS,
+  withFastForwardNotAttempted,
+} from '@/model/pull-requests/checkout-sync-texts.ts'
+import { hasBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import {
+  usePullRequestCheckoutSync,
+  usePullRequestCheckoutSyncState,
+} from '@/store/pull-requests/checkout-sync.ts'
+import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
+import { usePullRequestCheckoutFastForward } from './usePullRequestCheckoutFastForward.ts'
+import type { DivergenceChoice } from './usePullRequestDivergenceChoice.ts'
+import { usePullRequestDivergenceResolution } from './usePullRequestDivergenceResolution.ts'
+
+/** Of everything that moves the checkouts of one pull request, one thing happens at a time. */
+export const CHECKOUT_SYNC_ACTION = 'pullRequestCheckoutSync'
+
+export interface PullRequestCheckoutSyncRunner {
+  /** Only looks again how the known checkouts stand. */
+  syncOnOpen: (projectId: string, number: number) => Promise<void>
+  /** Brings those up to date that nothing of the person's keeps back. */
+  syncOnRefresh: (projectId: string, number: number) => Promise<void>
+  resolveDivergence: (
+    projectId: string,
+    number: number,
+    checkout: PullRequestCheckout,
+  ) => Promise<DivergenceChoice | null>
+}
+
+/** Keeps the checkouts of pull requests in step with them. */
+export function usePullRequestCheckoutSyncRunner(): PullRequestCheckoutSyncRunner {
+  const client = usePullRequestCheckoutSync()
+  const sync = usePullRequestCheckoutSyncState()
+  const flow = createPullRequestActionFlow(useToastQueue())
+  const { fastForward } = usePullRequestCheckoutFastForward()
+  const { resolve } = usePullRequestDivergenceResolution(flow)
+
+  /** Marks what is being moved; false when something is already. */
+  const whileSyncing = (
+    projectId: string,
+    number: number,
+    syncingPath: string | null,
+    work: () => Promise<unknown>,
+  ) =>
+    flow.guard(CHECKOUT_SYNC_ACTION, projectId, number, async () => {
+      sync.set(projectId, number, { syncing: true, syncingPath })
+      try {
+        await work()
+        return true
+      } finally {
+        sync.set(projectId, number, { syncing: false, syncingPath: null })
+      }
+    })
+
+  return {
+    async syncOnOpen(projectId, number) {
+      const entry = sync.get(projectId, number)
+      if (!hasBackend() || !entry?.checkouts.length) return
+      const { statusReadAtMs, syncGeneration } = entry
+      if (statusReadAtMs !== null && Date.now() - statusReadAtMs < CHECKOUT_STATUS_REUSE_MS) return
+      await flow.guard(`${CHECKOUT_SYNC_ACTION}OnOpen`, projectId, number, async () => {
+        const status = await client.readCheckouts(projectId, number)
+        if (!status || sync.get(projectId, number)?.syncGeneration !== syncGeneration) return false
+        const checkouts = status.checkouts.map(withFastForwardNotAttempted)
+        sync.recordRead(projectId, number, { ...status, checkouts })
+        return true
+      })
+    },
+    async syncOnRefresh(projectId, number) {
+      if (!hasBackend()) return
+      sync.beginAuthoritativeSync(projectId, number)
+      await whileSyncing(projectId, number, null, async () => {
+        const status = await client.readCheckouts(projectId, number)
+        if (!status) {
+          const known = sync.get(projectId, number)?.checkouts ?? []
+          sync.set(projectId, number, {
+            checkouts: known.map(checkout => ({ ...checkout, fastForward: 'failed' })),
+          })
+          return
+        }
+        const checkouts: PullRequestCheckout[] = []
+        let isRecounted = false
+        for (const found of status.checkouts) {
+          const { checkout, recounted } = await fastForward(projectId, number, found)
+          checkouts.push(checkout)
+          isRecounted ||= recounted
+        }
+        sync.recordRead(projectId, number, { checkouts, headSha: isRecounted ? null : status.headSha })
+      })
+    },
+    async resolveDivergence(projectId, number, checkout) {
+      sync.beginAuthoritativeSync(projectId, number)
+      let choice: DivergenceChoice | null = null
+      await whileSyncing(projectId, number, checkout.path, async () => {
+        choice = await resolve(projectId, number, checkout)
+      })
+      return choice
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import { useOverlay } from '@nuxt/ui/composables'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import {
+  countChangedMessage,
+  describeCheckoutLocation,
+  describePullRequestHead,
+  formatCommitCount,
+  resetConfirmation,
+  trackedChangesMessage,
+  unconfirmedStateMessage,
+} from '@/model/pull-requests/checkout-sync-texts.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
+import { projectForgeLabel } from '@/store/forges/forge-repos.ts'
+import {
+  usePullRequestCheckoutSync,
+  usePullRequestCheckoutSyncState,
+} from '@/store/pull-requests/checkout-sync.ts'
+import type { PullRequestActionFlow } from '../pull-request-action-flow.ts'
+import PullRequestSyncDialog from './PullRequestSyncDialog.vue'
+
+export type DivergenceChoice = 'rebase' | 'reset' | 'forcePush'
+export type ConfirmedChoice =
+  | { kind: 'rebase' | 'reset'; checkout: PullRequestCheckout }
+  | { kind: 'forcePush'; checkout: PullRequestCheckout; expectedHeadSha: string }
+
+/** Asks how a checkout and its pull request come together again, and makes sure that it is what the person saw. */
+export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActionFlow, 'refuse'>): {
+  chooseAndConfirm: (
+    projectId: string,
+    number: number,
+    checkout: PullRequestCheckout,
+  ) => Promise<ConfirmedChoice | null>
+} {
+  const overlay = useOverlay()
+  const client = usePullRequestCheckoutSync()
+  const sync = usePullRequestCheckoutSyncState()
+  const decline = (title: string) => refuse(title) || null
+
+  /** Keeps what is known of earlier attempts. */
+  async function readFreshCheckout(projectId: string, number: number, path: string) {
+    const status = await client.readCheckouts(projectId, number)
+    if (!status) return null
+    const before = sync.get(projectId, number)?.checkouts ?? []
+    const checkouts = status.checkouts.map((checkout): PullRequestCheckout => {
+      const fastForward = before.find(known => known.path === checkout.path)?.fastForward
+      return { ...checkout, ...(fastForward && { fastForward }) }
+    })
+    sync.recordRead(projectId, number, { ...status, checkouts })
+    return checkouts.find(checkout => checkout.path === path) ?? null
+  }
+
+  return {
+    async chooseAndConfirm(projectId, number, checkout) {
+      const location = describeCheckoutLocation(checkout)
+      const authorLogin = client.pullRequestAuthor(projectId, number)
+      const entry = () => sync.get(projectId, number)
+      if (entry()?.staleCheckoutPaths.includes(checkout.path))
+        return decline(
+          `Refresh this pull request before resolving ${location}: another checkout has moved its head since these counts were read.`,
+        )
+      const dialog = overlay.create(PullRequestSyncDialog, { destroyOnClose: true })
+      const kind = await dialog.open({ number, authorLogin, checkout }).result
+      if (!kind) return null
+
+      if (kind === 'forcePush') {
+        const expectedHeadSha = entry()?.headSha
+        if (!expectedHeadSha) return decline('Refresh this pull request before force-pushing over it.')
+        const count = formatCommitCount(checkout.remoteAhead)
+        const confirmed = await askConfirmation({
+          title: `Overwrite ${count} on ${projectForgeLabel(projectId)}?`,
+          description: `Force-pushing ${location} makes its commits ${describePullRequestHead(number, authorLogin)}, discarding the ${count} already there. Those may not be yours, and they are not in your reflog.`,
+          confirmLabel: 'Force-push',
+          confirmColor: 'error',
+        })
+        return confirmed === true ? { kind, checkout, expectedHeadSha } : null
+      }
+
+      const fresh = await readFreshCheckout(projectId, number, checkout.path)
+      if (!fresh) return decline(unconfirmedStateMessage(checkout))
+      if (fresh.trackedDirty) return decline(trackedChangesMessage(fresh))
+      if (kind === 'rebase') return { kind, checkout: fresh }
+      if (fresh.localAhead !== checkout.localAhead)
+        return decline(countChangedMessage(checkout, checkout.localAhead, fresh.localAhead))
+      const confirmed = await askConfirmation(resetConfirmation(fresh, number, authorLogin))
+      return confirmed === true ? { kind, checkout: fresh } : null
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import {
+  checkoutIdentity,
+  describeCheckoutLocation,
+  forcePushedHeadSha,
+  formatCommitCount,
+  replacedHint,
+  undoHint,
+} from '@/model/pull-requests/checkout-sync-texts.ts'
+import { capitalizeFirst } from '@/model/pull-requests/formatters.ts'
+import {
+  usePullRequestCheckoutSync,
+  usePullRequestCheckoutSyncState,
+} from '@/store/pull-requests/checkout-sync.ts'
+import type { PullRequestActionFlow } from '../pull-request-action-flow.ts'
+import { useCheckoutToasts } from './useCheckoutToasts.ts'
+import { type DivergenceChoice, usePullRequestDivergenceChoice } from './usePullRequestDivergenceChoice.ts'
+
+/** Brings a checkout and its pull request together again, as the person chooses. */
+export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionFlow, 'refuse'>): {
+  /** Null when nothing was moved; the person knows why. */
+  resolve: (
+    projectId: string,
+    number: number,
+    checkout: PullRequestCheckout,
+  ) => Promise<DivergenceChoice | null>
+} {
+  const { chooseAndConfirm } = usePullRequestDivergenceChoice(flow)
+  const client = usePullRequestCheckoutSync()
+  const sync = usePullRequestCheckoutSyncState()
+  const { tell, tellFailure } = useCheckoutToasts()
+  const onError = tellFailure('i-lucide-git-pull-request')
+
+  /** Knows how things stand now without reading them. After a forced push the others are about a head that is gone. */
+  function settle(
+    projectId: string,
+    number: number,
+    path: string,
+    localAhead: number,
+    forcePush?: { headSha: string | null },
+  ): void {
+    const known = sync.get(projectId, number)?.checkouts ?? []
+    const checkouts = known.map((checkout): PullRequestCheckout => {
+      if (checkout.path !== path) return forcePush ? { ...checkout, headReplaced: true } : checkout
+      const { fastForward: _, headReplaced: __, ...rest } = checkout
+      return { ...rest, localAhead, remoteAhead: 0 }
+    })
+    const others = checkouts.flatMap(checkout => (checkout.path === path ? [] : checkout.path))
+    sync.set(projectId, number, {
+      checkouts,
+      ...(forcePush && { headSha: forcePush.headSha, statusReadAtMs: null, staleCheckoutPaths: others }),
+    })
+  }
+
+  return {
+    async resolve(projectId, number, shown) {
+      const choice = await chooseAndConfirm(projectId, number, shown)
+      if (!choice) return null
+      const { checkout, kind } = choice
+      const { path } = checkout
+      const location = describeCheckoutLocation(checkout)
+      const of = { projectId, number, checkout: checkoutIdentity(checkout), onError }
+      if (kind === 'forcePush') {
+        const result = await client.forcePushCheckout({ ...of, expectedHeadSha: choice.expectedHeadSha })
+        if (!result) return null
+        tell({
+          title: 'Force-pushed over the pull request',
+          color: 'success',
+          text: [
+            `${capitalizeFirst(location)} is now the pull request head.`,
+            replacedHint(result.previousSha),
+          ],
+        })
+        settle(projectId, number, path, 0, { headSha: forcePushedHeadSha(result) })
+        return kind
+      }
+
+      const result = await client.updateCheckout({ ...of, mode: kind })
+      if (!result) return null
+      const { outcome, previousSha } = result
+      if (outcome.kind === 'reset') {
+        tell({
+          title: 'Reset to the pull request head',
+          color: 'success',
+          text: [`Discarded ${formatCommitCount(outcome.discarded)} in ${location}.`, undoHint(previousSha)],
+        })
+        settle(projectId, number, path, 0)
+        return kind
+      }
+      if (outcome.kind === 'updated') {
+        const replayed = formatCommitCount(checkout.localAhead)
+        tell({
+          title: 'Rebased onto the pull request',
+          color: 'success',
+          text: [
+            `Replayed ${replayed} on top of ${formatCommitCount(outcome.commits)}.`,
+            undoHint(previousSha),
+          ],
+        })
+        settle(projectId, number, path, checkout.localAhead)
+        return kind
+      }
+      flow.refuse(
+        outcome.kind === 'dirty'
+          ? `Commit or stash the changes in ${location} first — untracked files count too, and a plain git stash leaves those where they are.`
+          : `${capitalizeFirst(location)} already contains the pull request head, so nothing was moved.`,
+      )
+      return null
+    },
+  }
+}

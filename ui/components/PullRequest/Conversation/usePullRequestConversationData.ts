@@ -1,0 +1,120 @@
+import { forgeDisplayName } from '@shared/forge-refs.ts'
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import type { CheckRerunTarget, PullRequestChecks } from '@shared/pull-requests/checks.ts'
+import type {
+  PullRequestCommit,
+  PullRequestDetail,
+  PullRequestTimelineData,
+} from '@shared/pull-requests/records.ts'
+import { computed, type ComputedRef, readonly, ref, type Ref, watch } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { state } from '@/store/app/state.ts'
+import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { usePullRequestPaneDemand } from '../Changes/usePullRequestPaneDemand.ts'
+import { usePullRequestRefreshWithSync } from '../usePullRequestRefreshWithSync.ts'
+
+export interface PullRequestConversationData {
+  pullRequest: ComputedRef<PullRequestDetail | null>
+  timeline: ComputedRef<PullRequestTimelineData | null>
+  commits: ComputedRef<PullRequestCommit[] | null>
+  checks: ComputedRef<PullRequestChecks | null>
+  availability: ComputedRef<ForgeAvailability | null>
+  /** For the first time. */
+  loading: ComputedRef<boolean>
+  /** Asked for by the person, who is told how it went. */
+  refresh: () => Promise<unknown>
+  reloadFromForge: () => Promise<void>
+  rerunning: Readonly<Ref<boolean>>
+  rerunCheck: (target: CheckRerunTarget) => Promise<void>
+}
+
+/** What a conversation shows, read when it comes into view and kept fresh as long as it is. */
+export function usePullRequestConversationData(source: {
+  projectId: () => string | null
+  number: () => number | null
+  active?: () => boolean
+}): PullRequestConversationData {
+  const { number, projectId } = source
+  const store = usePullRequests()
+  const active = usePaneDataVisibility(source.active)
+  const origin = useProjectForgeOrigin(projectId)
+  const of = <T>(read: (projectId: string, number: number) => T): T | null => {
+    const [project, pull] = [projectId(), number()]
+    return project && pull !== null ? read(project, pull) : null
+  }
+  const key = computed(() => of(pullRequestKey))
+  const pullRequest = computed(() => of(store.getPullRequest))
+  const availability = computed(() => of(store.getPullRequestAvailability))
+
+  usePullRequestPaneDemand({
+    projectId,
+    number,
+    active: () => active.value,
+    families: ['detail', 'checks', 'timeline', 'commits', 'actions'],
+  })
+
+  async function load(forceRefresh: boolean, isWanted = () => true): Promise<void> {
+    await of(async (project, pull) => {
+      await store.loadPullRequest(project, pull, { forceRefresh })
+      if (!isWanted()) return
+      await Promise.allSettled([
+        store.loadPullRequestTimeline(project, pull, { forceRefresh }),
+        store.loadPullRequestCommits(project, pull, { forceRefresh }),
+        store.loadPullRequestChecks(project, pull, { forceRefresh }),
+        store.loadPullRequestActions(project, pull),
+      ])
+    })
+  }
+  watch(
+    () => (active.value ? key.value : null),
+    (shown, _, onCleanup) => {
+      let isWanted = true
+      onCleanup(() => (isWanted = false))
+      if (shown) void load(false, () => isWanted)
+    },
+    { immediate: true },
+  )
+
+  const { runRefresh } = usePullRequestRefreshWithSync({
+    projectId,
+    number,
+    availability: () => availability.value,
+    enabled: () => active.value,
+  })
+
+  const rerunning = ref(false)
+  async function rerunCheck(target: CheckRerunTarget): Promise<void> {
+    if (!key.value || rerunning.value) return
+    rerunning.value = true
+    try {
+      await of((project, pull) => store.rerunPullRequestCheck(project, pull, target))
+    } catch (error) {
+      const said = error instanceof Error ? error.message.trim() : ''
+      useToastQueue().add({
+        title: said || `${forgeDisplayName(origin.value)} refused this re-run request.`,
+        color: 'error',
+        icon: 'i-lucide-refresh-cw',
+      })
+    } finally {
+      rerunning.value = false
+    }
+  }
+
+  return {
+    pullRequest,
+    timeline: computed(() => of(store.getPullRequestTimeline)),
+    commits: computed(() => of(store.getPullRequestCommits)),
+    checks: computed(() => of(store.getPullRequestChecks)),
+    availability,
+    loading: computed(
+      () => !!key.value && !pullRequest.value && state.pullRequests.loadingDetailKeys.has(key.value),
+    ),
+    refresh: () => runRefresh(() => load(true)),
+    reloadFromForge: () => load(true),
+    rerunning: readonly(rerunning),
+    rerunCheck,
+  }
+}

@@ -1,0 +1,193 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
+import { computed, reactive, ref, watch } from 'vue'
+import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const emptyFields = () => ({
+  base: '',
+  head: '',
+  title: '',
+  body: '',
+  draft: false,
+  reviewers: [] as string[],
+})
+export type PullRequestCreateFields = ReturnType<typeof emptyFields>
+
+/** What is written in the dialog for a new pull request. It fills itself in where the person hasn't. */
+export function usePullRequestCreateForm() {
+  const app = useVelmora()
+  const store = usePullRequests()
+  const toasts = useToastQueue()
+  const modal = computed(() => app.state.pullRequests.createModal)
+  const fields = reactive(emptyFields())
+  const branches = ref<string[]>([])
+  const branchesLoading = ref(false)
+  const drafting = ref(false)
+  /** What the person wrote or chose by themselves. */
+  const edited = reactive({ title: false, body: false, base: false })
+
+  const defaults = computed(() => modal.value.defaults)
+  const headDefaults = computed(() => (defaults.value?.headBranch === fields.head ? defaults.value : null))
+  const forge = computed(
+    () => defaults.value ?? app.state.pullRequests.forgeRepoByProjectId[modal.value.projectId ?? ''] ?? {},
+  )
+  const missingScopes = computed(() =>
+    isDefaultForgeRef(forge.value) ? (app.state.git.clonePicker.githubAuthStatus?.missingScopes ?? []) : [],
+  )
+  const of = () => [modal.value.cwd ?? '', fields.base, fields.head] as const
+  const canPreview = computed(() => of().every(Boolean) && fields.base !== fields.head)
+  const preview = computed(() => (canPreview.value ? store.getPullRequestCreatePreview(...of()) : null))
+  const previewLoading = computed(() => canPreview.value && store.isPullRequestCreatePreviewLoading(...of()))
+  const canSubmit = computed(
+    () =>
+      !!fields.title.trim() &&
+      !!fields.base &&
+      !!fields.head &&
+      fields.base !== fields.head &&
+      !modal.value.submitting,
+  )
+
+  function suggestTitle(): void {
+    if (edited.title) return
+    const [only, more] = preview.value?.commits ?? []
+    fields.title = only && !more ? only.subject : fields.head
+  }
+
+  watch(
+    () => modal.value.cwd,
+    async cwd => {
+      Object.assign(fields, emptyFields())
+      Object.assign(edited, { title: false, body: false, base: false })
+      branches.value = []
+      if (!cwd) return
+      branchesLoading.value = true
+      const known = await app.listGitBranches(cwd)
+      if (modal.value.cwd !== cwd) return
+      branches.value = known.flatMap(({ kind, shortName }) => (kind === 'local' ? shortName : []))
+      branchesLoading.value = false
+    },
+    { immediate: true },
+  )
+  watch(
+    defaults,
+    next => {
+      if (!next) return
+      fields.head ||= next.headBranch
+      if (!edited.base && next.baseBranch && next.baseBranch !== fields.head) fields.base = next.baseBranch
+      if (!edited.body && next.bodyTemplate) fields.body = next.bodyTemplate
+      suggestTitle()
+    },
+    { immediate: true },
+  )
+  watch(
+    () => fields.head,
+    head => {
+      if (modal.value.cwd && head && head !== defaults.value?.headBranch)
+        void store.loadPullRequestCreateDefaults(head)
+    },
+  )
+  watch(
+    () => [...of(), canPreview.value] as const,
+    async () => {
+      if (canPreview.value) await store.loadPullRequestCreatePreview(...of())
+      suggestTitle()
+    },
+    { immediate: true },
+  )
+
+  function edit(change: Partial<PullRequestCreateFields>): void {
+    Object.assign(fields, change)
+    for (const field of ['title', 'body', 'base'] as const) if (field in change) edited[field] = true
+  }
+
+  /** What was typed while it was written stays; the new text then stands above it. */
+  async function draftWithAi(): Promise<boolean> {
+    const { cwd, projectId } = modal.value
+    const { base, head, title, body } = fields
+    if (!projectId || !cwd || !base || !head || drafting.value) return false
+    drafting.value = true
+    try {
+      const written = await generatePullRequestDescription({ projectId, cwd, base, head })
+      if (!written || modal.value.cwd !== cwd || fields.head !== head) return false
+      if (fields.title === title) edit({ title: written.title })
+      if (written.body)
+        edit({ body: fields.body === body ? written.body : `${written.body}\n\n${fields.body}` })
+      return true
+    } catch (error) {
+      toasts.add({
+        title: 'Could not draft the description',
+        description: toErrorMessage(error),
+        icon: 'i-lucide-sparkles',
+        color: 'error',
+      })
+      return false
+    } finally {
+      drafting.value = false
+    }
+  }
+
+  /** Goes on when the dialog is closed meanwhile. */
+  async function submit(): Promise<boolean> {
+    const opened = modal.value
+    const { cwd, projectId } = opened
+    if (!canSubmit.value || !cwd || !projectId) return false
+    const { head } = fields
+    const repoFullName = opened.defaults?.repoFullName ?? ''
+    const tell = (title: string, description: string, color: 'success' | 'warning' | 'error') =>
+      toasts.add({ title, description, icon: 'i-lucide-git-pull-request', color })
+    let created: Awaited<ReturnType<typeof store.createPullRequest>>
+    try {
+      const draft = { ...fields, title: fields.title.trim(), reviewers: [...fields.reviewers] }
+      created = await store.createPullRequest(cwd, draft)
+    } catch (error) {
+      tell('Could not create the pull request', toErrorMessage(error), 'error')
+      return false
+    }
+    // Another one may have been begun since.
+    if (modal.value === opened) store.closePullRequestCreate()
+    const { number, title } = created.pullRequest.summary
+    tell(
+      created.alreadyExisted ? `Pull request #${number} already exists` : `Opened pull request #${number}`,
+      created.reviewerError || title,
+      created.reviewerError ? 'warning' : 'success',
+    )
+    try {
+      await app.openPullRequestPaneInDedicatedTab({
+        projectId,
+        cwd: app.getProjectById(projectId)?.path ?? cwd,
+        repoFullName: repoFullName || created.pullRequest.summary.repoFullName,
+        number,
+        label: `PR #${number} · ${replaceEmojiShortcodes(title)}`,
+      })
+    } catch (error) {
+      tell('Could not show the pull request', toErrorMessage(error), 'error')
+    }
+    void store.refreshPullRequests(projectId)
+    void store.refreshBranchPrStatus(projectId, cwd, head, { forceRefresh: true })
+    return true
+  }
+
+  return {
+    fields,
+    edit,
+    branches,
+    branchesLoading,
+    canSubmit,
+    submit,
+    preview,
+    previewLoading,
+    drafting,
+    draftWithAi,
+    defaults,
+    headDefaults,
+    missingScopes,
+    canDraft: computed(() => !!preview.value?.commits.length),
+    forgeName: computed(() => forgeDisplayName(forge.value)),
+    needsPush: computed(() => headDefaults.value?.needsPush ?? false),
+    dirtyPaths: computed(() => headDefaults.value?.dirtyPaths ?? []),
+  }
+}

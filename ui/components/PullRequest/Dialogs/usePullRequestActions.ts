@@ -1,0 +1,166 @@
+import { useOverlay } from '@nuxt/ui/composables'
+import { forgeDisplayName } from '@shared/forge-refs.ts'
+import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
+import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
+import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
+import { projectForgeLabel } from '@/store/forges/forge-repos.ts'
+import { findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
+import type { PullRequestWriteOperations } from '@/store/pull-requests/pull-request-operations.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
+import PullRequestEditDialog from './PullRequestEditDialog.vue'
+import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
+
+/** Answers whether it was done. What kept it from being done is told. */
+type Act<Extra extends unknown[] = []> = (
+  projectId: string,
+  number: number,
+  ...extra: Extra
+) => Promise<boolean>
+type Commits = readonly PullRequestCommit[] | null
+
+export interface PullRequestActionCalls {
+  merge: Act<[commits?: Commits]>
+  enableAutoMerge: Act<[commits?: Commits]>
+  disableAutoMerge: Act
+  markReady: Act
+  convertToDraft: Act
+  close: Act
+  reopen: Act
+  edit: Act<[branches: readonly string[]]>
+  setLabels: Act<[names: string[]]>
+  setAssignees: Act<[logins: string[]]>
+  setReviewers: Act<[logins: string[]]>
+  postComment: Act<[body: string]>
+}
+
+/** What a person does with a pull request, with the questions that belong to it. */
+export function usePullRequestActions(): PullRequestActionCalls {
+  const app = useVelmora()
+  const store = usePullRequests()
+  const overlay = useOverlay()
+  const toasts = useToastQueue()
+  const { guard, refuse, run } = createPullRequestActionFlow(toasts)
+
+  const nounOf = (projectId: string) =>
+    formatPullRequestNoun(getProjectForgeCapabilities(app.state, projectId))
+  const refuseUnreadable = (projectId: string) =>
+    refuse(
+      `This ${nounOf(projectId)} could not be read from ${projectForgeLabel(projectId)}, so nothing was changed.`,
+    )
+  const getOrLoad = async (projectId: string, number: number) =>
+    store.getPullRequest(projectId, number) ?? (await store.loadPullRequest(projectId, number))
+
+  async function prepareMerge(
+    projectId: string,
+    number: number,
+    intent: 'merge' | 'autoMerge',
+    knownCommits: Commits = null,
+  ) {
+    const [actions, pullRequest] = await Promise.all([
+      store.loadPullRequestActions(projectId, number),
+      getOrLoad(projectId, number),
+    ])
+    if (!actions || !pullRequest) return refuseUnreadable(projectId)
+    const noun = nounOf(projectId)
+    if (intent === 'merge' && !actions.canMerge) {
+      const title =
+        actions.mergeBlockedReason ||
+        (actions.mergeabilityChecking
+          ? `${forgeDisplayName(pullRequest)} is still working out whether this ${noun} can be merged.`
+          : `This ${noun} cannot be merged right now.`)
+      toasts.add({ title, icon: 'i-lucide-git-merge', color: 'warning' })
+      return false
+    }
+    if (intent === 'autoMerge' && !actions.canEnableAutoMerge)
+      return refuse(`This ${noun} cannot be queued for auto-merge right now.`)
+    const commits =
+      knownCommits ??
+      store.getPullRequestCommits(projectId, number) ??
+      (await store.loadPullRequestCommits(projectId, number))
+    const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
+    const envId = findPullRequestEnvId(projectId, number)
+    const methods = actions.mergeMethods
+    const choice = await dialog.open({ pullRequest, commits, methods, actions, envId, intent }).result
+    if (!choice) return false
+    return (await askConfirmation(pickConfirmationProps(actions.mergeConfirmation))) === true && choice
+  }
+
+  /** Those that ask nothing. */
+  const plain =
+    <Extra extends unknown[]>(
+      action: string,
+      write: (projectId: string, number: number, ...extra: Extra) => Promise<unknown>,
+    ): Act<Extra> =>
+    (projectId, number, ...extra) =>
+      guard(action, projectId, number, () => run(action, () => write(projectId, number, ...extra)))
+
+  /** The backend takes them one after the other, so none is lost that a quick hand chose meanwhile. */
+  const inTurn =
+    (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
+    (projectId: string, number: number, names: string[]) =>
+      run(action, () => write(projectId, number, names))
+
+  return {
+    merge: (projectId, number, commits) =>
+      guard('merge', projectId, number, async () => {
+        const choice = await prepareMerge(projectId, number, 'merge', commits)
+        if (!choice) return false
+        let reply: Awaited<ReturnType<PullRequestWriteOperations['mergePullRequest']>> | undefined
+        const isDone = await run('merge', async () => {
+          reply = await store.mergePullRequest(projectId, number, choice.request)
+        })
+        if (reply?.headBranchDeleteError)
+          toasts.add({
+            title: `Merged, but the branch could not be deleted: ${reply.headBranchDeleteError}`,
+            icon: 'i-lucide-git-merge',
+            color: 'warning',
+          })
+        // What only waits in a queue isn't merged: its commits may still be needed here.
+        if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
+          const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
+          if (path) await run('deleteEnvironment', () => app.deleteGitWorktree(projectId, path))
+        }
+        return isDone
+      }),
+    enableAutoMerge: (projectId, number, commits) =>
+      guard('autoMerge', projectId, number, async () => {
+        const choice = await prepareMerge(projectId, number, 'autoMerge', commits)
+        if (!choice) return false
+        return run('autoMerge', () => store.enablePullRequestAutoMerge(projectId, number, choice.request))
+      }),
+    disableAutoMerge: plain('disableAutoMerge', store.disablePullRequestAutoMerge),
+    markReady: plain('ready', store.markPullRequestReady),
+    convertToDraft: plain('convertToDraft', store.convertPullRequestToDraft),
+    close: (projectId, number) =>
+      guard('close', projectId, number, async () => {
+        const actions = await store.loadPullRequestActions(projectId, number)
+        if (!actions) return refuseUnreadable(projectId)
+        if (!actions.canClose)
+          return refuse(`This ${nounOf(projectId)} is not open, so there is nothing to close.`)
+        if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
+        return run('close', () => store.closePullRequest(projectId, number))
+      }),
+    reopen: plain('reopen', store.reopenPullRequest),
+    edit: (projectId, number, branches) =>
+      guard('edit', projectId, number, async () => {
+        const pullRequest = await getOrLoad(projectId, number)
+        if (!pullRequest) return refuseUnreadable(projectId)
+        const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
+        const edit = await dialog.open({ pullRequest, branches }).result
+        return !!edit && run('edit', () => store.updatePullRequest(projectId, number, edit))
+      }),
+    setLabels: inTurn('labels', store.setPullRequestLabels),
+    setAssignees: inTurn('assignees', store.setPullRequestAssignees),
+    setReviewers: inTurn('reviewers', store.setPullRequestReviewers),
+    postComment: async (projectId, number, body) =>
+      !!body.trim() &&
+      guard('comment', projectId, number, () =>
+        run('comment', () => store.commentOnPullRequest(projectId, number, body)),
+      ),
+  }
+}

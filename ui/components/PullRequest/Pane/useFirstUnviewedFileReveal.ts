@@ -1,0 +1,36 @@
+import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealRequest.ts'
+
+/** Shows the first file that waits to be read, when something else on the page asks the pane for it. */
+export function useFirstUnviewedFileReveal<Entry extends { path: string }>({
+  active,
+  entries,
+  paneId,
+  ready,
+  reveal,
+  state,
+  viewedPaths,
+}: {
+  state: object
+  paneId: () => string
+  /** The changes are what the pane shows. */
+  active: () => boolean
+  ready: () => boolean
+  /** In the order of the diff. */
+  entries: () => readonly Entry[]
+  viewedPaths: () => { has: (path: string) => boolean }
+  reveal: (entry: Entry) => void
+}): void {
+  usePaneRevealRequest({
+    state,
+    paneId,
+    target: 'firstUnviewedFile',
+    reveal() {
+      if (!active() || !ready()) return false
+      const all = entries()
+      const viewed = viewedPaths()
+      const first = all.find(({ path }) => !viewed.has(path)) ?? all[0]
+      if (first) reveal(first)
+      return true
+    },
+  })
+}

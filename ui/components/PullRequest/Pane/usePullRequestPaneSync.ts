@@ -1,0 +1,81 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { type ComputedRef, nextTick } from 'vue'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import type { PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { usePullRequestCheckoutSyncState } from '@/store/pull-requests/checkout-sync.ts'
+import { usePullRequestCheckoutSyncRunner } from '../CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
+import { pullRequestSideTabs } from '../Review/pane-keyboard-actions.ts'
+import { type PullRequestSyncNoticeItem, usePullRequestSyncNotices } from './usePullRequestSyncNotices.ts'
+
+/** The notices above a pull request about its checkouts here, and what their buttons do. */
+export function usePullRequestPaneSync(source: {
+  projectId: () => string | null
+  number: () => number | null
+  activeTab: () => PullRequestPaneTab
+  /** Undefined for a tab that isn't drawn. */
+  reloadOf: (tab: PullRequestPaneTab) => (() => Promise<unknown>) | undefined
+  paneElement: () => HTMLElement | null | undefined
+  focusActiveTab: () => unknown
+}): {
+  notices: ComputedRef<PullRequestSyncNoticeItem[]>
+  announcement: ComputedRef<string>
+  resolveSync: (checkout: PullRequestCheckout) => Promise<boolean>
+  dismissSync: (path: string) => void
+} {
+  const { activeTab, focusActiveTab, number, paneElement, projectId, reloadOf } = source
+  const { announcement, notices } = usePullRequestSyncNotices({ projectId, number })
+  const state = usePullRequestCheckoutSyncState()
+  const { resolveDivergence } = usePullRequestCheckoutSyncRunner()
+
+  const tellFailure = (title: string, error: unknown) =>
+    useToastQueue().add({
+      title,
+      description: toErrorMessage(error),
+      color: 'error',
+      icon: 'i-lucide-git-pull-request',
+    })
+  /** The notice with the keyboard may be gone. */
+  async function restoreFocus(): Promise<void> {
+    await nextTick()
+    const { activeElement, body } = document
+    if (activeElement?.isConnected && activeElement !== body) return
+    const next = ['[data-sync-resolve]', '[data-sync-dismiss]']
+      .map(selector => paneElement()?.querySelector<HTMLElement>(selector))
+      .find(Boolean)
+    if (next) next.focus()
+    else focusActiveTab()
+  }
+  /** The head at the forge is another one now. */
+  async function reloadTabs(): Promise<void> {
+    const shown = activeTab()
+    for (const tab of [shown, ...pullRequestSideTabs.filter(other => other !== shown)])
+      await reloadOf(tab)?.()
+  }
+
+  return {
+    notices,
+    announcement,
+    async resolveSync(checkout) {
+      const [project, pull] = [projectId(), number()]
+      if (!project || pull === null) return false
+      try {
+        const choice = await resolveDivergence(project, pull, checkout)
+        // It was pushed, whatever comes of the reading: nobody should push again.
+        if (choice === 'forcePush')
+          await reloadTabs().catch(error => tellFailure('Could not reload the pull request', error))
+        return choice !== null
+      } catch (error) {
+        tellFailure('Could not resolve the diverged checkout', error)
+        return false
+      } finally {
+        void restoreFocus()
+      }
+    },
+    dismissSync(path) {
+      const [project, pull] = [projectId(), number()]
+      if (project && pull !== null) state.dismiss(project, pull, path)
+      void restoreFocus()
+    },
+  }
+}

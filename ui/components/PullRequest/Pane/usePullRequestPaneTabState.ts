@@ -1,0 +1,56 @@
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { computed, type ComputedRef, nextTick, ref, type Ref, watch } from 'vue'
+import { useFocusOnPaneFocusRequest } from '@/components/Common/Keyboard/useFocusOnPaneFocusRequest.ts'
+import { initialPullRequestTab, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** What there is to see, in the order in which keys go through it. */
+export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = ['comments', 'changes']
+
+/** The tab that a pull request's pane shows; it is kept with the pane. */
+export function usePullRequestPaneTabState(source: {
+  pane: () => LayoutLeaf
+  /** Of the tab that is shown, once it is drawn. */
+  rootOf: (tab: PullRequestPaneTab) => HTMLElement | null
+  focusPane: () => boolean
+}): {
+  activeTab: ComputedRef<PullRequestPaneTab>
+  /** A tab is drawn when it is first wanted, and then stays. */
+  changesMounted: Ref<boolean>
+  setTab: (tab: PullRequestPaneTab) => void
+  focusActiveTab: () => boolean
+} {
+  const { focusPane, pane, rootOf } = source
+  const store = useVelmora()
+  const activeTab = computed(() => {
+    const tab = initialPullRequestTab(pane())
+    return offeredPullRequestTabs.includes(tab) ? tab : 'comments'
+  })
+  const changesMounted = ref(false)
+  watch(activeTab, tab => (changesMounted.value ||= tab === 'changes'), { immediate: true })
+
+  function focusActiveTab(): boolean {
+    const root = rootOf(activeTab.value)
+    const targets = ['[data-test="diff-continuous-viewer"]', '[data-pane-focus-target]'].flatMap(selector => [
+      ...(root?.querySelectorAll<HTMLElement>(selector) ?? []),
+    ])
+    for (const target of targets) {
+      if (target.matches(':disabled, [aria-disabled="true"]')) continue
+      target.focus({ preventScroll: true })
+      if (target.contains(document.activeElement)) return true
+    }
+    return focusPane()
+  }
+  useFocusOnPaneFocusRequest({ paneId: () => pane().id, focus: focusActiveTab })
+
+  return {
+    activeTab,
+    changesMounted,
+    focusActiveTab,
+    setTab(tab) {
+      if (!offeredPullRequestTabs.includes(tab)) return
+      store.setPullRequestPaneTab(pane().id, tab)
+      void nextTick(focusActiveTab)
+    },
+  }
+}

@@ -1,0 +1,83 @@
+import {
+  type PullRequestDiffVerbs,
+  pullRequestDiffShortcutActions,
+  type PullRequestPaneHandle,
+  type PullRequestPaneVerbs,
+  type PullRequestReviewVerbs,
+  pullRequestReviewShortcutActions,
+} from '@/commands/shortcuts/pull-request-handles.ts'
+import type { PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
+
+/** In the order in which the keys go through them. */
+export const pullRequestSideTabs: readonly PullRequestPaneTab[] = ['comments', 'changes', 'semanticChanges']
+
+type Verbs<Verb extends keyof PullRequestPaneVerbs> = Partial<Pick<PullRequestPaneVerbs, Verb>>
+/** What each tab can do, whichever it is. */
+type TabVerb =
+  | 'refresh'
+  | 'comment'
+  | 'addToAiPrompt'
+  | 'reviewWithAi'
+  | 'addressReviewComments'
+  | 'openOnForge'
+type ConversationVerb = 'merge' | 'checkOut' | 'checkOutInNewEnvironment' | 'edit' | 'copyLink'
+type GroupVerb = 'nextGroup' | 'previousGroup' | 'openGroupList'
+
+export interface DiffTabShortcuts extends Verbs<TabVerb> {
+  diff: PullRequestDiffVerbs & PullRequestReviewVerbs
+}
+export interface PullRequestTabShortcuts {
+  conversation?: Verbs<TabVerb | ConversationVerb> | null
+  changes?: DiffTabShortcuts | null
+  semanticChanges?: (DiffTabShortcuts & { groups?: Verbs<GroupVerb> }) | null
+}
+
+/** Leads the keys of a pull request's pane to the tab that they mean. */
+export function createPullRequestPaneKeyboardActions(source: {
+  activeTab: () => PullRequestPaneTab | null
+  setTab: (tab: PullRequestPaneTab) => void
+  shortcuts: () => PullRequestTabShortcuts
+}): PullRequestPaneHandle {
+  const { activeTab, setTab, shortcuts } = source
+  function diffTab(): DiffTabShortcuts | null {
+    const tab = activeTab()
+    return (tab === 'changes' || tab === 'semanticChanges' ? shortcuts()[tab] : null) ?? null
+  }
+  const onTab = (verb: TabVerb) => () =>
+    (activeTab() === 'comments' ? shortcuts().conversation : diffTab())?.[verb]?.() ?? false
+  // It stands behind the other tabs, too.
+  const onConversation = (verb: ConversationVerb) => () => shortcuts().conversation?.[verb]?.() ?? false
+  const onGroups = (verb: GroupVerb) => () =>
+    (activeTab() === 'semanticChanges' && shortcuts().semanticChanges?.groups?.[verb]?.()) || false
+  const stepTab = (step: 1 | -1) => () => {
+    const tab = activeTab()
+    if (!tab) return false
+    const { length } = pullRequestSideTabs
+    setTab(pullRequestSideTabs[(pullRequestSideTabs.indexOf(tab) + step + length) % length]!)
+    return true
+  }
+  const diffVerbs = Object.keys({
+    ...pullRequestDiffShortcutActions,
+    ...pullRequestReviewShortcutActions,
+  }).map(verb => [verb, () => diffTab()?.diff[verb as keyof DiffTabShortcuts['diff']]() ?? false])
+
+  return {
+    ...(Object.fromEntries(diffVerbs) as DiffTabShortcuts['diff']),
+    nextTab: stepTab(1),
+    previousTab: stepTab(-1),
+    refresh: onTab('refresh'),
+    comment: onTab('comment'),
+    addToAiPrompt: onTab('addToAiPrompt'),
+    reviewWithAi: onTab('reviewWithAi'),
+    addressReviewComments: onTab('addressReviewComments'),
+    openOnForge: onTab('openOnForge'),
+    merge: onConversation('merge'),
+    checkOut: onConversation('checkOut'),
+    checkOutInNewEnvironment: onConversation('checkOutInNewEnvironment'),
+    edit: onConversation('edit'),
+    copyLink: onConversation('copyLink'),
+    nextGroup: onGroups('nextGroup'),
+    previousGroup: onGroups('previousGroup'),
+    openGroupList: onGroups('openGroupList'),
+  }
+}

@@ -1,0 +1,84 @@
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
+import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import type { DiffFile } from '@/model/git/diff-types.ts'
+import {
+  buildPullRequestSummaryText,
+  buildReviewThreadsText,
+  formatFileDiffExcerpt,
+  formatReviewThreadText,
+  joinDiffSections,
+} from '@/model/pull-requests/ai-context-texts.ts'
+
+const EXCERPT_FILES = 5
+
+export interface PullRequestAiSource {
+  /** Null while the pane shows no pull request. */
+  place: () => {
+    repoFullName: string
+    number: number
+    projectId: string
+    cwd: string
+    tabId: string
+    paneId: string
+  } | null
+  pullRequest: () => PullRequestDetail | null
+  files: () => readonly DiffFile[]
+  omittedFileCount: () => number
+  threads: () => readonly ReviewThread[]
+  loadFileText: (file: DiffFile) => Promise<DiffFile | null>
+}
+
+/** What an agent is given of a pull request; null for what isn't there. */
+export interface PullRequestAiContexts {
+  buildSummaryContext: () => PaneContext | null
+  buildDiffContext: () => Promise<PaneContext | null>
+  buildFileContext: (file: DiffFile) => Promise<PaneContext | null>
+  buildThreadContext: (thread: ReviewThread) => PaneContext | null
+  buildThreadsContext: () => { context: PaneContext | null; threadCount: number }
+}
+
+export function usePullRequestAiContexts(source: PullRequestAiSource): PullRequestAiContexts {
+  const { files, loadFileText, omittedFileCount, place, pullRequest, threads } = source
+
+  function build(
+    text: string,
+    part: { path?: string; threadId?: string; scope?: string } = {},
+  ): PaneContext | null {
+    const at = place()
+    if (!at) return null
+    const { number, repoFullName, ...origin } = at
+    return createPaneContext(
+      text,
+      { kind: 'pullRequest', repoFullName, number, ...part, threadId: part.threadId ?? null },
+      origin,
+    )
+  }
+  const excerptOf = async (file: DiffFile) =>
+    formatFileDiffExcerpt(file, await loadFileText(file).catch(() => null))
+
+  return {
+    buildSummaryContext() {
+      const [at, detail] = [place(), pullRequest()]
+      if (!at || !detail) return null
+      return build(buildPullRequestSummaryText(at.repoFullName, detail, files(), omittedFileCount()))
+    },
+    async buildDiffContext() {
+      const bySize = files().toSorted((a, b) => b.additions + b.deletions - (a.additions + a.deletions))
+      if (!bySize.length) return null
+      const sections = await Promise.all(bySize.slice(0, EXCERPT_FILES).map(excerptOf))
+      const omitted = bySize.slice(EXCERPT_FILES).map(({ path }) => path)
+      return build(joinDiffSections(sections, omitted), { scope: 'diff' })
+    },
+    buildFileContext: async file => build(await excerptOf(file), { path: file.path }),
+    buildThreadContext: thread =>
+      build(formatReviewThreadText(thread), { path: thread.path, threadId: String(thread.id) }),
+    buildThreadsContext() {
+      const at = place()
+      if (!at) return { context: null, threadCount: 0 }
+      const { text, threadCount } = buildReviewThreadsText(at.repoFullName, at.number, threads())
+      return { context: build(text), threadCount }
+    },
+  }
+}

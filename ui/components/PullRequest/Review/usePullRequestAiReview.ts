@@ -1,0 +1,143 @@
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
+import { computed, type ComputedRef } from 'vue'
+import type { DiffFile } from '@/model/git/diff-types.ts'
+import {
+  buildAddressThreadsPrompt,
+  buildPullRequestReviewPrompt,
+} from '@/model/pull-requests/ai-context-texts.ts'
+import { attempt } from '@/store/app/attempt.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
+import { checkoutPullRequestEnv, findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
+import { type PullRequestAiSource, usePullRequestAiContexts } from './usePullRequestAiContexts.ts'
+
+/** Brings a pull request to an agent. */
+export interface PullRequestAiReview {
+  canCapture: ComputedRef<boolean>
+  canAddressComments: ComputedRef<boolean>
+  /** It has a worktree of its own. */
+  checkedOut: ComputedRef<boolean>
+  capturePullRequest: () => Promise<void>
+  captureFile: (file: DiffFile) => Promise<void>
+  captureThread: (thread: ReviewThread) => Promise<void>
+  /** In a new thread; asks to check it out first, so that the agent can read the files. */
+  reviewWithAi: (options?: { diffOnly?: boolean }) => Promise<void>
+  addressReviewComments: () => Promise<void>
+  /** For keys: each answers whether it could be done. */
+  shortcuts: Record<'addToAiPrompt' | 'reviewWithAi' | 'addressReviewComments', () => boolean>
+}
+
+export function usePullRequestAiReview(
+  source: PullRequestAiSource & {
+    threadsLoaded: () => boolean
+    /** Loads what is still missing. */
+    ensureData: () => Promise<unknown>
+  },
+): PullRequestAiReview {
+  const { ensureData, place, pullRequest, threads, threadsLoaded } = source
+  const store = useVelmora()
+  const routing = useContextRouting()
+  const contexts = usePullRequestAiContexts(source)
+
+  const canCapture = computed(() => place() !== null && pullRequest() !== null)
+  const canAddressComments = computed(
+    () => canCapture.value && (!threadsLoaded() || threads().some(({ outdated }) => !outdated)),
+  )
+  function findFolder(): string | null {
+    const at = place()
+    return at && worktreePathOfEnvId(findPullRequestEnvId(at.projectId, at.number))
+  }
+  async function checkOut(): Promise<string | null> {
+    const at = place()
+    return at && worktreePathOfEnvId(await checkoutPullRequestEnv(at.projectId, at.number))
+  }
+
+  async function route(build: () => PaneContext | null | Promise<PaneContext | null>): Promise<void> {
+    await attempt(store.state, async () => {
+      const context = await build()
+      if (context) await routing.routeContext(context, { clearSourceSelection: false })
+    })
+  }
+  async function openThread(
+    cwd: string,
+    label: string,
+    given: readonly (PaneContext | null)[],
+    promptText: string,
+  ): Promise<void> {
+    await routing.openAiPaneWith({ contexts: given.filter(context => context !== null), promptText }, () =>
+      store.addAiPaneToActiveTab(store.getPreferredAiPaneAgent(), cwd, label),
+    )
+  }
+
+  async function reviewWithAi({ diffOnly = false } = {}): Promise<void> {
+    await attempt(store.state, async () => {
+      const at = place()
+      if (!at || !canCapture.value) return
+      await ensureData()
+      let folder = findFolder()
+      if (!folder && !diffOnly) {
+        const answer = await askConfirmation({
+          title: `Check out pull request #${at.number} first?`,
+          description:
+            'Checking out creates a Git worktree for this pull request so the agent can open the actual files. To review without one, use "Review the diff only with AI".',
+          confirmLabel: 'Check out and review',
+          cancelLabel: 'Cancel',
+          confirmColor: 'primary',
+        })
+        if (answer !== true) return
+        folder = await checkOut()
+      }
+      await openThread(
+        folder ?? at.cwd,
+        `AI · PR #${at.number} review`,
+        [contexts.buildSummaryContext(), await contexts.buildDiffContext()],
+        buildPullRequestReviewPrompt(at.repoFullName, at.number, folder !== null),
+      )
+    })
+  }
+  async function addressReviewComments(): Promise<void> {
+    await attempt(store.state, async () => {
+      const at = place()
+      if (!at) return
+      await ensureData()
+      const { context, threadCount } = contexts.buildThreadsContext()
+      if (!threadCount) {
+        routing.setRoutingError(`${at.repoFullName}#${at.number} has no open review threads to address.`)
+        return
+      }
+      const folder = findFolder() ?? (await checkOut())
+      if (!folder) return
+      const prompt = buildAddressThreadsPrompt(at.repoFullName, at.number, threadCount)
+      await openThread(folder, `AI · PR #${at.number} feedback`, [context], prompt)
+    })
+  }
+  async function capturePullRequest(): Promise<void> {
+    await route(async () => {
+      await ensureData()
+      return contexts.buildSummaryContext()
+    })
+  }
+  const when = (isAllowed: ComputedRef<boolean>, act: () => unknown) => () => {
+    if (isAllowed.value) void act()
+    return isAllowed.value
+  }
+
+  return {
+    canCapture,
+    canAddressComments,
+    checkedOut: computed(() => findFolder() !== null),
+    capturePullRequest,
+    captureFile: file => route(() => contexts.buildFileContext(file)),
+    captureThread: thread => route(() => contexts.buildThreadContext(thread)),
+    reviewWithAi,
+    addressReviewComments,
+    shortcuts: {
+      addToAiPrompt: when(canCapture, capturePullRequest),
+      reviewWithAi: when(canCapture, reviewWithAi),
+      addressReviewComments: when(canAddressComments, addressReviewComments),
+    },
+  }
+}

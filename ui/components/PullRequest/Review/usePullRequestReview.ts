@@ -1,0 +1,86 @@
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
+import { discardedReviewDescription } from '@/model/pull-requests/review-drafts.ts'
+import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { provideUploadTargets } from '../Threads/upload-targets.ts'
+import { type PendingReviewDrafts, usePendingReviewDrafts } from './usePendingReviewDrafts.ts'
+import {
+  type PullRequestReviewInput,
+  type ReviewInputSource,
+  usePullRequestReviewInput,
+} from './usePullRequestReviewInput.ts'
+import { type ReviewSubmissionControls, useReviewSubmission } from './useReviewSubmission.ts'
+
+/** The review that a person writes in a pane. */
+export interface PullRequestReview
+  extends
+    Pick<PendingReviewDrafts, 'drafts' | 'staleDrafts' | 'discardDraft' | 'reanchorDraft'>,
+    Pick<ReviewSubmissionControls, 'reviewBody' | 'submitVerdict'> {
+  actions: PullRequestReviewInput
+  addToReview: (comment: ReviewLineComment) => void
+  /** Answers whether there was one. */
+  discardReview: () => boolean
+  submitReview: ReviewSubmissionControls['submit']
+}
+
+export function usePullRequestReview(
+  source: ReviewInputSource & { pane: () => LayoutLeaf },
+): PullRequestReview {
+  const { forgeName, headSha, number, pane, projectId } = source
+  const actions = usePullRequestReviewInput(source)
+  const pending = usePendingReviewDrafts({
+    pane,
+    headSha,
+    pullRequest: () => `${projectId()}#${number()}`,
+  })
+  const submission = useReviewSubmission({
+    pending,
+    input: actions,
+    ready: () => headSha() !== null,
+    forgeName,
+    summaryPath: () => ['pull-request-review-summary', projectId(), number(), pane().id],
+  })
+  const { reviewBody, submit, submitVerdict, captureReviewBodyUpdate } = submission
+  provideUploadTargets({
+    captureComposerUpdate: actions.captureComposerUpdate,
+    captureReplyUpdate: actions.captureReplyUpdate,
+    captureReviewBodyUpdate,
+  })
+  const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
+
+  return {
+    actions,
+    drafts: pending.drafts,
+    staleDrafts: pending.staleDrafts,
+    discardDraft: pending.discardDraft,
+    reanchorDraft: pending.reanchorDraft,
+    reviewBody,
+    submitReview: submit,
+    submitVerdict,
+    addToReview(comment) {
+      pending.addDraft(comment)
+      actions.clearAnchor()
+    },
+    discardReview() {
+      const drafts = pending.drafts.value
+      if (actions.submitting.value || (!drafts.length && !reviewBody.value.trim())) return false
+      const summary = withoutUploadPlaceholders(reviewBody.value)
+      pending.discardAllDrafts()
+      reviewBody.value = ''
+      showUndoToast({
+        title: 'Review discarded',
+        description: discardedReviewDescription(drafts.length, summary),
+        finalize: () => {},
+        undo() {
+          pending.restoreDrafts(drafts)
+          // What was written since stays.
+          reviewBody.value = [summary, reviewBody.value].filter(text => text.trim()).join('\n\n')
+        },
+      })
+      return true
+    },
+  }
+}

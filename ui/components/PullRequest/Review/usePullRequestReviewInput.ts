@@ -1,0 +1,277 @@
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
+import type { ReviewLineComment, ReviewSubmission, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
+import { computed, type ComputedRef, type Ref, ref, shallowRef, watch, type WritableComputedRef } from 'vue'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
+import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
+import type { DiffSide } from '@/model/git/diff-types.ts'
+import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
+import { anchorAtLines, extendReviewAnchor, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import type { TextUpdate } from '../Threads/upload-targets.ts'
+
+interface ComposerDraft {
+  anchor: ReviewAnchor | null
+  body: string
+}
+const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
+const NO_REPLIES: ReadonlyMap<ForgeItemId, string> = new Map()
+const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
+
+export interface ReviewInputSource {
+  projectId: () => string | null
+  number: () => number | null
+  /** Of the diff that is shown. */
+  headSha: () => string | null
+  /** Where lines can be selected. */
+  diffRoot: () => HTMLElement | null
+  forgeName: () => string
+}
+/** Everything that is written into a pull request from its diff. What sends something answers whether it was sent. */
+export interface PullRequestReviewInput {
+  anchor: ComputedRef<ReviewAnchor | null>
+  anchorError: Ref<string | null>
+  composerBody: WritableComputedRef<string>
+  composerError: Ref<string | null>
+  submitError: Ref<string | null>
+  replyError: Ref<{ threadId: ForgeItemId; message: string } | null>
+  replyDrafts: ComputedRef<ReadonlyMap<ForgeItemId, string>>
+  openReplyThreadIds: ComputedRef<ReadonlySet<ForgeItemId>>
+  replyingThreadId: ComputedRef<ForgeItemId | null>
+  resolvingThreadIds: Ref<ReadonlySet<ForgeItemId>>
+  submitting: ComputedRef<boolean>
+  posting: ComputedRef<boolean>
+  anchorFromSelection: () => void
+  anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
+  clearAnchor: () => void
+  /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. */
+  claimComposerFocus: () => boolean
+  addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
+  submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean>
+  reportSubmitError: (text: string) => void
+  replyToThread: (threadId: ForgeItemId, body: string) => Promise<boolean>
+  setReplyDraft: (threadId: ForgeItemId, text: string) => void
+  setReplyOpen: (threadId: ForgeItemId, open: boolean) => void
+  setThreadResolved: (threadId: ForgeItemId, threadNodeId: string, resolved: boolean) => Promise<boolean>
+  captureComposerUpdate: () => TextUpdate
+  captureReplyUpdate: (threadId: ForgeItemId) => TextUpdate
+}
+
+function withEntry(replies: ReadonlyMap<ForgeItemId, string>, threadId: ForgeItemId, text: string) {
+  if ((replies.get(threadId) ?? '') === text) return replies
+  const next = new Map(replies)
+  if (text) next.set(threadId, text)
+  else next.delete(threadId)
+  return next
+}
+function withMember(ids: ReadonlySet<ForgeItemId>, id: ForgeItemId, isIn: boolean) {
+  if (ids.has(id) === isIn) return ids
+  const next = new Set(ids)
+  if (isIn) next.add(id)
+  else next.delete(id)
+  return next
+}
+
+export function usePullRequestReviewInput(source: ReviewInputSource): PullRequestReviewInput {
+  const { projectId, number, headSha, diffRoot, forgeName } = source
+  const store = usePullRequests()
+  const path =
+    (...parts: string[]) =>
+    () => ['pull-request', projectId(), number(), ...parts]
+
+  const composer = useWorkspaceDraft(path('review-input', 'composer'), () => EMPTY_COMPOSER)
+  const replies = useWorkspaceDraft(path('review-input', 'replies'), () => NO_REPLIES)
+  const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_IDS)
+  const replyThread = useWorkspaceDraft<ForgeItemId | null>(path('reply-thread'), () => null)
+  const submitGate = useKeyedPendingGate(path('review-submitting'))
+  const postGate = useKeyedPendingGate(path('comment-posting'))
+  const replyGate = useKeyedPendingGate(path('reply-pending'))
+
+  const anchorError = ref<string | null>(null)
+  const composerError = ref<string | null>(null)
+  const submitError = ref<string | null>(null)
+  const replyError = shallowRef<{ threadId: ForgeItemId; message: string } | null>(null)
+  const resolvingThreadIds = shallowRef(NO_IDS)
+  const replyingThreadId = computed(() => (replyGate.pending.value ? replyThread.value.value : null))
+
+  /** What comes back for a pull request that is no longer shown says nothing about this one. */
+  let generation = 0
+  watch(
+    () => [projectId(), number()].join('#'),
+    () => {
+      generation++
+      anchorError.value = composerError.value = submitError.value = null
+      replyError.value = null
+      resolvingThreadIds.value = NO_IDS
+    },
+    { flush: 'sync' },
+  )
+  /** Sends something; a failure is told only while its pull request is shown. */
+  async function send(request: () => Promise<unknown>, tell: (message: string) => void): Promise<boolean> {
+    const begun = generation
+    try {
+      await request()
+      return true
+    } catch (error) {
+      if (begun === generation) tell(forgeRequestErrorText(error, forgeName()))
+      return false
+    }
+  }
+  function place(): [projectId: string, number: number] | null {
+    const [project, pull] = [projectId(), number()]
+    return project && pull !== null ? [project, pull] : null
+  }
+
+  let anchored = 0
+  let focused = 0
+  function setAnchor(anchor: ReviewAnchor, body: string): void {
+    anchorError.value = composerError.value = null
+    composer.value.value = { anchor, body }
+    anchored++
+  }
+
+  return {
+    anchor: computed(() => composer.value.value.anchor),
+    anchorError,
+    composerBody: computed({
+      get: () => composer.value.value.body,
+      set: body => (composer.value.value = { ...composer.value.value, body }),
+    }),
+    composerError,
+    submitError,
+    replyError,
+    replyDrafts: computed(() => replies.value.value),
+    openReplyThreadIds: computed(() => openReplies.value.value),
+    replyingThreadId,
+    resolvingThreadIds,
+    submitting: computed(() => submitGate.pending.value),
+    posting: computed(() => postGate.pending.value),
+
+    // A selection that can't be taken leaves alone what is being written.
+    anchorFromSelection() {
+      const selection = document.getSelection()
+      const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null
+      const root = diffRoot()
+      const lines =
+        range && root?.contains(range.commonAncestorContainer) ? diffSelectionLines(range, root) : []
+      const place = lines.length ? gitDiffSelectionContext(range!, {}, root) : null
+      if (!place) anchorError.value = 'Select the lines to comment on in the diff first.'
+      else if (place.side === 'mixed')
+        anchorError.value = `Select lines on one side of the diff — ${forgeName()} anchors a comment to either the old or the new file.`
+      else if (lines.some(({ commentable }) => !commentable))
+        anchorError.value = `${forgeName()} only takes comments on lines inside the diff itself. This selection reaches into surrounding file context — pick lines closer to a change.`
+      else
+        setAnchor(
+          anchorAtLines(place.path, place.side === 'old' ? 'LEFT' : 'RIGHT', place.startLine, place.endLine),
+          '',
+        )
+    },
+    anchorAtLine: click =>
+      setAnchor(
+        extendReviewAnchor(composer.value.value.anchor, click),
+        click.extend ? composer.value.value.body : '',
+      ),
+    clearAnchor() {
+      anchorError.value = composerError.value = null
+      composer.clear()
+    },
+    claimComposerFocus() {
+      const isNew = focused !== anchored
+      focused = anchored
+      return isNew
+    },
+
+    async addSingleComment(comment) {
+      const [at, commitId] = [place(), headSha()]
+      if (!at || !commitId) {
+        composerError.value = 'The diff has not finished loading yet.'
+        return false
+      }
+      const release = postGate.start()
+      if (!release) return false
+      composerError.value = null
+      const clear = composer.captureClear()
+      const isSent = await send(
+        () => store.createPullRequestReviewComment(...at, commitId, comment),
+        message => (composerError.value = message),
+      )
+      if (isSent) clear()
+      release()
+      return isSent
+    },
+    async submitReview(event, body, comments) {
+      const [at, commitId] = [place(), headSha()]
+      if (!at || !commitId) return false
+      const release = submitGate.start()
+      if (!release) return false
+      submitError.value = null
+      const submission: ReviewSubmission = { event, body: body.trim() || null, comments, commitId }
+      const isSent = await send(
+        () => store.submitPullRequestReview(...at, submission),
+        message => (submitError.value = message),
+      )
+      release()
+      return isSent
+    },
+    reportSubmitError: text => (submitError.value = text),
+
+    async replyToThread(threadId, body) {
+      const at = place()
+      if (!at || replyingThreadId.value !== null) return false
+      const release = replyGate.start()
+      if (!release) return false
+      replyThread.value.value = threadId
+      const clearThread = replyThread.captureClear()
+      const sent = replies.value.value.get(threadId)
+      const updateReplies = replies.captureUpdate()
+      const updateOpen = openReplies.captureUpdate()
+      replyError.value = null
+      const isSent = await send(
+        () => store.replyToPullRequestReviewThread(...at, threadId, body),
+        message => (replyError.value = { threadId, message }),
+      )
+      // What was typed meanwhile is the next reply.
+      let isUnchanged = true
+      if (isSent)
+        updateReplies(known => {
+          isUnchanged = known.get(threadId) === sent
+          return isUnchanged ? withEntry(known, threadId, '') : known
+        })
+      if (isSent && isUnchanged) updateOpen(known => withMember(known, threadId, false))
+      clearThread()
+      release()
+      return isSent
+    },
+    setReplyDraft: (threadId, text) => (replies.value.value = withEntry(replies.value.value, threadId, text)),
+    setReplyOpen: (threadId, open) =>
+      (openReplies.value.value = withMember(openReplies.value.value, threadId, open)),
+
+    async setThreadResolved(threadId, threadNodeId, resolved) {
+      const at = place()
+      if (!at || !threadNodeId || resolvingThreadIds.value.has(threadId)) return false
+      const begun = generation
+      resolvingThreadIds.value = withMember(resolvingThreadIds.value, threadId, true)
+      replyError.value = null
+      const isDone = await send(
+        () => store.setPullRequestReviewThreadResolved(...at, threadNodeId, resolved),
+        message => (replyError.value = { threadId, message }),
+      )
+      if (begun === generation)
+        resolvingThreadIds.value = withMember(resolvingThreadIds.value, threadId, false)
+      return isDone
+    },
+
+    captureComposerUpdate() {
+      const update = composer.captureUpdate()
+      return change =>
+        update(draft => {
+          const body = change(draft.body)
+          return body === draft.body ? draft : { ...draft, body }
+        })
+    },
+    captureReplyUpdate(threadId) {
+      const update = replies.captureUpdate()
+      return change => update(known => withEntry(known, threadId, change(known.get(threadId) ?? '')))
+    },
+  }
+}

@@ -1,0 +1,84 @@
+import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
+import { type WritableComputedRef } from 'vue'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import {
+  canSubmitReview,
+  reviewSubmissionFingerprint,
+  staleDraftsMessage,
+} from '@/model/pull-requests/review-drafts.ts'
+import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
+import type { TextUpdate } from '../Threads/upload-targets.ts'
+import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
+import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
+
+export interface ReviewSubmissionControls {
+  /** What is said of the whole. */
+  reviewBody: WritableComputedRef<string>
+  /** Answers whether it was sent. */
+  submit: (event: ReviewVerdict, body: string) => Promise<boolean>
+  /** For keys: answers whether there was anything to send. */
+  submitVerdict: (event: ReviewVerdict) => boolean
+  captureReviewBodyUpdate: () => TextUpdate
+}
+
+export function useReviewSubmission(source: {
+  pending: Pick<
+    PendingReviewDrafts,
+    'drafts' | 'staleDrafts' | 'submittedFingerprint' | 'recordSubmission' | 'captureSubmittedBatch'
+  >
+  input: Pick<PullRequestReviewInput, 'submitting' | 'submitReview' | 'reportSubmitError'>
+  ready: () => boolean
+  forgeName: () => string
+  summaryPath: () => DraftPath
+}): ReviewSubmissionControls {
+  const { forgeName, input, pending, ready, summaryPath } = source
+  const summary = useWorkspaceDraft(summaryPath, () => '')
+  const { value: reviewBody } = summary
+  /** Sent a second time only by somebody who was told. */
+  let warned: string | null = null
+
+  async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
+    if (input.submitting.value) return false
+    const stale = pending.staleDrafts.value
+    if (stale.length) {
+      input.reportSubmitError(staleDraftsMessage(stale))
+      return false
+    }
+    const comments = pending.drafts.value.map(draft => ({ ...draft }))
+    const fingerprint = reviewSubmissionFingerprint(event, body, comments)
+    if (fingerprint === pending.submittedFingerprint.value && fingerprint !== warned) {
+      warned = fingerprint
+      input.reportSubmitError(
+        `This review was already sent to ${forgeName()}. If it did not appear there, press the same button again to send it a second time.`,
+      )
+      return false
+    }
+    warned = null
+    // Before anything is sent: an answer that never comes leaves it in doubt.
+    pending.recordSubmission(fingerprint)
+    const finish = pending.captureSubmittedBatch(fingerprint, comments)
+    const clearSummary = summary.captureClear()
+    const isSent = await input.submitReview(event, body, comments)
+    if (isSent) {
+      finish()
+      clearSummary()
+    }
+    return isSent
+  }
+  return {
+    reviewBody,
+    submit,
+    submitVerdict(event) {
+      const state = {
+        ready: ready(),
+        submitting: input.submitting.value,
+        body: reviewBody.value,
+        pendingCount: pending.drafts.value.length,
+      }
+      if (!canSubmitReview(event, state)) return false
+      void submit(event, reviewBody.value.trim())
+      return true
+    },
+    captureReviewBodyUpdate: summary.captureUpdate,
+  }
+}

@@ -1,0 +1,25 @@
+import type {
+  PullRequestCommit,
+  PullRequestDetail,
+  PullRequestMetadataOptions,
+} from '@shared/pull-requests/records.ts'
+import type { PullRequestReviewerState } from '@/model/pull-requests/reviewers.ts'
+
+/** The same beside a conversation and folded above it. */
+export interface PullRequestSidebarProps {
+  pullRequest: PullRequestDetail
+  repoFullName: string
+  commits: readonly PullRequestCommit[] | null
+  options: PullRequestMetadataOptions | null
+  editable: boolean
+  pending: boolean
+  optionsLoading: boolean
+  reviewers: readonly PullRequestReviewerState[]
+}
+export interface PullRequestSidebarEmits {
+  requestOptions: []
+  /** Each with the whole new list. */
+  commitLabels: [names: string[]]
+  commitAssignees: [logins: string[]]
+  commitReviewers: [logins: string[]]
+}

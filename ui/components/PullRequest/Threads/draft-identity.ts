@@ -1,0 +1,26 @@
+import type { CommentTarget } from '@shared/pull-requests/reactions.ts'
+import { computed, type ComputedRef, getCurrentInstance, inject, type InjectionKey, provide } from 'vue'
+import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
+
+const KEY: InjectionKey<() => DraftPath> = Symbol('pull-request-draft-identity')
+
+/** Under which a pull request's half-written texts are kept; everything inside the component finds them there. */
+export function providePullRequestDraftIdentity(
+  projectId: () => string | null,
+  number: () => number | null,
+): () => DraftPath {
+  const identity = () => ['pull-request', projectId(), number()]
+  if (getCurrentInstance()) provide(KEY, identity)
+  return identity
+}
+export function usePullRequestDraftIdentity(): ComputedRef<DraftPath> {
+  const identity = getCurrentInstance() ? inject(KEY, null) : null
+  return computed(() => identity?.() ?? ['pull-request'])
+}
+/** What belongs to one comment lies below this. */
+export const commentDraftPath = (identity: DraftPath, { kind, id }: CommentTarget): DraftPath => [
+  ...identity,
+  'comment',
+  kind,
+  id,
+]

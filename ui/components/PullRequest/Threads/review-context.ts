@@ -1,0 +1,24 @@
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
+import { computed, type ComputedRef, inject, type InjectionKey, provide, type Ref } from 'vue'
+
+/** What the parts of one review share. */
+export interface ReviewContext {
+  /** The list of all comments is open. */
+  commentsOpen: Ref<boolean>
+  /** The thread that keys act on. */
+  activeThreadId: Ref<ForgeItemId | null>
+}
+const KEY: InjectionKey<ReviewContext> = Symbol('pull-request-review-context')
+
+export function provideReviewContext(context: ReviewContext): void {
+  provide(KEY, context)
+}
+export const useReviewContext = (): ReviewContext | null => inject(KEY, null)
+
+export function useIsActiveThread(threadId: () => ForgeItemId | null): ComputedRef<boolean> {
+  const context = useReviewContext()
+  return computed(() => {
+    const id = threadId()
+    return id !== null && context?.activeThreadId.value === id
+  })
+}

@@ -1,0 +1,34 @@
+import { computed, type ComputedRef } from 'vue'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+
+/** The keys of a field in which a comment is written. Each answers whether it acted. */
+export function useComposerKeys(keys: {
+  submit: () => boolean
+  /** Only asked for a text that is empty: what was typed isn't lost by a key. */
+  isEmpty?: () => boolean
+  close?: () => void
+  addSingle?: () => boolean
+}): (event: KeyboardEvent) => void {
+  const { submit, isEmpty, close, addSingle } = keys
+  return useLocalShortcuts('pullRequestComposer', {
+    submitPullRequestComment: submit,
+    ...(close && {
+      cancelPullRequestComposer() {
+        if (!isEmpty?.()) return false
+        close()
+        return true
+      },
+    }),
+    ...(addSingle && { pullRequestReviewAddSingleComment: addSingle }),
+  })
+}
+
+/** Such as "Reply (Ctrl+Enter to post)". */
+export function useComposerPlaceholder(text: string, purpose: string): ComputedRef<string> {
+  const bindings = useShortcutBindings()
+  return computed(() => {
+    const keys = formatShortcutLabel(bindings.value.submitPullRequestComment)
+    return keys ? `${text} (${keys} to ${purpose})` : text
+  })
+}

@@ -1,0 +1,133 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { nextTick, onScopeDispose, type Ref } from 'vue'
+import {
+  type ClipboardAttachments,
+  useClipboardAttachments,
+} from '@/components/AiPane/Composer/useClipboardAttachments.ts'
+import {
+  createUploadPlaceholder,
+  insertOnOwnLines,
+  replacePlaceholder,
+} from '@/model/pull-requests/upload-placeholders.ts'
+import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
+import { readFileAsBase64 } from '@/store/ai/prompts/attachment-files.ts'
+import {
+  usePullRequestForgeCapabilities,
+  usePullRequestForgeName,
+  usePullRequestMarkdownCwd,
+} from '../view-context.ts'
+import type { TextUpdate } from './upload-targets.ts'
+
+const MAX_BYTES = 100 * 1024 * 1024
+
+/** Files pasted into a text or dropped on it go to the forge; until then each has its place in the text. */
+export function useForgeAttachmentUploads(options: {
+  body: Ref<string>
+  field: () => HTMLTextAreaElement | null
+  /** Where the text is kept; without it a file that comes after the field has gone is dropped. */
+  captureUpdate: () => (() => TextUpdate) | undefined
+}): ClipboardAttachments {
+  const { body, field } = options
+  const cwd = usePullRequestMarkdownCwd()
+  const capabilities = usePullRequestForgeCapabilities()
+  const forgeName = usePullRequestForgeName()
+  let isAlive = true
+  onScopeDispose(() => (isAlive = false))
+
+  const tell = (title: string, color: 'warning' | 'error', description?: string) =>
+    useToastQueue().add({ title, description, color, icon: 'i-lucide-paperclip' })
+  const canUpload = () => !!cwd() && !!capabilities.snapshot && capabilities.can('attachments.upload')
+  const tellUnsupported = () =>
+    void tell(`${forgeName.value} does not accept file uploads from the app`, 'warning')
+
+  const updateOwn: TextUpdate = change => {
+    if (!isAlive) return false
+    const next = change(body.value)
+    if (next === body.value) return false
+    body.value = next
+    return true
+  }
+  const captureTarget = () => options.captureUpdate()?.() ?? updateOwn
+
+  function insertAtCaret(placeholders: readonly string[]): void {
+    const element = field()
+    const end = body.value.length
+    const selection = element
+      ? ([element.selectionStart, element.selectionEnd] as const)
+      : ([end, end] as const)
+    const { text, caret } = insertOnOwnLines(body.value, placeholders.join('\n'), selection)
+    body.value = text
+    void nextTick(() => field()?.setSelectionRange(caret, caret))
+  }
+
+  async function uploadFile(file: File, placeholder: string, update: TextUpdate): Promise<void> {
+    const replace = (by: string) => update(text => replacePlaceholder(text, placeholder, by))
+    /** The person may have deleted it, or sent the text without it. */
+    function isWanted(): boolean {
+      let isThere = false
+      update(text => {
+        isThere = text.includes(placeholder)
+        return text
+      })
+      return isThere
+    }
+    const folder = cwd()
+    if (!folder || !isWanted()) return
+    try {
+      const dataBase64 = await readFileAsBase64(file)
+      if (!isWanted()) return
+      const { markdown } = await getActivePlatformAdapter().backend.invoke('upload_forge_attachment', {
+        cwd: folder,
+        name: file.name,
+        contentType: file.type,
+        dataBase64,
+      })
+      replace(markdown)
+    } catch (error) {
+      replace('')
+      tell(`Could not upload ${file.name}`, 'error', toErrorMessage(error))
+    }
+  }
+
+  /** `pasted` already stands in the text for all of them. */
+  async function uploadFiles(files: readonly File[], pasted?: string): Promise<void> {
+    if (!canUpload()) return tellUnsupported()
+    const accepted = files.filter(({ size }) => size <= MAX_BYTES)
+    for (const { name, size } of files)
+      if (size > MAX_BYTES)
+        tell(`Could not upload ${name}`, 'error', 'This file is larger than the 100 MB upload limit.')
+    const placeholders = accepted.map(({ name }) => createUploadPlaceholder(name))
+    if (pasted) {
+      const isPlaced = captureTarget()(text => replacePlaceholder(text, pasted, placeholders.join('\n')))
+      if (!isPlaced) return
+    } else if (accepted.length) insertAtCaret(placeholders)
+    const update = captureTarget()
+    for (const [index, file] of accepted.entries()) await uploadFile(file, placeholders[index]!, update)
+  }
+
+  /** The system's clipboard is slow to give a picture, and may have none. */
+  function beginNativePaste(): (files: File[]) => void {
+    if (!canUpload())
+      return files => {
+        if (files.length) tellUnsupported()
+      }
+    const before = body.value
+    const placeholder = createUploadPlaceholder('image')
+    insertAtCaret([placeholder])
+    const after = body.value
+    const update = captureTarget()
+    return files => {
+      if (files.length) void uploadFiles(files, placeholder)
+      else update(text => (text === after ? before : replacePlaceholder(text, placeholder, '')))
+    }
+  }
+
+  const intake = useClipboardAttachments({ onFiles: uploadFiles, onNativePaste: beginNativePaste })
+  return {
+    ...intake,
+    handlePaste(event) {
+      // A picture that comes with text is only how the text looked.
+      if (!event.clipboardData?.types.includes('text/plain')) intake.handlePaste(event)
+    },
+  }
+}

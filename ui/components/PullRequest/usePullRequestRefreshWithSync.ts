@@ -1,0 +1,62 @@
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import { forgeDisplayName } from '@shared/forge-refs.ts'
+import { watch } from 'vue'
+import { buildForgeAccessNotice } from '@/model/forges/access-notice.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
+import { usePullRequestCheckoutSyncRunner } from './CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
+
+/**
+ * For what shows a pull request. A refresh that the person asks for also brings its checkouts here up to date, and says
+ * so when the forge could not be reached.
+ */
+export function usePullRequestRefreshWithSync(source: {
+  projectId: () => string | null
+  number: () => number | null
+  availability: () => ForgeAvailability | null
+  enabled?: () => boolean
+}): { runRefresh: (action: () => Promise<unknown>) => Promise<void> } {
+  const { availability, enabled = () => true, number, projectId } = source
+  const toasts = useToastQueue()
+  const { syncOnOpen, syncOnRefresh } = usePullRequestCheckoutSyncRunner()
+  const origin = useProjectForgeOrigin(projectId)
+
+  function tellUnreachable(startedAtMs: number): void {
+    const told = availability()
+    if (!told || told.fetchedAtMs < startedAtMs || (told.kind !== 'offline' && told.kind !== 'failed')) return
+    const forge = forgeDisplayName(origin.value)
+    const notice = buildForgeAccessNotice({
+      availability: told,
+      signedOut: false,
+      hasData: true,
+      subject: forge,
+      origin: origin.value ?? {},
+      githubClientId: null,
+      nowMs: Date.now(),
+    })
+    toasts.add({
+      title: notice?.title ?? `Can’t reach ${forge}`,
+      description: told.message,
+      icon: 'i-lucide-git-pull-request',
+      color: 'warning',
+    })
+  }
+
+  watch(
+    () => (enabled() ? ([projectId(), number()] as const) : ([null, null] as const)),
+    ([project, pull], before) => {
+      if (project && pull !== null && (project !== before?.[0] || pull !== before[1]))
+        void syncOnOpen(project, pull)
+    },
+    { immediate: true },
+  )
+  return {
+    async runRefresh(action) {
+      const [startedAtMs, project, pull] = [Date.now(), projectId(), number()]
+      // What it could not read is told by the view.
+      await action().catch(error => console.error('[pull-requests] refresh failed', error))
+      tellUnreachable(startedAtMs)
+      if (project && pull !== null) await syncOnRefresh(project, pull)
+    },
+  }
+}

@@ -1,0 +1,36 @@
+/** At most so many characters, ending with a whole word. */
+export function truncateAtWord(text: string, maximum: number): string {
+  if (maximum <= 0) return ''
+  if (text.length <= maximum) return text
+  const cut = text.slice(0, maximum)
+  const blank = cut.lastIndexOf(' ')
+  return `${(blank > 0 ? cut.slice(0, blank) : cut).replace(/[\s,;:.\-–—]+$/, '')}…`
+}
+
+const MARKUP: readonly (readonly [RegExp, string])[] = [
+  [/<!--[\s\S]*?(?:-->|$)/g, ' '],
+  [/```[\s\S]*?```/g, ' '],
+  [/~~~[\s\S]*?~~~/g, ' '],
+  [/^ {0,3}(?:-{3,}|\*{3,}|_{3,})[ \t]*$/gm, ' '],
+  [/!\[[^\]]*\]\([^)]*\)/g, ' '],
+  [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
+  [/^ {0,3}>+ ?/gm, ''],
+  [/^ {0,3}#{1,6} +/gm, ''],
+  [/^[ \t]*(?:[-*+]|\d+[.)])[ \t]+/gm, ''],
+  [/[*_~`]/g, ''],
+  [/\s+/g, ' '],
+]
+/** No more of a Markdown text is looked at than can matter for its first words. */
+const LOOKED_AT = 20_000
+
+/** The first words of a Markdown text, without its marks. */
+export function toPlainExcerpt(markdown: string, maximum = 280): string {
+  let text = markdown.slice(0, LOOKED_AT)
+  for (const [pattern, replacement] of MARKUP) text = text.replace(pattern, replacement)
+  return truncateAtWord(text.trim(), maximum)
+}
+
+/** The first few, and how many more there are. */
+export function splitShownItems<T>(items: readonly T[], count: number): { shown: T[]; hidden: number } {
+  return { shown: items.slice(0, count), hidden: Math.max(0, items.length - count) }
+}

@@ -1,0 +1,37 @@
+import { DEFAULT_FORGE_REF, type ForgeFields, resolveForgeRef } from '@shared/forge-refs.ts'
+import { findForgeOrigin, isRepositorySegment } from '../pull-requests/pull-request-urls.ts'
+
+const CLONED_FORGES = ['github', 'gitlab', 'forgejo', 'gitea', 'gitee', 'bitbucket']
+
+/** A repository written as the host of a known forge and its path there. */
+export function parseCloneRepositoryUrl(
+  text: string,
+  origins: readonly ForgeFields[],
+): { origin: ReturnType<typeof resolveForgeRef>; repoFullName: string; cloneUrl: string } | null {
+  const address = text
+    .trim()
+    .replace(/\/+$/, '')
+    .replace(/\.git$/, '')
+  if (!address || /:\/\/|\s/.test(address)) return null
+  const [host, ...path] = address.split('/')
+  const origin = findForgeOrigin(host!, origins)
+  if (!origin || !CLONED_FORGES.includes(origin.forge)) return null
+  const isDeepEnough = origin.forge === 'gitlab' ? path.length >= 2 : path.length === 2
+  if (!isDeepEnough || !path.every(segment => isRepositorySegment(segment, 'github'))) return null
+  const repoFullName = path.join('/')
+  return { origin, repoFullName, cloneUrl: `https://${origin.instance}/${repoFullName}.git` }
+}
+
+/** The address to clone that a text stands for: one in full, a path on a known forge, or an owner with a repository. */
+export function resolveCloneUrl(
+  text: string,
+  origins: readonly ForgeFields[] = [DEFAULT_FORGE_REF],
+): string | null {
+  const wanted = text.trim()
+  if (wanted.includes('://') || wanted.startsWith('git@')) return wanted
+  const known = parseCloneRepositoryUrl(wanted, origins)
+  if (known) return known.cloneUrl
+  return /^[^/\s]+\/[^/\s]+$/.test(wanted)
+    ? `https://${DEFAULT_FORGE_REF.instance}/${wanted.replace(/\.git$/, '')}.git`
+    : null
+}

@@ -1,0 +1,81 @@
+import {
+  forgeDisplayName,
+  type ForgeFields,
+  isDefaultForgeHost,
+  isSameForge,
+  resolveForgeRef,
+} from '@shared/forge-refs.ts'
+import type { ForgeAccount, ForgeRepo, GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
+import {
+  defaultSignInMethods,
+  type ForgeChoice,
+  HOSTED_FORGE_CHOICES,
+  makeForgeChoice,
+  SELF_HOSTED_FORGE_CHOICES,
+  suggestForgeOrigins,
+} from '../forges/account-steps.ts'
+import { forgeIconName } from '../pull-requests/forge-links.ts'
+import type { SetupSummary } from './first-run-setup.ts'
+
+export const SETUP_FORGE_CHOICES: readonly ForgeChoice[] = [
+  makeForgeChoice('github', false),
+  makeForgeChoice('gitlab', false),
+  { ...makeForgeChoice('forgejo', true), label: 'Forgejo / Gitea' },
+]
+export interface SetupForgeRow {
+  choice: ForgeChoice
+  /** Who is connected. */
+  login: string | null
+  /** A login of GitHub's command-line client, which is used when the person says so. */
+  cliLogin: string | null
+  projectCount: number
+}
+
+/** The row of both forges without a public host stands for each of their instances. */
+export function matchesSetupForgeChoice(ref: ForgeFields, choice: ForgeChoice): boolean {
+  if (choice.instance) return isSameForge(ref, choice)
+  return ref.forge === 'forgejo' || ref.forge === 'gitea'
+}
+
+function choiceOf(account: ForgeAccount): ForgeChoice | null {
+  const isHosted = HOSTED_FORGE_CHOICES.some(choice => !choice.unsupported && isSameForge(choice, account))
+  if (!isHosted && !SELF_HOSTED_FORGE_CHOICES.some(({ forge }) => forge === account.forge)) return null
+  const origin = resolveForgeRef(account)
+  const name = forgeDisplayName(origin)
+  return {
+    ...origin,
+    id: `connected:${origin.forge}:${origin.instance}`,
+    label: isDefaultForgeHost(origin) ? name : `${name} · ${origin.instance}`,
+    icon: forgeIconName(origin),
+    unsupported: false,
+  }
+}
+
+export function buildSetupForgeRows(input: {
+  accounts: readonly ForgeAccount[]
+  github: GitHubAuthStatus | null
+  repos: Readonly<Record<string, ForgeRepo | null>>
+  chosen: SetupSummary['forge']
+}): SetupForgeRow[] {
+  const { accounts, chosen, github, repos } = input
+  const sound = accounts.filter(({ error, login }) => login && !error)
+  const choices = [...SETUP_FORGE_CHOICES]
+  for (const account of sound) {
+    const choice = choices.some(one => matchesSetupForgeChoice(account, one)) ? null : choiceOf(account)
+    if (choice) choices.push(choice)
+  }
+  const used = suggestForgeOrigins([], repos, false)
+  return choices.map(choice => {
+    const projectCount = used
+      .filter(({ origin }) => matchesSetupForgeChoice(origin, choice))
+      .reduce((sum, one) => sum + one.projectCount, 0)
+    if (!defaultSignInMethods(choice).length) {
+      const login = sound.find(account => matchesSetupForgeChoice(account, choice))?.login ?? null
+      return { choice, login, cliLogin: null, projectCount }
+    }
+    const cliLogin = github?.source === 'oauth' ? null : (github?.cliLogin ?? null)
+    const isConfirmed = chosen?.label === choice.label && chosen.login === cliLogin
+    const own = github?.authenticated && !github.error ? (github.login ?? null) : null
+    return { choice, login: cliLogin ? (isConfirmed ? cliLogin : null) : own, cliLogin, projectCount }
+  })
+}

@@ -1,0 +1,154 @@
+import { diffTextLines } from '@shared/line-diff.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
+import { ELISION_THRESHOLD } from '@/model/workspace/tabs/text-elision.ts'
+import type { DiffFile } from '../git/diff-types.ts'
+import { formatThreadLocation } from './thread-texts.ts'
+
+// What an agent is told of a pull request.
+
+const CHANGED_FILES_LIST_LIMIT = 40
+const FILE_DIFF_LIMIT = 1400
+const SIGNS = { added: '+', removed: '-', context: ' ' }
+const LETTERS: Partial<Record<DiffFile['kind'], string>> = {
+  added: 'A',
+  deleted: 'D',
+  renamed: 'R',
+  copied: 'C',
+}
+const counted = (count: number, one: string, many = `${one}s`) => `${count} ${count === 1 ? one : many}`
+const blocks = (...parts: string[]) => parts.filter(Boolean).join('\n\n')
+
+const fileStatusLetter = ({ kind }: Pick<DiffFile, 'kind'>) => LETTERS[kind] ?? 'M'
+const lineCounts = ({ additions, deletions }: DiffFile) => `(+${additions} −${deletions})`
+function changedFileLine(file: DiffFile): string {
+  const from = file.previousPath ? ` (from ${file.previousPath})` : ''
+  return `  ${fileStatusLetter(file)} ${file.path}${from} ${lineCounts(file)}`
+}
+function formatChangedFileList(files: readonly DiffFile[], omitted: number, total: number): string {
+  const count = files.length + omitted
+  if (!count)
+    return total
+      ? 'Changed files: not available — the diff for this pull request could not be loaded.'
+      : 'Changed files: none reported.'
+  const listed = files.slice(0, CHANGED_FILES_LIST_LIMIT)
+  const rest = count - listed.length
+  return [
+    `Changed files (${count}):`,
+    ...listed.map(changedFileLine),
+    ...(rest ? [`  … ${rest} more ${rest === 1 ? 'file' : 'files'} not listed here.`] : []),
+  ].join('\n')
+}
+
+export function buildPullRequestSummaryText(
+  repoFullName: string,
+  detail: PullRequestDetail,
+  files: readonly DiffFile[],
+  omittedFileCount: number,
+): string {
+  const { summary, changedFiles, additions, deletions, commits } = detail
+  const state = summary.merged ? 'merged' : summary.state
+  return blocks(
+    [
+      `Pull request ${repoFullName}#${summary.number} — ${summary.title}`,
+      `State: ${state}${summary.draft ? ' (draft)' : ''}`,
+      `Author: ${summary.authorLogin ?? 'unknown'}`,
+      `Base: ${detail.baseRef} ← ${detail.headRef}`,
+      `Size: ${counted(changedFiles, 'file')}, +${additions} −${deletions}, ${counted(commits, 'commit')}`,
+      `URL: ${summary.htmlUrl}`,
+    ].join('\n'),
+    `Description:\n${detail.body.trim() || '(no description)'}`,
+    formatChangedFileList(files, omittedFileCount, changedFiles),
+  )
+}
+
+/** As much of a file's changes as is worth reading before the file itself. Without texts there is nothing to show. */
+export function formatFileDiffExcerpt(
+  file: DiffFile,
+  texts: { oldText?: string | null; newText?: string | null } | null,
+): string {
+  const header = `${fileStatusLetter(file)} ${file.path} ${lineCounts(file)}`
+  const lines = texts ? diffTextLines(texts.oldText ?? null, texts.newText ?? '') : []
+  if (!lines.length) return `${header}\n(no textual diff available — binary, too large, or unchanged)`
+  const written = [header]
+  let size = 0
+  for (const [index, { kind, text }] of lines.entries()) {
+    const line = SIGNS[kind] + text
+    size += line.length + 1
+    if (size > FILE_DIFF_LIMIT) {
+      written.push(`… diff truncated after ${index} of ${lines.length} lines.`)
+      break
+    }
+    written.push(line)
+  }
+  return written.join('\n')
+}
+function formatOmittedFilesNote(paths: readonly string[], budget: number): string {
+  const isOne = paths.length === 1
+  const it = isOne ? 'it' : 'them'
+  const lead = `${paths.length} more changed ${isOne ? 'file was' : 'files were'} not included in this snapshot`
+  const tail = ` Read ${it} from the working tree before concluding anything about ${it}.`
+  let used = lead.length + 2 + `, and ${paths.length} more.`.length + tail.length
+  const taken: string[] = []
+  for (const path of paths) {
+    used += path.length + (taken.length ? 2 : 0)
+    if (used > budget) break
+    taken.push(path)
+  }
+  if (!taken.length) return `${lead}.${tail}`
+  const rest = paths.length - taken.length
+  return `${lead}: ${taken.join(', ')}${rest ? `, and ${rest} more` : ''}.${tail}`
+}
+export function joinDiffSections(sections: readonly string[], omittedPaths: readonly string[]): string {
+  const joined = blocks(...sections)
+  if (!omittedPaths.length) return joined
+  const budget = ELISION_THRESHOLD - joined.length - (sections.length ? 2 : 0)
+  return blocks(joined, formatOmittedFilesNote(omittedPaths, budget))
+}
+
+export function formatReviewThreadText(thread: ReviewThread): string {
+  const note = thread.outdated ? ' (outdated — the diff moved under this comment)' : ''
+  return [
+    `Review thread on ${formatThreadLocation(thread)}${note}`,
+    ...thread.comments.flatMap(({ authorLogin, body }) => ['', `${authorLogin ?? 'unknown'}:`, body.trim()]),
+  ].join('\n')
+}
+export function buildReviewThreadsText(
+  repoFullName: string,
+  number: number,
+  threads: readonly ReviewThread[],
+): { text: string; threadCount: number } {
+  const current = threads.filter(({ outdated }) => !outdated)
+  const outdated = threads.length - current.length
+  const text = blocks(
+    `Review threads on ${repoFullName}#${number} (${current.length})`,
+    ...(current.length ? current.map(formatReviewThreadText) : ['No current review threads.']),
+    outdated
+      ? `${outdated} outdated ${outdated === 1 ? 'thread was' : 'threads were'} left out: the diff moved under them, so their line anchors no longer point anywhere.`
+      : '',
+  )
+  return { text, threadCount: current.length }
+}
+
+export const buildPullRequestReviewPrompt = (
+  repoFullName: string,
+  number: number,
+  isCheckedOut: boolean,
+): string =>
+  blocks(
+    `Review pull request ${repoFullName}#${number}.`,
+    isCheckedOut
+      ? 'The pull request is checked out in this working directory, so read the actual files — the attached diff is a starting point, not the whole picture.'
+      : 'The pull request is not checked out, so the attached context is all you can see. Say so when something you would need to check is outside it.',
+    'Look for correctness bugs, missed edge cases, and anything that contradicts the surrounding code. Point at specific files and lines. Skip style nits the project does not enforce, and say plainly when you find nothing wrong rather than inventing something.',
+  )
+export const buildAddressThreadsPrompt = (
+  repoFullName: string,
+  number: number,
+  threadCount: number,
+): string =>
+  blocks(
+    `Work through the ${counted(threadCount, 'review thread')} on pull request ${repoFullName}#${number}.`,
+    "They are attached above. This working directory is the pull request's own worktree, so make the changes here.",
+    'Take one thread at a time. When you disagree with a comment, say why instead of changing the code. Do not commit or push — leave the changes in the working tree for review.',
+  )

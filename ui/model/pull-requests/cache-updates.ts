@@ -1,0 +1,134 @@
+import { type ForgeFields, isSameForge } from '@shared/forge-refs.ts'
+import type {
+  PullRequestDetail,
+  PullRequestLabel,
+  PullRequestMetadataOptions,
+  PullRequestSummary,
+} from '@shared/pull-requests/records.ts'
+import type { ReactionContent, ReactionTarget } from '@shared/pull-requests/reactions.ts'
+import { markRaw } from 'vue'
+import type { AppState } from '../app/app-state.ts'
+import { pullRequestKey } from '../app/keys.ts'
+import {
+  adjustReactionSummary,
+  type ReactionsUpdate,
+  updateThreadReactions,
+  updateTimelineReactions,
+} from './reactions.ts'
+import { type Dated, keepNewer } from './keep-newer.ts'
+import { mergePullRequestSummary } from './summaries.ts'
+
+type State = Pick<AppState, 'pullRequests'>
+type Undo = () => void
+
+/** Puts something else in place at once. The undo does nothing when it was replaced meanwhile. */
+function patch<T extends object>(cache: Record<string, T>, key: string, update: (kept: T) => T): Undo {
+  const before = cache[key]
+  const after = before && update(before)
+  if (!after || after === before) return () => {}
+  cache[key] = markRaw(after)
+  return () => {
+    if (cache[key] === after) cache[key] = before
+  }
+}
+
+/** Keeps a pull request, and in every list what it now looks like; one that is no longer open leaves them. */
+export function keepPullRequestDetail({ pullRequests }: State, key: string, detail: PullRequestDetail): void {
+  if (!keepNewer(pullRequests.detailsByKey, key, detail)) return
+  const { summary } = detail
+  const isOpen = summary.state === 'open' && !summary.merged
+  for (const [listKey, list] of Object.entries(pullRequests.listsByKey)) {
+    const index = list.pullRequests.findIndex(({ htmlUrl }) => htmlUrl === summary.htmlUrl)
+    const known = list.pullRequests[index]
+    if (!known) continue
+    pullRequests.listsByKey[listKey] = markRaw({
+      ...list,
+      pullRequests: isOpen
+        ? list.pullRequests.with(index, mergePullRequestSummary(known, summary))
+        : list.pullRequests.toSpliced(index, 1),
+    })
+  }
+}
+export function patchPullRequestDetail(
+  { pullRequests }: State,
+  projectId: string,
+  number: number,
+  update: (detail: PullRequestDetail) => PullRequestDetail,
+): Undo {
+  return patch(pullRequests.detailsByKey, pullRequestKey(projectId, number), update)
+}
+export function applyPullRequestLabels(
+  summary: PullRequestSummary,
+  names: readonly string[],
+  options: Pick<PullRequestMetadataOptions, 'labels'> | null | undefined,
+): PullRequestSummary {
+  const known = new Map(
+    [...(options?.labels ?? []), ...summary.labels].map(({ name, color }) => [name, color]),
+  )
+  return {
+    ...summary,
+    labels: names.map((name): PullRequestLabel => ({ name, color: known.get(name) ?? '' })),
+  }
+}
+
+function patchReactions(
+  { pullRequests }: State,
+  projectId: string,
+  number: number,
+  target: ReactionTarget,
+  update: ReactionsUpdate,
+): Undo {
+  const key = pullRequestKey(projectId, number)
+  return target.kind === 'reviewComment'
+    ? patch(pullRequests.reviewThreadsByKey, key, kept => updateThreadReactions(kept, target, update))
+    : patch(pullRequests.timelinesByKey, key, kept => updateTimelineReactions(kept, target, update))
+}
+export function toggleReactionOptimistically(
+  state: State,
+  projectId: string,
+  number: number,
+  target: ReactionTarget,
+  content: ReactionContent,
+  added: boolean,
+): Undo {
+  return patchReactions(state, projectId, number, target, summary =>
+    adjustReactionSummary(summary, content, added ? 1 : -1),
+  )
+}
+/** What the forge says of a target's reactions. */
+export function applyReactionSummary(
+  state: State,
+  projectId: string,
+  number: number,
+  { target, summary }: { target: ReactionTarget; summary: ReturnType<ReactionsUpdate> },
+): void {
+  patchReactions(state, projectId, number, target, () => summary)
+}
+
+/** A part of a pull request as an event brings it. */
+export interface PullRequestPart extends Dated, ForgeFields {
+  repoFullName: string
+  number: number
+}
+/** Brings what is kept of the same pull request up to date, under every project; it keeps nothing new. */
+export function applyPullRequestPart<T extends PullRequestPart>(
+  { pullRequests }: State,
+  cache: Record<string, T>,
+  update: T,
+): void {
+  if (!update.repoFullName || !update.number) return
+  const isOfRepo = (repo: (ForgeFields & { repoFullName: string }) | null) =>
+    !!repo && repo.repoFullName === update.repoFullName && isSameForge(repo, update)
+  const ofProjects = Object.entries(pullRequests.forgeRepoByProjectId)
+    .filter(([, repo]) => isOfRepo(repo))
+    .map(([projectId]) => pullRequestKey(projectId, update.number))
+  const ofRecords = Object.entries(cache)
+    .filter(([, kept]) => kept.number === update.number && isOfRepo(kept))
+    .map(([key]) => key)
+  for (const key of new Set([...ofProjects, ...ofRecords])) if (cache[key]) keepNewer(cache, key, update)
+}
+
+export function moveToEnd<T>(list: readonly T[], item: T, present: boolean): T[] {
+  const others = list.filter(other => other !== item)
+  return present ? [...others, item] : others
+}

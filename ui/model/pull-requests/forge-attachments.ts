@@ -1,0 +1,129 @@
+import { type ForgeFields, isDefaultForgeRef, resolveForgeRef } from '@shared/forge-refs.ts'
+
+/** Pictures and videos in a text that a forge shows only to those who are signed in. */
+export type ForgeAttachmentKind = 'image' | 'video' | 'other'
+/** "pending" until the bytes are there. */
+export type ForgeAttachmentEntry = 'pending' | 'failed' | { src: string; kind: ForgeAttachmentKind }
+
+/** Where the default forge keeps pictures that people paste into a comment. */
+const USER_IMAGE_HOSTS: ReadonlySet<string> = new Set([
+  'private-user-images.githubusercontent.com',
+  'user-images.githubusercontent.com',
+])
+
+export function isGitHubAttachmentPath(segments: readonly string[]): boolean {
+  if (segments[0] === 'user-attachments') return segments[1] === 'assets' && !!segments[2]
+  return !!segments[0] && !!segments[1] && segments[2] === 'assets' && segments.slice(3).some(Boolean)
+}
+export function isGitLabUploadPath(segments: readonly string[]): boolean {
+  const [uploads, id, name] = segments.slice(-3)
+  return segments.length >= 5 && uploads === 'uploads' && /^[\da-f]{32}$/i.test(id!) && !!name
+}
+export function isAzureDevOpsAttachmentPath(segments: readonly string[]): boolean {
+  if (segments.length !== 10 || segments.includes('')) return false
+  const [, , apis, git, repositories, , pullRequests, number, attachments] = segments
+  return (
+    apis === '_apis' &&
+    git === 'git' &&
+    repositories === 'repositories' &&
+    pullRequests!.toLowerCase() === 'pullrequests' &&
+    /^\d+$/.test(number!) &&
+    attachments === 'attachments'
+  )
+}
+const PATH_TESTS: Partial<Record<string, (segments: readonly string[]) => boolean>> = {
+  github: isGitHubAttachmentPath,
+  gitlab: isGitLabUploadPath,
+  'azure-devops': isAzureDevOpsAttachmentPath,
+}
+
+/** Whether an address is one that only the forge's account can read. */
+export function isForgeAttachmentUrl(forgeRef: ForgeFields, address: string): boolean {
+  const url = URL.parse(address)
+  if (url?.protocol !== 'https:' || url.username || url.password) return false
+  if (isDefaultForgeRef(forgeRef) && !url.port && USER_IMAGE_HOSTS.has(url.hostname)) return true
+  const { forge, instance } = resolveForgeRef(forgeRef)
+  if (url.host !== instance.toLowerCase()) return false
+  return PATH_TESTS[forge]?.(url.pathname.replace(/^\/+|\/+$/g, '').split('/')) ?? false
+}
+
+/** A link that was pasted, not one with a title of its own: forges write videos so. */
+export function isBareAttachmentLink(anchor: Element, href: string, forgeRef: ForgeFields): boolean {
+  return anchor.textContent.trim() === href && isForgeAttachmentUrl(forgeRef, href)
+}
+
+const addressesOf = (body: Element, tag: 'img' | 'a', attribute: 'src' | 'href') =>
+  [...body.querySelectorAll(`${tag}[${attribute}]`)].map(
+    element => [element, element.getAttribute(attribute)!] as const,
+  )
+const imagesOf = (body: Element, forgeRef: ForgeFields) =>
+  addressesOf(body, 'img', 'src').filter(([, src]) => isForgeAttachmentUrl(forgeRef, src))
+const linksOf = (body: Element, forgeRef: ForgeFields) =>
+  addressesOf(body, 'a', 'href').filter(([anchor, href]) => isBareAttachmentLink(anchor, href, forgeRef))
+
+export function collectForgeAttachmentUrls(body: Element, forgeRef: ForgeFields): string[] {
+  const found = [...imagesOf(body, forgeRef), ...linksOf(body, forgeRef)]
+  return [...new Set(found.map(([, address]) => address))]
+}
+
+export function attachmentKind(contentType: string): ForgeAttachmentKind {
+  return (/^(image|video)\//i.exec(contentType)?.[1]!.toLowerCase() as 'image' | 'video') ?? 'other'
+}
+
+/** Nothing to see, and no request: it stands in until the bytes are there. */
+export const ATTACHMENT_PLACEHOLDER_SRC =
+  'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+/** Shows in a rendered text what has arrived by now. */
+export function inlineForgeAttachments(
+  body: Element,
+  read: (address: string) => ForgeAttachmentEntry | undefined,
+  forgeRef: ForgeFields,
+): void {
+  const links = linksOf(body, forgeRef)
+  for (const [image, src] of imagesOf(body, forgeRef)) {
+    const entry = read(src)
+    if (entry === 'pending') {
+      image.setAttribute('src', ATTACHMENT_PLACEHOLDER_SRC)
+      image.setAttribute('data-attachment-pending', '')
+    } else if (typeof entry === 'object' && entry.kind === 'image') image.setAttribute('src', entry.src)
+  }
+  for (const [anchor, href] of links) {
+    const entry = read(href)
+    if (typeof entry !== 'object' || entry.kind === 'other') continue
+    const media = body.ownerDocument.createElement(entry.kind === 'video' ? 'video' : 'img')
+    media.setAttribute('src', entry.src)
+    media.setAttribute(entry.kind === 'video' ? 'controls' : 'alt', '')
+    anchor.replaceWith(media)
+  }
+}
+
+/** Whether the page may ask for a picture: only of the forge itself, or one that is here already. */
+export function isKnownPictureHost(forgeRef: ForgeFields, address: string): boolean {
+  const url = URL.parse(address)
+  if (!url) return false
+  if (url.protocol === 'data:') return true
+  const { instance } = resolveForgeRef(forgeRef)
+  return (
+    url.host === instance.toLowerCase() ||
+    (isDefaultForgeRef(forgeRef) && USER_IMAGE_HOSTS.has(url.host) && url.protocol === 'https:')
+  )
+}
+
+/** Who looks at a text tells nobody else about it: pictures from other places become links to them. */
+export function replaceForeignPictures(body: Element, forgeRef: ForgeFields): void {
+  for (const [image, src] of addressesOf(body, 'img', 'src')) {
+    if (isKnownPictureHost(forgeRef, src)) continue
+    const host = URL.parse(src)?.host ?? ''
+    const text = image.getAttribute('alt')?.trim() || 'Picture'
+    const isInLink = image.closest('a') !== null
+    const shown = body.ownerDocument.createElement(isInLink ? 'span' : 'a')
+    shown.textContent = text
+    shown.title = `Picture on ${host}`
+    if (!isInLink) {
+      shown.setAttribute('href', src)
+      shown.setAttribute('data-external-link', '')
+    }
+    image.replaceWith(shown)
+  }
+}

@@ -1,0 +1,33 @@
+import { type ForgeFields, resolveForgeRef } from '@shared/forge-refs.ts'
+
+/** Of the forges whose addresses can be told without asking them. */
+const PULL_PATHS: Partial<Record<string, string>> = {
+  github: 'pull',
+  gitlab: '-/merge_requests',
+  forgejo: 'pulls',
+  gitea: 'pulls',
+}
+
+export function buildPullRequestWebUrl(
+  repoFullName: string,
+  number: number,
+  forgeRef: ForgeFields,
+): string | null {
+  const { forge, instance } = resolveForgeRef(forgeRef)
+  const path = PULL_PATHS[forge]
+  return path ? `https://${instance}/${repoFullName}/${path}/${number}` : null
+}
+
+/** The page of one commit within a pull request. */
+export function buildPullRequestCommitUrl(
+  repoFullName: string,
+  number: number,
+  sha: string,
+  forgeRef: ForgeFields,
+): string | null {
+  const page = buildPullRequestWebUrl(repoFullName, number, forgeRef)
+  if (!page) return null
+  return resolveForgeRef(forgeRef).forge === 'gitlab'
+    ? `${page}/diffs?commit_id=${sha}`
+    : `${page}/commits/${sha}`
+}

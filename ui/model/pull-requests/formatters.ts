@@ -1,0 +1,63 @@
+import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
+import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
+
+const GAP = '...'
+
+/** Keeps where a path begins and as much of its end as fits. */
+export function shortenPath(path: string, max = 44): string {
+  if (path.length <= max) return path
+  const tail = max <= GAP.length ? path.slice(path.length - max) : GAP + path.slice(GAP.length - max)
+  const segments = path.split('/')
+  if (segments.length <= 2) return tail
+  const build = (from: number) => [segments[0], GAP, ...segments.slice(from)].join('/')
+  let from = segments.length - 1
+  while (from > 1 && build(from - 1).length <= max) from--
+  const candidate = build(from)
+  return candidate.length <= max ? candidate : tail
+}
+
+type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
+/** What a forge calls a pull request. */
+export const formatPullRequestNoun = (forge: Words): string =>
+  forge?.terminology?.pullRequestNoun ?? 'pull request'
+/** Such as "#12" or "acme/tools!12". */
+export function formatPullRequestRef(forge: Words, repoLabel: string | null, number: number): string {
+  return `${repoLabel ?? ''}${forge?.terminology?.pullRequestPrefix ?? '#'}${number}`
+}
+/** As a sentence names it: by its reference, or as the one that the person looks at. */
+export function formatPullRequestSubject(
+  forge: Words,
+  reference: { repoFullName: string; number: number } | null,
+): string {
+  return reference
+    ? formatPullRequestRef(forge, reference.repoFullName, reference.number)
+    : `this ${formatPullRequestNoun(forge)}`
+}
+
+/** What a forge said to a request that failed. */
+export function forgeRequestErrorText(error: unknown, forgeName: string): string {
+  if (typeof error === 'string') return error
+  return error instanceof Error ? error.message : `${forgeName} rejected the request.`
+}
+export function relativeTimeOrNull(time: string | null | undefined, nowMs: number): string | null {
+  return (time && formatRelativeTime(time, nowMs)) || null
+}
+export const formatCount = (count: number): string => count.toLocaleString('en-US')
+
+/** A branch of another repository carries that one's owner. */
+export function headBranchLabel({
+  headRef,
+  headRepoFullName,
+  isCrossRepository,
+}: Pick<PullRequestDetail, 'headRef' | 'headRepoFullName' | 'isCrossRepository'>): string {
+  return isCrossRepository && headRepoFullName ? `${headRepoFullName.split('/')[0]}:${headRef}` : headRef
+}
+
+/** What a pull request's pane is called: its number, and its title once that is known. */
+export function formatPullRequestTabLabel(forge: Words, number: number, title?: string | null): string {
+  const shown = title?.trim()
+  return formatPullRequestRef(forge, null, number) + (shown ? ` ${replaceEmojiShortcodes(shown)}` : '')
+}
+export const capitalizeFirst = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)

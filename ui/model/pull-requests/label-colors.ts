@@ -1,0 +1,28 @@
+import { CONTRAST_BACKGROUNDS, contrastRatio, normalizeHexColor } from '@/model/app/colors/color-palette.ts'
+
+/** Red, green and blue; null for what is no colour. */
+export function parseHexColor(color: string): [number, number, number] | null {
+  const hex = normalizeHexColor(color)
+  return hex
+    ? ([1, 3, 5].map(start => parseInt(hex.slice(start, start + 2), 16)) as [number, number, number])
+    : null
+}
+
+/** Black or white, whichever can be read on a label's colour. */
+export function labelTextColor([red, green, blue]: readonly [number, number, number]): string {
+  const luminance = (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255
+  return luminance > 0.6 ? '#000000' : '#ffffff'
+}
+
+/** Null for a label without a colour of its own. */
+export function labelBadgeStyle(color: string): { backgroundColor: string; color: string } | null {
+  const rgb = parseHexColor(color)
+  return rgb && { backgroundColor: normalizeHexColor(color)!, color: labelTextColor(rgb) }
+}
+
+/** Whether a label would vanish on a light page. */
+export function isLowContrastLabel(color: string, scheme: 'light' | 'dark'): boolean {
+  const hex = normalizeHexColor(color)
+  if (!hex || scheme === 'dark') return false
+  return ['#FFFFFF', CONTRAST_BACKGROUNDS.light].some(paper => (contrastRatio(hex, paper) ?? 0) < 3)
+}

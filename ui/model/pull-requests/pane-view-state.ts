@@ -1,0 +1,63 @@
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+
+const TABS = ['comments', 'changes', 'semanticChanges'] as const
+export type PullRequestPaneTab = (typeof TABS)[number]
+
+export function normalizePullRequestTab(value: unknown): PullRequestPaneTab | null {
+  return TABS.find(tab => tab === value) ?? null
+}
+/** What a pane shows when it opens. */
+export function initialPullRequestTab(
+  pane: Pick<LayoutLeaf, 'binding' | 'pullRequestTab'> | null | undefined,
+): PullRequestPaneTab {
+  const usual = pane?.binding?.kind === 'pullRequestDiff' ? 'changes' : 'comments'
+  return normalizePullRequestTab(pane?.pullRequestTab) ?? usual
+}
+
+const DEFAULT_TREE_PERCENT = 26
+const DEFAULT_CHAT_PERCENT = 34
+
+export function percentOrDefault(value: unknown, fallback: number): number {
+  return typeof value === 'number' && value >= 0 && value <= 100 ? value : fallback
+}
+
+export interface PullRequestDiffLayout {
+  /** Of the files' column, in percent. */
+  treeSize: number
+  fileListMode: 'tree' | 'flat'
+}
+export function normalizeDiffLayout(value: unknown): PullRequestDiffLayout {
+  const { fileListMode, treeSize } = (value ?? {}) as Record<string, unknown>
+  return {
+    treeSize: percentOrDefault(treeSize, DEFAULT_TREE_PERCENT),
+    fileListMode: fileListMode === 'flat' ? 'flat' : 'tree',
+  }
+}
+
+export interface PullRequestChatState {
+  open: boolean
+  /** In percent. */
+  size: number
+}
+/** The older field counts until the person first touches the chat. */
+export function normalizeChatState(
+  pane: Pick<LayoutLeaf, 'pullRequestChat' | 'pullRequestSemanticChat'> | null | undefined,
+): PullRequestChatState {
+  const { open, size } = (pane?.pullRequestChat ?? pane?.pullRequestSemanticChat ?? {}) as Record<
+    string,
+    unknown
+  >
+  return { open: open === true, size: percentOrDefault(size, DEFAULT_CHAT_PERCENT) }
+}
+
+export type ConversationLayout = 'wide' | 'narrow'
+const WIDE_PX = 760
+
+/** A pane that is hidden for a moment has no width, and keeps the layout it had. */
+export function conversationLayoutForWidth(
+  width: number,
+  fallback: ConversationLayout = 'narrow',
+): ConversationLayout {
+  if (width <= 0) return fallback
+  return width >= WIDE_PX ? 'wide' : 'narrow'
+}

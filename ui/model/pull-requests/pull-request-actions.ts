@@ -1,0 +1,119 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { MergeMethod, PullRequestActions, PullRequestDetail } from '@shared/pull-requests/records.ts'
+
+export type PullRequestActionHandlers = Record<
+  | 'merge'
+  | 'enableAutoMerge'
+  | 'disableAutoMerge'
+  | 'markReady'
+  | 'convertToDraft'
+  | 'edit'
+  | 'close'
+  | 'reopen',
+  () => unknown
+>
+/** What a pull request's main button does. */
+export interface PullRequestPrimaryAction {
+  id: 'autoMerge' | 'merge' | 'ready' | 'reopen'
+  label: string
+  icon: string
+  disabled: boolean
+  /** Why it can't be done. */
+  reason: string | null
+  run: () => unknown
+}
+
+const MERGE_ICON = 'i-lucide-git-merge'
+const ICON = 'i-lucide-git-pull-request'
+
+export function pullRequestPrimaryAction(
+  actions: PullRequestActions | null,
+  handlers: PullRequestActionHandlers,
+  busy: boolean,
+): PullRequestPrimaryAction | null {
+  if (!actions) return null
+  const merge = { icon: MERGE_ICON, reason: actions.mergeBlockedReason || null }
+  if (actions.showMerge && !actions.canMerge && actions.canEnableAutoMerge)
+    return {
+      ...merge,
+      id: 'autoMerge',
+      label: 'Enable auto-merge',
+      disabled: busy,
+      run: handlers.enableAutoMerge,
+    }
+  if (actions.showMerge)
+    return {
+      ...merge,
+      id: 'merge',
+      label: actions.mergeabilityChecking ? 'Checking if it can be merged…' : 'Merge',
+      disabled: busy || !actions.canMerge,
+      run: handlers.merge,
+    }
+  const other = { icon: ICON, reason: null, disabled: busy }
+  if (actions.canMarkReady)
+    return { ...other, id: 'ready', label: 'Ready for review', run: handlers.markReady }
+  if (actions.canReopen) return { ...other, id: 'reopen', label: 'Reopen', run: handlers.reopen }
+  return null
+}
+
+/** Everything else that can be done; `kbds` are the keys that stand beside their entries. */
+export function pullRequestSecondaryActions(
+  actions: PullRequestActions | null,
+  handlers: PullRequestActionHandlers,
+  primaryId: PullRequestPrimaryAction['id'] | null,
+  kbds?: { merge: string[]; edit: string[] },
+): DropdownMenuItem[] {
+  if (!actions) return []
+  const entries: [
+    shown: boolean,
+    label: string,
+    icon: string,
+    run: () => unknown,
+    more?: DropdownMenuItem,
+  ][] = [
+    [
+      actions.showMerge && primaryId !== 'merge',
+      'Merge',
+      MERGE_ICON,
+      handlers.merge,
+      { disabled: !actions.canMerge, ...(kbds && { kbds: kbds.merge }) },
+    ],
+    [actions.autoMerge, 'Disable auto-merge', 'i-lucide-timer-off', handlers.disableAutoMerge],
+    [actions.canMarkReady && primaryId !== 'ready', 'Ready for review', ICON, handlers.markReady],
+    [actions.canConvertToDraft, 'Convert to draft', 'i-lucide-file-pen-line', handlers.convertToDraft],
+    [actions.canEditMetadata, 'Edit…', 'i-lucide-pencil', handlers.edit, kbds && { kbds: kbds.edit }],
+    [actions.canClose, 'Close pull request', 'i-lucide-circle-x', handlers.close],
+    [actions.canReopen && primaryId !== 'reopen', 'Reopen', ICON, handlers.reopen],
+  ]
+  return entries.flatMap(([shown, label, icon, run, more]) =>
+    shown ? [{ label, icon, ...more, onSelect: () => void run() }] : [],
+  )
+}
+
+export const MERGE_METHOD_LABELS: Record<MergeMethod, string> = {
+  merge: 'Create a merge commit',
+  squash: 'Squash and merge',
+  rebase: 'Rebase and merge',
+}
+const MOST_SUBJECTS = 50
+
+/** With what the message of a merge begins. */
+export function pullRequestMergeMessage(
+  method: MergeMethod,
+  { headRef, headRepoFullName, isCrossRepository, summary }: PullRequestDetail,
+  commits: readonly { subject: string }[] | null,
+): { title: string; message: string } {
+  const title = summary.title.trim()
+  if (method === 'rebase') return { title: '', message: '' }
+  if (method === 'squash')
+    return {
+      title: `${title} (#${summary.number})`,
+      message: (commits ?? [])
+        .slice(0, MOST_SUBJECTS)
+        .map(({ subject }) => `* ${subject}`)
+        .join('\n'),
+    }
+  const owner = isCrossRepository && headRepoFullName?.split('/')[0]
+  const head = owner ? `${owner}/${headRef}` : headRef
+  return { title: `Merge pull request #${summary.number} from ${head}`, message: title }
+}

@@ -1,0 +1,76 @@
+import type { ForgeFields } from '@shared/forge-refs.ts'
+import { resolveForgeRef } from '@shared/forge-refs.ts'
+
+type Origin = ForgeFields
+type Resolved = ReturnType<typeof resolveForgeRef>
+
+const HOST_ALIASES: Partial<Record<string, string>> = {
+  'www.github.com': 'github.com',
+  'tangled.sh': 'tangled.org',
+}
+/** The forge that a host is, of those that are known. */
+export function findForgeOrigin(host: string, origins: readonly Origin[]): Resolved | null {
+  const wanted = host.toLowerCase()
+  const instance = HOST_ALIASES[wanted] ?? wanted
+  return origins.map(resolveForgeRef).find(origin => origin.instance.toLowerCase() === instance) ?? null
+}
+
+interface PathMarkers {
+  /** What follows the repository. */
+  markers: readonly string[]
+  /** How deep repositories lie; null for any depth. */
+  repoSegments: number | null
+}
+const PLAIN: PathMarkers = { markers: ['pulls'], repoSegments: 2 }
+const PATHS: Partial<Record<string, PathMarkers>> = {
+  github: { markers: ['pull'], repoSegments: 2 },
+  gitlab: { markers: ['-', 'merge_requests'], repoSegments: null },
+  forgejo: PLAIN,
+  gitea: PLAIN,
+  gitee: PLAIN,
+  tangled: PLAIN,
+  bitbucket: { markers: ['pull-requests'], repoSegments: 2 },
+  'azure-devops': { markers: ['pullrequest'], repoSegments: 4 },
+}
+export const forgePullRequestPathMarkers = (forge: string): PathMarkers | null => PATHS[forge] ?? null
+
+const SEGMENT = /^[\w.:~-]+$/
+const AZURE_SEGMENT = /^[\w.:~-]+(?: [\w.:~-]+)*$/
+/** Whether a part of a path can be that of a repository. */
+export function isRepositorySegment(segment: string, forge: string): boolean {
+  if (segment === '.' || segment === '..') return false
+  return (forge === 'azure-devops' ? AZURE_SEGMENT : SEGMENT).test(segment)
+}
+
+function decodePath(path: string): string[] | null {
+  try {
+    return path.split('/').filter(Boolean).map(decodeURIComponent)
+  } catch {
+    return null
+  }
+}
+
+/** A pull request's web page, on one of these forges. */
+export function parsePullRequestUrl(
+  address: string,
+  origins: readonly Origin[],
+): { origin: Resolved; repoFullName: string; number: number } | null {
+  const url = URL.parse(address)
+  if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return null
+  const origin = findForgeOrigin(url.host, origins)
+  const place = origin && forgePullRequestPathMarkers(origin.forge)
+  const segments = decodePath(url.pathname)
+  if (!place || !segments) return null
+  const { markers } = place
+  const isMarkedAt = (start: number) => markers.every((marker, i) => segments[start + i] === marker)
+  const end =
+    place.repoSegments ?? segments.findIndex((_, i) => isMarkedAt(i) && segments.length > i + markers.length)
+  const repo = segments.slice(0, Math.max(0, end))
+  if (repo.length < 2 || !isMarkedAt(end)) return null
+  if (origin.forge === 'tangled') repo[0] = repo[0]!.replace(/^@/, '')
+  if (!repo.every(segment => isRepositorySegment(segment, origin.forge))) return null
+  if (origin.forge === 'azure-devops' && repo.splice(2, 1)[0] !== '_git') return null
+  const digits = segments[end + markers.length] ?? ''
+  const number = /^\d+$/.test(digits) ? Number(digits) : 0
+  return Number.isSafeInteger(number) && number > 0 ? { origin, repoFullName: repo.join('/'), number } : null
+}

@@ -1,0 +1,96 @@
+import {
+  DEFAULT_FORGE_REF,
+  type ForgeFields,
+  isKnownForgeKind,
+  isSameForge,
+  nonDefaultForgeFields,
+  resolveForgeRef,
+} from '@shared/forge-refs.ts'
+import { parsePullRequestUrl } from './pull-request-urls.ts'
+
+/** Names a pull request among all forges; the default one goes without saying. */
+export interface PullRequestReference extends ForgeFields {
+  repoFullName: string
+  number: number
+}
+
+/** Where "!" stands between a repository and a number. */
+const writesMark = (ref: ForgeFields) =>
+  ['gitlab', 'gitee', 'azure-devops'].includes(resolveForgeRef(ref).forge)
+
+/** What a person typed: a web address, or "acme/tools#12". */
+export function parsePullRequestReference(
+  text: string,
+  {
+    origins = [DEFAULT_FORGE_REF],
+    preferred,
+  }: { origins?: readonly ForgeFields[]; preferred?: ForgeFields | null } = {},
+): PullRequestReference | null {
+  const typed = text.trim()
+  const page = parsePullRequestUrl(typed, origins)
+  if (page) {
+    const { number, origin, repoFullName } = page
+    return { ...nonDefaultForgeFields(origin), repoFullName, number }
+  }
+  const [, repoFullName, separator, digits] = /^([\w.-]+(?:\/[\w.-]+)+)([#!])(\d+)$/.exec(typed) ?? []
+  if (!repoFullName) return null
+  const fits = (origin: ForgeFields) => writesMark(origin) === (separator === '!')
+  const usual = separator === '#' ? DEFAULT_FORGE_REF : origins.find(fits)
+  const origin = preferred && fits(preferred) ? preferred : usual
+  const number = Number(digits)
+  if (!origin || !Number.isSafeInteger(number) || number < 1) return null
+  return { ...nonDefaultForgeFields(origin), repoFullName, number }
+}
+export function formatPullRequestReference(reference: PullRequestReference): string {
+  return `${reference.repoFullName}${writesMark(reference) ? '!' : '#'}${reference.number}`
+}
+
+/** Forges that we know take no notice of capitals in a repository's name. */
+export function isSameRepository(forge: ForgeFields, a: string, b: string): boolean {
+  return isKnownForgeKind(resolveForgeRef(forge).forge) ? a.toLowerCase() === b.toLowerCase() : a === b
+}
+export function isSamePullRequest(
+  reference: PullRequestReference,
+  repoFullName: string,
+  number: number,
+  origin: ForgeFields = DEFAULT_FORGE_REF,
+): boolean {
+  return (
+    reference.number === number &&
+    isSameForge(reference, origin) &&
+    isSameRepository(reference, reference.repoFullName, repoFullName.trim())
+  )
+}
+
+/** An issue that is closed by merging. */
+export interface ClosingIssueReference {
+  repoFullName: string
+  number: number
+}
+const CLOSING = /(?:close[sd]?|fix(?:e[sd])?|resolve[sd]?)\s+([\w.-]+\/[\w.-]+)?#(\d+)/gi
+
+export function parseClosingIssueReferences(body: string, repoFullName: string): ClosingIssueReference[] {
+  const found = new Map<string, ClosingIssueReference>()
+  for (const [, repo = repoFullName, digits] of body.matchAll(CLOSING)) {
+    const reference = { repoFullName: repo, number: Number(digits) }
+    const key = `${repo}#${reference.number}`
+    if (!found.has(key)) found.set(key, reference)
+  }
+  return [...found.values()]
+}
+/** Within its own repository an issue's number is enough. */
+export function closingIssueLabel(issue: ClosingIssueReference, repoFullName: string): string {
+  return `${issue.repoFullName === repoFullName ? '' : issue.repoFullName}#${issue.number}`
+}
+export function closingIssueItem<Extra extends object>(
+  issue: ClosingIssueReference,
+  repoFullName: string,
+  extra: Extra,
+): Extra & { id: string; kind: 'closingIssue'; label: string } {
+  return {
+    ...extra,
+    id: `closes:${issue.repoFullName}#${issue.number}`,
+    kind: 'closingIssue',
+    label: closingIssueLabel(issue, repoFullName),
+  }
+}

@@ -1,0 +1,38 @@
+import { isSameForge } from '@shared/forge-refs.ts'
+import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { AppState } from '../app/app-state.ts'
+import { formatPullRequestTabLabel } from './formatters.ts'
+import { unwrapPullRequestSummary } from './summaries.ts'
+
+type Capabilities = Pick<ForgeCapabilities, 'terminology'> | null | undefined
+
+export function getPullRequestTabLabel(
+  binding: Pick<PullRequestBinding, 'label'>,
+  known: PullRequestDetail | PullRequestSummary | null,
+  capabilities: Capabilities,
+): string {
+  const summary = unwrapPullRequestSummary(known)
+  return summary?.title.trim()
+    ? formatPullRequestTabLabel(capabilities, summary.number, summary.title)
+    : binding.label
+}
+
+/** Tabs that are there for this pull request alone carry its title. */
+export function refreshPullRequestTabLabels(
+  { data, pullRequests, tabs }: Pick<AppState, 'data' | 'pullRequests' | 'tabs'>,
+  detail: PullRequestDetail,
+): void {
+  const { number, repoFullName } = detail.summary
+  const shows = (binding: PullRequestBinding | PullRequestDiffBinding) =>
+    binding.number === number && binding.repoFullName === repoFullName && isSameForge(binding, detail)
+  for (const { kind, root } of tabs) {
+    const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
+    if (binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') continue
+    if (!shows(binding)) continue
+    const path = data.projects.find(({ id }) => id === binding.projectId)?.path
+    const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
+    if (binding.label !== label) binding.label = label
+  }
+}

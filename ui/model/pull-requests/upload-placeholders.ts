@@ -1,0 +1,32 @@
+/** Stands in a text for a file until it is uploaded. */
+const PLACEHOLDER = /!\[Uploading [^\]\n]*\]\(#uploading-\d+\)\n?/g
+
+let made = 0
+export const createUploadPlaceholder = (name: string): string =>
+  `![Uploading ${name.replaceAll(/[[\]\r\n]/g, ' ')}…](#uploading-${++made})`
+
+/** Such a text isn't sent: the file would be missing in it. */
+export const hasUploadPlaceholder = (text: string): boolean => text.search(PLACEHOLDER) >= 0
+export const withoutUploadPlaceholders = (text: string): string => text.replaceAll(PLACEHOLDER, '')
+
+export function replacePlaceholder(text: string, placeholder: string, by: string): string {
+  const at = text.indexOf(placeholder)
+  if (at < 0) return text
+  let end = at + placeholder.length
+  // Its own line goes with it.
+  if (!by && text[end] === '\n') end++
+  return text.slice(0, at) + by + text.slice(end)
+}
+
+/** Puts it on lines of its own in place of what is selected. */
+export function insertOnOwnLines(
+  text: string,
+  inserted: string,
+  [start, end]: readonly [number, number],
+): { text: string; caret: number } {
+  const before = text.slice(0, Math.min(start, text.length))
+  const after = text.slice(Math.min(end, text.length))
+  const head = before + (before && !before.endsWith('\n') ? '\n' : '') + inserted
+  const breaks = after.startsWith('\n') ? '' : '\n'
+  return { text: head + breaks + after, caret: head.length + breaks.length }
+}

@@ -1,0 +1,88 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { resolveForgeRef } from '@shared/forge-refs.ts'
+import type { ForgeAccount, ForgeOrigin, ForgeTokenHint } from '@shared/pull-requests/forge-accounts.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { createSharedCalls } from '../app/shared-calls.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { forgetForgePullRequests } from '../pull-requests/forget.ts'
+
+const SOURCE = 'forge-accounts'
+
+export interface ForgeAccountsStore {
+  /** Null when they can't be told. Callers at the same time share one question. */
+  loadForgeAccounts: () => Promise<ForgeAccount[] | null>
+  applyForgeAccounts: (accounts: ForgeAccount[]) => void
+  /** False after a failure, which the person is told. */
+  removeForgeAccount: (origin: ForgeOrigin) => Promise<boolean>
+  /** Asks the forge whether the account's token still holds; null after a failure. */
+  validateForgeAccount: (origin: ForgeOrigin) => Promise<ForgeAccount | null>
+  loadForgeTokenHint: (origin: ForgeOrigin) => Promise<ForgeTokenHint | null>
+}
+
+export function createForgeAccountsStore(state: AppState): ForgeAccountsStore {
+  const { forgeAccounts } = state
+  const calls = createSharedCalls<ForgeAccount[] | null>()
+  /** What is told while a list is on its way is newer than that list. */
+  let changes = 0
+  onAppStateReset(state, calls.forget, { detached: true })
+
+  function applyForgeAccounts(accounts: ForgeAccount[]): void {
+    if (!Array.isArray(accounts)) return
+    changes++
+    Object.assign(forgeAccounts, { list: accounts, error: null })
+  }
+  async function load(): Promise<ForgeAccount[] | null> {
+    const isCurrent = createStaleResultGuard(state)
+    const before = changes
+    forgeAccounts.loading = true
+    try {
+      const accounts = await invokeBackend('list_forge_accounts')
+      if (!isCurrent()) return null
+      if (changes === before) applyForgeAccounts(accounts)
+      return forgeAccounts.list
+    } catch (error) {
+      if (!isCurrent()) return null
+      forgeAccounts.error = toErrorMessage(error)
+      recordError(state, SOURCE, error, { silent: true })
+      return null
+    } finally {
+      forgeAccounts.loading = false
+    }
+  }
+
+  return {
+    applyForgeAccounts,
+    loadForgeAccounts: () => (hasBackend() ? calls.share('', load) : Promise.resolve(null)),
+    async removeForgeAccount(ref) {
+      const origin = resolveForgeRef(ref)
+      try {
+        await invokeBackend('remove_forge_account', origin)
+        forgetForgePullRequests(state, origin)
+        return true
+      } catch (error) {
+        recordError(state, SOURCE, error)
+        return false
+      }
+    },
+    async validateForgeAccount({ forge, instance }) {
+      try {
+        return await invokeBackend('validate_forge_account', { forge, instance })
+      } catch (error) {
+        recordError(state, SOURCE, error)
+        return null
+      }
+    },
+    async loadForgeTokenHint({ forge, instance }) {
+      if (!hasBackend()) return null
+      try {
+        return await invokeBackend('get_forge_token_hint', { forge, instance })
+      } catch (error) {
+        recordError(state, SOURCE, error, { silent: true })
+        return null
+      }
+    },
+  }
+}

@@ -1,0 +1,133 @@
+import { DEFAULT_FORGE_REF } from '@shared/forge-refs.ts'
+import type { GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { forgetForgePullRequests } from '../pull-requests/forget.ts'
+import { openForgePage } from './open-forge-page.ts'
+
+const USUAL_INTERVAL_S = 5
+
+export interface GitHubSignIn {
+  loadGitHubAuthStatus: () => Promise<GitHubAuthStatus | null>
+  applyGitHubAuthStatus: (status: GitHubAuthStatus | null) => void
+  /** Asks for a code and waits until the person typed it at GitHub. True when it began. */
+  startGitHubDeviceFlow: (options?: { openVerificationPage?: boolean }) => Promise<boolean>
+  cancelGitHubDeviceFlowPoll: () => void
+  signOutGitHub: () => Promise<boolean>
+  handleGitHubAuthChanged: (status: GitHubAuthStatus | null) => void
+}
+
+/** Who is signed in, and by whose token. */
+const identityOf = (status: GitHubAuthStatus | null) =>
+  status?.authenticated ? `${status.source ?? 'oauth'} ${(status.login ?? '').toLowerCase()}` : null
+
+export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => void): GitHubSignIn {
+  const { clonePicker } = state.git
+  /** Each cancels what was begun before: sign-ins, questions for the status, and those asked as another person. */
+  let [flows, questions, identities] = [0, 0, 0]
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const fail = (error: unknown) => recordError(state, 'git', error)
+
+  function cancelGitHubDeviceFlowPoll(): void {
+    flows++
+    clearTimeout(timer)
+    clonePicker.deviceFlow = null
+  }
+  onAppStateReset(state, cancelGitHubDeviceFlowPoll, { detached: true })
+
+  function applyGitHubAuthStatus(status: GitHubAuthStatus | null): void {
+    if (identityOf(status) !== identityOf(clonePicker.githubAuthStatus)) identities++
+    clonePicker.githubAuthStatus = status
+    if (!status?.authenticated) clearGitCloneResults()
+  }
+  async function loadGitHubAuthStatus(): Promise<GitHubAuthStatus | null> {
+    if (!hasBackend()) return null
+    const isCurrent = createStaleResultGuard(state)
+    const [question, identity] = [++questions, identities]
+    const isWanted = () => isCurrent() && question === questions && identity === identities
+    clonePicker.githubAuthLoading = true
+    try {
+      const status = await invokeBackend('get_github_auth_status')
+      if (!isWanted()) return null
+      applyGitHubAuthStatus(status)
+      return status
+    } catch (error) {
+      if (isWanted()) fail(error)
+      return null
+    } finally {
+      if (question === questions) clonePicker.githubAuthLoading = false
+    }
+  }
+
+  function schedulePoll(deviceCode: string, intervalSeconds: number, expiresAt: string | null): void {
+    clearTimeout(timer)
+    if (!deviceCode) return
+    const flow = flows
+    const poll = async () => {
+      if (expiresAt && Date.now() >= Date.parse(expiresAt)) {
+        clonePicker.deviceFlow = null
+        return
+      }
+      try {
+        const status = await invokeBackend('poll_github_device_flow', { deviceCode })
+        if (flow !== flows) return
+        if (!status) return schedulePoll(deviceCode, intervalSeconds, expiresAt)
+        // Whoever waits for the sign-in reads the new status when it ends.
+        applyGitHubAuthStatus(status)
+        clonePicker.deviceFlow = null
+      } catch (error) {
+        if (flow !== flows) return
+        clonePicker.deviceFlow = null
+        fail(error)
+      }
+    }
+    timer = setTimeout(() => void poll(), Math.max(1, intervalSeconds) * 1000)
+  }
+
+  return {
+    loadGitHubAuthStatus,
+    applyGitHubAuthStatus,
+    cancelGitHubDeviceFlowPoll,
+    async startGitHubDeviceFlow({ openVerificationPage = true } = {}) {
+      if (!hasBackend()) return false
+      cancelGitHubDeviceFlowPoll()
+      const flow = flows
+      try {
+        const started = await invokeBackend('start_github_device_flow')
+        if (flow !== flows) return false
+        clonePicker.deviceFlow = started
+        // The code is already shown: a browser that can't be opened doesn't end the sign-in.
+        if (openVerificationPage)
+          await openForgePage(started.verificationUriComplete ?? started.verificationUri).catch(fail)
+        if (flow !== flows) return false
+        schedulePoll(started.deviceCode, started.intervalSeconds ?? USUAL_INTERVAL_S, started.expiresAt)
+        return true
+      } catch (error) {
+        if (flow === flows) fail(error)
+        return false
+      }
+    },
+    async signOutGitHub() {
+      cancelGitHubDeviceFlowPoll()
+      identities++
+      try {
+        await invokeBackend('sign_out_github')
+        clearGitCloneResults()
+        forgetForgePullRequests(state, DEFAULT_FORGE_REF)
+        await loadGitHubAuthStatus()
+        return true
+      } catch (error) {
+        fail(error)
+        return false
+      }
+    },
+    handleGitHubAuthChanged(status) {
+      cancelGitHubDeviceFlowPoll()
+      applyGitHubAuthStatus(status)
+      if (!status) void loadGitHubAuthStatus()
+    },
+  }
+}

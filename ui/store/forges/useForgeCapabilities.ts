@@ -1,0 +1,27 @@
+import type { ForgeCapabilities, ForgeCapabilityKey } from '@shared/pull-requests/forge-accounts.ts'
+import { computed, type ComputedRef, type MaybeRefOrGetter, toValue, watch } from 'vue'
+import { canUseForgeCapability } from '@/model/forges/forge-capabilities.ts'
+import { state } from '../app/state.ts'
+import { getProjectForgeCapabilities } from './forge-capabilities.ts'
+import { useForges } from './forges-area.ts'
+
+/** What the forge of a project can do; it is asked as soon as the project is known. */
+export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null | undefined>): {
+  snapshot: ComputedRef<ForgeCapabilities | null | undefined>
+  can: (key: ForgeCapabilityKey) => boolean
+} {
+  const { loadForgeCapabilities } = useForges()
+  const snapshot = computed(() => {
+    const id = toValue(projectId)
+    return id ? getProjectForgeCapabilities(state, id) : null
+  })
+  watch(
+    () => {
+      const id = toValue(projectId)
+      return [id, state.data.projects.find(project => project.id === id)?.path] as const
+    },
+    ([id]) => id && void loadForgeCapabilities(id),
+    { immediate: true },
+  )
+  return { snapshot, can: key => canUseForgeCapability(snapshot.value, key) }
+}

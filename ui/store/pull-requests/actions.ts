@@ -1,0 +1,105 @@
+import type { PullRequestActions } from '@shared/pull-requests/records.ts'
+import { markRaw } from 'vue'
+import { pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { PullRequestActionReadOperations, PullRequestReadOperations } from './pull-request-operations.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
+
+/** How long a forge is given to work out whether a pull request can be merged. */
+export const MERGEABILITY_RECHECK_DELAY_MS = 3000
+
+export interface PullRequestActionReads extends PullRequestActionReadOperations {
+  /** After a change: a read that began before it doesn't count. */
+  reloadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
+  forgetPullRequestActions: (projectId: string) => void
+}
+
+export function createPullRequestActionReads(
+  { state, getPath }: PullRequestStoreContext,
+  { loadPullRequest }: Pick<PullRequestReadOperations, 'loadPullRequest'>,
+): PullRequestActionReads {
+  const { actionsByKey, metadataOptionsByProjectId, pendingActionKeys } = state.pullRequests
+  const flights = new Map<string, Promise<unknown>>()
+  /** Pull requests whose forge is still at it; each is asked about once more. */
+  const watched = new Map<string, ReturnType<typeof setTimeout>>()
+
+  /** One read of each at a time. What it answers for a project that has moved isn't kept. */
+  async function readOnce<T>(
+    projectId: string,
+    key: string,
+    ask: (cwd: string) => Promise<T | null>,
+    keep: (value: T) => void,
+    failure: string,
+  ): Promise<void> {
+    const cwd = getPath(projectId)
+    if (!cwd) return
+    const id = `${key}\n${cwd}`
+    const read = async () => {
+      try {
+        const value = await ask(cwd)
+        if (value && getPath(projectId) === cwd) keep(value)
+      } catch (error) {
+        console.error(failure, error)
+      }
+    }
+    const flight = flights.get(id) ?? read().finally(() => flights.delete(id))
+    flights.set(id, flight)
+    await flight
+  }
+
+  function watchMergeability(projectId: string, number: number, isChecking: boolean): void {
+    const key = pullRequestKey(projectId, number)
+    if (!isChecking) watched.delete(key)
+    else if (!watched.has(key))
+      watched.set(
+        key,
+        setTimeout(async () => {
+          if (!actionsByKey[key]) return
+          await loadPullRequest(projectId, number, { forceRefresh: true })
+          await loadPullRequestActions(projectId, number)
+        }, MERGEABILITY_RECHECK_DELAY_MS),
+      )
+  }
+  async function loadPullRequestActions(projectId: string, number: number) {
+    const key = pullRequestKey(projectId, number)
+    await readOnce(
+      projectId,
+      key,
+      cwd => invokeBackend('get_pull_request_actions', { cwd, number }),
+      actions => (actionsByKey[key] = markRaw(actions)),
+      '[pull-requests] actions lookup failed',
+    )
+    const actions = actionsByKey[key]
+    if (actions) watchMergeability(projectId, number, actions.mergeabilityChecking)
+    return actions ?? null
+  }
+
+  return {
+    getPullRequestActions: (projectId, number) => actionsByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequestActions,
+    async reloadPullRequestActions(projectId, number) {
+      await flights.get(`${pullRequestKey(projectId, number)}\n${getPath(projectId)}`)
+      return loadPullRequestActions(projectId, number)
+    },
+    isPullRequestActionPending: (projectId, number) =>
+      pendingActionKeys.has(pullRequestKey(projectId, number)),
+    getPullRequestMetadataOptions: projectId => metadataOptionsByProjectId[projectId] ?? null,
+    async loadPullRequestMetadataOptions(projectId) {
+      await readOnce(
+        projectId,
+        projectId,
+        cwd => invokeBackend('get_pull_request_metadata_options', { cwd }),
+        options => (metadataOptionsByProjectId[projectId] = markRaw(options)),
+        '[pull-requests] metadata options lookup failed',
+      )
+      return metadataOptionsByProjectId[projectId] ?? null
+    },
+    forgetPullRequestActions(projectId) {
+      for (const [key, timer] of watched)
+        if (pullRequestKeyBase(key) === projectId) {
+          clearTimeout(timer)
+          watched.delete(key)
+        }
+    },
+  }
+}

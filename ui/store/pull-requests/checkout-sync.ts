@@ -1,0 +1,165 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type {
+  PullRequestCheckoutStatus,
+  PullRequestCheckoutSyncResult,
+  PullRequestSyncMode,
+} from '@shared/pull-requests/checkouts.ts'
+import { reactive } from 'vue'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import {
+  checkoutNoticeFingerprint,
+  emptyCheckoutSyncEntry,
+  type PullRequestCheckout,
+  type PullRequestCheckoutSyncEntry,
+} from '@/model/pull-requests/checkout-sync.ts'
+import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { state } from '../app/state.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+export type CheckoutResult = PullRequestCheckoutSyncResult<GitLinkedWorktree>
+interface OfCheckout {
+  projectId: string
+  number: number
+  checkout: Pick<PullRequestCheckout, 'path' | 'kind'>
+  onError: (error: unknown) => void
+}
+export interface PullRequestCheckoutSync {
+  /** Null when they can't be read; that is in the log. */
+  readCheckouts: (projectId: string, number: number) => Promise<PullRequestCheckoutStatus | null>
+  /** Null after a failure, which `onError` heard. */
+  updateCheckout: (of: OfCheckout & { mode: PullRequestSyncMode }) => Promise<CheckoutResult | null>
+  forcePushCheckout: (of: OfCheckout & { expectedHeadSha: string }) => Promise<CheckoutResult | null>
+  /** As a sentence begins with it. */
+  describePullRequest: (projectId: string, number: number) => string
+  pullRequestAuthor: (projectId: string, number: number) => string | null
+  pullRequestHeadRef: (projectId: string, number: number) => string | null
+  /** Null while only a list knows the pull request. */
+  pullRequestIsCrossRepository: (projectId: string, number: number) => boolean | null
+}
+
+/** The folders here in which pull requests are checked out. */
+export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
+  const store = useVelmora()
+  const summaryOf = (projectId: string, number: number) =>
+    unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))
+  const pullRequestAuthor = (projectId: string, number: number) =>
+    summaryOf(projectId, number)?.authorLogin ?? null
+
+  async function change(
+    { projectId, onError }: OfCheckout,
+    send: (cwd: string) => Promise<CheckoutResult>,
+  ): Promise<CheckoutResult | null> {
+    try {
+      if (!hasBackend()) throw new Error('The desktop backend is not running, so nothing was changed.')
+      const cwd = store.getProjectById(projectId)?.path
+      if (!cwd) throw new Error('That project is no longer open, so nothing was changed.')
+      const result = await send(cwd)
+      const { kind, outcome, path, repoSnapshot, worktrees } = result
+      if (worktrees) store.applyLinkedWorktrees(projectId, worktrees)
+      if (outcome.kind === 'updated' || outcome.kind === 'reset') {
+        // It was moved, even when what it looks like now can't be read.
+        const refreshed =
+          kind === 'project'
+            ? store.refreshGitStatusAfterMutation(projectId, {
+                ...(repoSnapshot && { repoSnapshot }),
+                withWorktree: true,
+              })
+            : store.refreshGitLinkedWorktree(projectId, path)
+        await Promise.resolve(refreshed).catch((error: unknown) =>
+          recordError(state, 'git', error, { silent: true }),
+        )
+      }
+      return result
+    } catch (error) {
+      onError(error)
+      return null
+    }
+  }
+
+  return {
+    async readCheckouts(projectId, number) {
+      const cwd = store.getProjectById(projectId)?.path
+      if (!cwd || !hasBackend()) return null
+      try {
+        return await invokeBackend('get_git_pull_request_sync_status', { cwd, number })
+      } catch (error) {
+        recordError(state, 'git', error, { silent: true })
+        return null
+      }
+    },
+    updateCheckout: of =>
+      change(of, cwd => {
+        const { number, checkout, mode } = of
+        const { path: checkoutPath, kind } = checkout
+        return invokeBackend('sync_git_pull_request_checkout', { cwd, number, checkoutPath, kind, mode })
+      }),
+    forcePushCheckout: of =>
+      change(of, cwd => {
+        const { number, checkout, expectedHeadSha } = of
+        const payload = { cwd, number, checkoutPath: checkout.path, expectedHeadSha }
+        return invokeBackend('force_push_git_pull_request_checkout', payload)
+      }),
+    describePullRequest(projectId, number) {
+      const author = pullRequestAuthor(projectId, number)
+      return author ? `Pull request #${number}, opened by ${author},` : `Pull request #${number}`
+    },
+    pullRequestAuthor,
+    pullRequestHeadRef: (projectId, number) =>
+      state.pullRequests.detailsByKey[pullRequestKey(projectId, number)]?.headRef ??
+      summaryOf(projectId, number)?.headRef ??
+      null,
+    pullRequestIsCrossRepository: (projectId, number) =>
+      state.pullRequests.detailsByKey[pullRequestKey(projectId, number)]?.isCrossRepository ?? null,
+  }
+}
+
+const MOST_ENTRIES = 32
+const entries = reactive(new Map<string, PullRequestCheckoutSyncEntry>())
+onAppStateReset(state, () => entries.clear(), { detached: true })
+
+export interface PullRequestCheckoutSyncState {
+  get: (projectId: string, number: number) => PullRequestCheckoutSyncEntry | null
+  set: (projectId: string, number: number, patch: Partial<PullRequestCheckoutSyncEntry>) => void
+  recordRead: (
+    projectId: string,
+    number: number,
+    status: { checkouts: PullRequestCheckout[]; headSha?: string | null },
+  ) => void
+  /** What was read before counts for nothing. */
+  beginAuthoritativeSync: (projectId: string, number: number) => void
+  /** Hides a checkout's notice until it would say something else. */
+  dismiss: (projectId: string, number: number, path: string) => void
+}
+
+/** What is known of the checkouts, in the whole page. */
+export function usePullRequestCheckoutSyncState(): PullRequestCheckoutSyncState {
+  const get = (projectId: string, number: number) => entries.get(pullRequestKey(projectId, number)) ?? null
+  function set(projectId: string, number: number, patch: Partial<PullRequestCheckoutSyncEntry>): void {
+    const key = pullRequestKey(projectId, number)
+    const next = { ...(entries.get(key) ?? emptyCheckoutSyncEntry()), ...patch }
+    entries.delete(key)
+    entries.set(key, next)
+    for (const oldest of entries.keys()) {
+      if (entries.size <= MOST_ENTRIES) break
+      entries.delete(oldest)
+    }
+  }
+  return {
+    get,
+    set,
+    recordRead: (projectId, number, { checkouts, headSha = null }) =>
+      set(projectId, number, { checkouts, headSha, statusReadAtMs: Date.now(), staleCheckoutPaths: [] }),
+    beginAuthoritativeSync: (projectId, number) =>
+      set(projectId, number, { syncGeneration: (get(projectId, number)?.syncGeneration ?? 0) + 1 }),
+    dismiss(projectId, number, path) {
+      const entry = get(projectId, number)
+      const checkout = entry?.checkouts.find(known => known.path === path)
+      if (!entry || !checkout) return
+      const dismissed = { ...entry.dismissed, [path]: checkoutNoticeFingerprint(checkout, entry.headSha) }
+      set(projectId, number, { dismissed })
+    },
+  }
+}

@@ -1,0 +1,116 @@
+import type {
+  BranchMergePreview,
+  CreatedPullRequest,
+  PullRequestCreateDraft,
+} from '@shared/pull-requests/creation.ts'
+import { markRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { defaultPullRequestCreateState } from '@/model/pull-requests/state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+
+type OfBranches<T> = (cwd: string, base: string, head: string) => T
+
+/** The dialog in which a branch becomes a pull request. */
+export interface PullRequestCreateOperations {
+  /** Of the project's own folder when no other one is named. */
+  openPullRequestCreate: (projectId: string, cwd?: string | null) => void
+  closePullRequestCreate: () => void
+  /** Without a head, of the branch that is checked out. */
+  loadPullRequestCreateDefaults: (head?: string) => Promise<void>
+  /** What would be in it. */
+  loadPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
+  getPullRequestCreatePreview: OfBranches<BranchMergePreview | null>
+  isPullRequestCreatePreviewLoading: OfBranches<boolean>
+  /** Failures go to the caller. */
+  createPullRequest: (cwd: string, draft: PullRequestCreateDraft) => Promise<CreatedPullRequest>
+}
+
+const keyOf: OfBranches<string> = (...of) => of.join('\u001F')
+
+export function createPullRequestCreation(
+  state: AppState,
+  { getProjectById }: Pick<ProjectResolvers, 'getProjectById'>,
+): PullRequestCreateOperations {
+  const { pullRequests } = state
+  const flights = new Map<string, Promise<BranchMergePreview | null>>()
+
+  const reset = () => {
+    flights.clear()
+    return (pullRequests.createModal = defaultPullRequestCreateState())
+  }
+  async function loadDefaults(head = ''): Promise<void> {
+    const modal = pullRequests.createModal
+    const { cwd } = modal
+    if (!cwd || !hasBackend()) return
+    // The last branch that was chosen counts, whichever answer comes first.
+    const isCurrent = () => pullRequests.createModal === modal && wantedHead === head
+    wantedHead = head
+    modal.loadingDefaults = true
+    try {
+      const defaults = await invokeBackend('get_pull_request_form_defaults', { cwd, head })
+      if (isCurrent()) modal.defaults = defaults
+    } catch (error) {
+      if (isCurrent()) recordError(state, 'git', error)
+    } finally {
+      if (isCurrent()) modal.loadingDefaults = false
+    }
+  }
+  let wantedHead = ''
+  async function loadReviewers(): Promise<void> {
+    const modal = pullRequests.createModal
+    if (!modal.cwd || !hasBackend()) return
+    const payload = { cwd: modal.cwd }
+    modal.reviewerCandidates =
+      (await invokeBackend('list_pull_request_reviewer_candidates', payload).catch(() => null)) ?? []
+  }
+
+  return {
+    openPullRequestCreate(projectId, cwd) {
+      const project = getProjectById(projectId)
+      if (!project) return
+      Object.assign(reset(), { open: true, projectId, cwd: cwd?.trim() || project.path })
+      void loadDefaults()
+      void loadReviewers()
+    },
+    closePullRequestCreate: () => void reset(),
+    loadPullRequestCreateDefaults: loadDefaults,
+    async loadPullRequestCreatePreview(cwd, base, head) {
+      if (!cwd.trim() || !base.trim() || !head.trim() || !hasBackend()) return null
+      const modal = pullRequests.createModal
+      const key = keyOf(cwd, base, head)
+      const known = modal.previewsByKey[key]
+      if (known !== undefined) return known
+      const read = async () => {
+        modal.loadingPreviewKeys.add(key)
+        const preview = await invokeBackend('get_git_branch_merge_preview', { cwd, base, head }).catch(
+          error => {
+            console.warn('[pull-request-create] preview failed', error)
+            return null
+          },
+        )
+        modal.previewsByKey[key] = preview && markRaw(preview)
+        modal.loadingPreviewKeys.delete(key)
+        if (flights.get(key) === flight) flights.delete(key)
+        return preview
+      }
+      const flight: Promise<BranchMergePreview | null> = flights.get(key) ?? read()
+      flights.set(key, flight)
+      return await flight
+    },
+    getPullRequestCreatePreview: (...of) => pullRequests.createModal.previewsByKey[keyOf(...of)] ?? null,
+    isPullRequestCreatePreviewLoading: (...of) =>
+      pullRequests.createModal.loadingPreviewKeys.has(keyOf(...of)),
+    async createPullRequest(cwd, draft) {
+      if (!hasBackend()) throw new Error('The backend is not available.')
+      const modal = pullRequests.createModal
+      modal.submitting = true
+      try {
+        return await invokeBackend('create_pull_request', { cwd, draft })
+      } finally {
+        modal.submitting = false
+      }
+    },
+  }
+}

@@ -1,0 +1,47 @@
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { ephemeralReplyInstruction, runEphemeralAiRequest } from '../ai/prompts/one-shot-requests.ts'
+import { projectForgeLabel } from '../forges/forge-repos.ts'
+
+const RESPONSE_SCHEMA = {
+  type: 'object',
+  additionalProperties: false,
+  required: ['title', 'body'],
+  properties: {
+    title: { type: 'string', minLength: 1, maxLength: 120 },
+    body: { type: 'string', maxLength: 6000 },
+  },
+}
+
+function readReply(reply: string): string {
+  let answer: { title?: unknown; body?: unknown } | null
+  try {
+    answer = JSON.parse(reply)
+  } catch {
+    answer = null
+  }
+  if (typeof answer?.title !== 'string')
+    throw new TypeError('Pull request description generation returned an invalid response payload')
+  return `${answer.title}\n\n${typeof answer.body === 'string' ? answer.body : ''}`
+}
+
+/** Lets an agent write about what the branch brings; null when there is nobody or nothing. Failures go to the caller. */
+export async function generatePullRequestDescription(of: {
+  projectId: string
+  cwd: string
+  base: string
+  head: string
+}): Promise<{ title: string; body: string } | null> {
+  if (!hasBackend()) return null
+  const prepared = await invokeBackend('prepare_pull_request_description', of)
+  if (!prepared) return null
+  const reply = await runEphemeralAiRequest({
+    ...prepared,
+    label: 'pr-description-gen',
+    threadPrefix: 'pr-description-gen',
+    timeoutMs: 300_000,
+    purpose: 'Pull request description generation',
+    responseSchema: RESPONSE_SCHEMA,
+    systemPrompt: `${ephemeralReplyInstruction}\n\nYou are drafting the title and description of a pull request on ${projectForgeLabel(of.projectId)}. Produce only the requested structured response. Do not narrate what you are doing, do not mention reading files, and do not copy diff truncation markers.`,
+  })
+  return await invokeBackend('normalize_generated_pull_request_description', { raw: readReply(reply) })
+}

@@ -1,0 +1,46 @@
+import { isSameForge } from '@shared/forge-refs.ts'
+import type { ForgeAccount } from '@shared/pull-requests/forge-accounts.ts'
+import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import { watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { projectScopedKey } from '@/model/app/keys.ts'
+import { forgetForgePullRequests } from './forget.ts'
+import type { PullRequestReads } from './reads.ts'
+
+/** What a forge shows depends on who asks, and whether their token holds. */
+const scopesOf = (accounts: readonly ForgeAccount[]) =>
+  new Map(
+    accounts.map(account => {
+      const { error, forge, instance, login, source } = account
+      const scope = JSON.stringify([login?.toLowerCase() ?? '', source, error ?? ''])
+      return [`${forge}:${instance}`, { origin: { forge, instance }, scope }]
+    }),
+  )
+
+/** Reads the lists of a forge anew when another account asks, and drops them when none is left. */
+export function followForgeAccounts(
+  state: AppState,
+  store: Pick<PullRequestReads, 'loadPullRequests'>,
+): void {
+  watch(
+    () => state.forgeAccounts.list,
+    (list, listBefore) => {
+      if (!list || !listBefore) return
+      const [now, before] = [scopesOf(list), scopesOf(listBefore)]
+      for (const [key, { origin }] of before) if (!now.has(key)) forgetForgePullRequests(state, origin)
+      const changed = [...new Map([...before, ...now])].filter(
+        ([key]) => now.get(key)?.scope !== before.get(key)?.scope,
+      )
+      const { forgeRepoByProjectId, listsByKey } = state.pullRequests
+      for (const { id } of state.data.projects) {
+        const repo = forgeRepoByProjectId[id]
+        if (!repo || !changed.some(([, { origin }]) => isSameForge(origin, repo))) continue
+        const prefix = projectScopedKey(id, '')
+        for (const key of Object.keys(listsByKey))
+          if (key.startsWith(prefix))
+            void store.loadPullRequests(id, key.slice(prefix.length) as PullRequestFilter)
+      }
+    },
+    { flush: 'sync' },
+  )
+}

@@ -1,0 +1,33 @@
+import { reactive } from 'vue'
+import { attachmentKind, type ForgeAttachmentEntry } from '@/model/pull-requests/forge-attachments.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+
+const FORGE_ATTACHMENT_CACHE_LIMIT = 64
+
+/** By address, for the whole page; those that came first go first. */
+const forgeAttachmentCache = reactive(new Map<string, ForgeAttachmentEntry>())
+
+export function getForgeAttachment(address: string): ForgeAttachmentEntry | undefined {
+  return forgeAttachmentCache.get(address)
+}
+/** Asks once for each address, also when it fails. */
+export function requestForgeAttachment(cwd: string, address: string): void {
+  if (forgeAttachmentCache.has(address) || !hasBackend()) return
+  for (const oldest of forgeAttachmentCache.keys()) {
+    if (forgeAttachmentCache.size < FORGE_ATTACHMENT_CACHE_LIMIT) break
+    forgeAttachmentCache.delete(oldest)
+  }
+  forgeAttachmentCache.set(address, 'pending')
+  void fetchAttachment(cwd, address).then(entry => forgeAttachmentCache.set(address, entry))
+}
+async function fetchAttachment(cwd: string, url: string): Promise<ForgeAttachmentEntry> {
+  try {
+    const { contentType, dataBase64 } = await invokeBackend('fetch_forge_attachment', { cwd, url })
+    return { src: `data:${shownType(contentType)};base64,${dataBase64}`, kind: attachmentKind(contentType) }
+  } catch {
+    return 'failed'
+  }
+}
+/** Browsers play what cameras write, but not under its own name. */
+const shownType = (contentType: string) =>
+  contentType.toLowerCase() === 'video/quicktime' ? 'video/mp4' : contentType

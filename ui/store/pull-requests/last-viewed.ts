@@ -1,0 +1,32 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
+import type { PullRequestReadOperations } from './pull-request-operations.ts'
+
+const MOST_TIMES = 500
+
+const compareText = (a: string, b: string) => Number(a > b) - Number(a < b)
+
+/** Up to which change the person has seen each pull request. */
+export function createLastViewed(
+  state: AppState,
+): Pick<PullRequestReadOperations, 'markPullRequestViewed' | 'markPullRequestsViewed'> {
+  const markPullRequestsViewed: PullRequestReadOperations['markPullRequestsViewed'] = items => {
+    const viewed = (state.explorer.pullRequestLastViewedAt ??= {})
+    for (const { projectId, number, updatedAt } of items) {
+      const key = pullRequestKey(projectId, number)
+      if (updatedAt > (viewed[key] ?? '')) viewed[key] = updatedAt
+    }
+    const times = Object.entries(viewed)
+    if (times.length <= MOST_TIMES) return
+    times.sort(([keyA, a], [keyB, b]) => compareText(a, b) || compareText(keyA, keyB))
+    for (const [key] of times.slice(0, -MOST_TIMES)) delete viewed[key]
+  }
+  return {
+    markPullRequestsViewed,
+    markPullRequestViewed(projectId, number) {
+      const updatedAt = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))?.updatedAt
+      if (updatedAt) markPullRequestsViewed([{ projectId, number, updatedAt }])
+    },
+  }
+}

@@ -1,0 +1,75 @@
+import { worktreeEnvId } from '@shared/project-envs.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { state } from '../app/state.ts'
+import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+interface CheckoutOptions {
+  /** The caller tells of failures itself. */
+  rethrow?: boolean
+}
+
+/** The worktree in which a pull request is checked out. */
+export function findPullRequestEnvId(projectId: string, number: number): string | null {
+  const worktrees = state.git.linkedWorktrees[projectId] ?? []
+  const found = worktrees.find(({ prunable, pullRequest }) => pullRequest === number && !prunable)
+  return found ? worktreeEnvId(found.path) : null
+}
+
+async function attempt<T>(
+  projectId: string,
+  { rethrow = false }: CheckoutOptions,
+  checkOut: (cwd: string) => Promise<T>,
+): Promise<T | null> {
+  const store = useVelmora()
+  const cwd = store.getProjectById(projectId)?.path
+  if (!cwd) return null
+  try {
+    const result = await checkOut(cwd)
+    await store.refreshProjectEnvs(projectId)
+    return result
+  } catch (error) {
+    if (rethrow) throw error
+    recordError(state, 'git', error)
+    return null
+  }
+}
+
+/** In the project's own folder; refused while that has changes that would be lost. Answers the branch. */
+export async function checkoutPullRequest(
+  projectId: string,
+  number: number,
+  options: CheckoutOptions = {},
+): Promise<string | null> {
+  const done = await attempt(projectId, options, cwd =>
+    invokeBackend('checkout_pull_request', { cwd, number }),
+  )
+  return done?.branch ?? null
+}
+
+/** In a worktree of its own, to which the active tab then goes. */
+export async function checkoutPullRequestEnv(
+  projectId: string,
+  number: number,
+  options: CheckoutOptions = {},
+): Promise<string | null> {
+  const store = useVelmora()
+  // Where the person was when they asked.
+  const tabId = store.activeTab.value?.id
+  const envId =
+    findPullRequestEnvId(projectId, number) ??
+    (await attempt(projectId, options, async cwd => {
+      const { path } = await runWithWorktreeSpaceCheck(state, projectId, allowance =>
+        invokeBackend('create_pull_request_worktree', {
+          cwd,
+          number,
+          parentDir: state.settings.gitWorktreeParentDirectory || null,
+          ...allowance,
+        }),
+      )
+      return worktreeEnvId(path)
+    }))
+  if (envId && tabId) store.setActiveEnv(tabId, projectId, envId)
+  return envId
+}

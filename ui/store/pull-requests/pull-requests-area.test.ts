@@ -1,0 +1,168 @@
+import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { summarizeReactions } from '@shared/pull-requests/reactions.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { PullRequestsOperations } from './pull-request-operations.ts'
+
+const shop = 'id:/shop'
+const copy = 'id:/copy'
+const origin = { forge: 'github', instance: 'github.com', repoFullName: 'ann/shop' } as const
+const summary = (more: Partial<PullRequestSummary> = {}) =>
+  ({
+    number: 7,
+    title: 'Pay by card',
+    state: 'open',
+    merged: false,
+    labels: [],
+    updatedAt: '2026-01-01T10:00:00Z',
+    htmlUrl: 'https://github.com/ann/shop/pull/7',
+    repoFullName: 'ann/shop',
+    ...more,
+  }) as unknown as PullRequestSummary
+const detail = (fetchedAtMs: number, more: Partial<PullRequestDetail> = {}) =>
+  ({ ...origin, summary: summary(), headSha: 'a1', fetchedAtMs, ...more }) as PullRequestDetail
+const list = (fetchedAtMs: number) => {
+  const pullRequests = [summary({ checks: 'passing' })]
+  return { ...origin, filter: 'allOpen', pullRequests, rateLimited: false, fetchedAtMs }
+}
+const timeline = (fetchedAtMs: number, bodyReactions = summarizeReactions([])) => {
+  return { ...origin, number: 7, entries: [], bodyReactions, fetchedAtMs }
+}
+
+let backend: FakeBackend
+let page: Velmora
+let store: PullRequestsOperations
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  backend = new FakeBackend()
+  Object.assign(backend.answers, {
+    get_git_status: () => null,
+    list_git_worktrees: () => [],
+    get_pull_request_signals: () => [],
+    get_pull_request_availability: () => [],
+    get_pull_request_poll_status: () => null,
+    set_pull_request_demand: () => null,
+    list_pull_requests: () => list(1),
+    get_pull_request: () => detail(1),
+    get_pull_request_actions: () => ({ canMerge: true, mergeabilityChecking: false }),
+    get_pull_request_timeline: () => timeline(1),
+    get_pull_request_commits: () => [{ subject: 'Add cards' }],
+  })
+  backend.addProject('/shop')
+  backend.addProject('/copy')
+  page = await backend.openPage()
+  await page.init()
+  store = (await import('./pull-requests-area.ts')).usePullRequests()
+})
+const fail = () => {
+  throw new Error('The forge is down.')
+}
+
+test('one repository in two projects: a change shows in all lists of both, and what is merged leaves them', async () => {
+  for (const project of [shop, copy]) {
+    await store.loadPullRequests(project, 'allOpen')
+    await store.loadPullRequest(project, 7)
+  }
+  const shown = () => [shop, copy].map(project => store.getPullRequests(project, 'allOpen')!.pullRequests)
+  backend.emit('git:pull-request', detail(3, { summary: summary({ title: 'Pay by phone' }) }))
+  for (const [entry] of shown()) expect(entry).toMatchObject({ title: 'Pay by phone', checks: 'passing' })
+  backend.emit('git:pull-request', detail(2, { summary: summary({ title: 'Too late' }) }))
+  expect(store.getPullRequest(copy, 7)!.summary.title).toBe('Pay by phone')
+  backend.emit('git:pull-request', detail(3, { summary: summary({ merged: true, state: 'closed' }) }))
+  expect(shown()).toEqual([[], []])
+})
+
+test('what was read of an older head is read again, and a forced read joins no other', async () => {
+  await store.loadPullRequest(shop, 7)
+  const release = backend.hold('get_pull_request_timeline')
+  const loading = store.loadPullRequestTimeline(shop, 7)
+  await vi.waitFor(() => expect(backend.countCalls('get_pull_request_timeline')).toBe(1))
+  backend.emit('git:pull-request', detail(2, { headSha: 'b2' }))
+  backend.answers.get_pull_request_timeline = () => timeline(5)
+  release()
+  expect(await loading).toMatchObject({ fetchedAtMs: 5 })
+  expect(page.state.pullRequests.loadingTimelineKeys.size).toBe(0)
+
+  const first = store.loadPullRequest(shop, 7)
+  await Promise.all([first, store.loadPullRequest(shop, 7, { forceRefresh: true })])
+  const forced = backend.calls.flatMap(([name, payload]) =>
+    name === 'get_pull_request' ? (payload as { forceRefresh: boolean }).forceRefresh : [],
+  )
+  expect(forced).toEqual([false, true])
+})
+
+test('labels and reactions show at once; what is refused goes, but never what came meanwhile', async () => {
+  await store.loadPullRequest(shop, 7)
+  await store.loadPullRequestTimeline(shop, 7)
+  const labels = () => store.getPullRequest(shop, 7)!.summary.labels
+  Object.assign(backend.answers, { set_pull_request_labels: fail, toggle_pull_request_reaction: fail })
+  const writes = [['bug'], ['bug', 'ui']].map(names => store.setPullRequestLabels(shop, 7, names))
+  expect(labels()).toEqual([
+    { name: 'bug', color: '' },
+    { name: 'ui', color: '' },
+  ])
+  expect(store.isPullRequestActionPending(shop, 7)).toBe(true)
+  for (const { status } of await Promise.allSettled(writes)) expect(status).toBe('rejected')
+  await vi.waitFor(() => expect(labels()).toEqual([]))
+  expect(store.isPullRequestActionPending(shop, 7)).toBe(false)
+
+  const hearts = () => store.getPullRequestTimeline(shop, 7)!.bodyReactions!.heart
+  const reaction = store.togglePullRequestReaction(shop, 7, { kind: 'pullRequest', id: 7 }, 'heart')
+  expect(hearts()).toBe(1)
+  backend.emit('git:pull-request-timeline', timeline(9, summarizeReactions([['heart', 4]])))
+  await expect(reaction).rejects.toThrow('The forge is down.')
+  expect(hearts()).toBe(4)
+})
+
+test('the actions after a change are those of afterwards', async () => {
+  const release = backend.hold('get_pull_request_actions')
+  const before = store.loadPullRequestActions(shop, 7)
+  backend.answers.close_pull_request = () => detail(4, { summary: summary({ state: 'closed' }) })
+  const closing = store.closePullRequest(shop, 7)
+  await vi.waitFor(() => expect(backend.countCalls('close_pull_request')).toBe(1))
+  backend.answers.get_pull_request_actions = () => ({ canMerge: false, canReopen: true })
+  release()
+  await Promise.all([before, closing])
+  expect(store.getPullRequestActions(shop, 7)).toMatchObject({ canReopen: true })
+})
+
+test('the backend hears once what panes and lists show, and a new one hears it again', async () => {
+  const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
+  const demands = () =>
+    backend.calls.flatMap(([name, payload]) => (name === 'set_pull_request_demand' ? [payload] : []))
+  await vi.waitFor(() => expect(demands()).toHaveLength(1))
+  store.registerPullRequestPane(shop, 7, ['detail', 'diff'])
+  store.registerPullRequestPane(shop, 7, ['detail', 'checks'])
+  const release = acquirePullRequestListDemand('/copy', 'assigned')
+  const shown = { panes: [{ cwd: '/shop', number: 7, families: ['checks', 'detail', 'diff'] }] }
+  await vi.waitFor(() => expect(demands().at(-1)).toEqual({ ...shown, assignedCwds: ['/copy'] }))
+  release()
+  release()
+  backend.setProjects([])
+  await page.refreshFromBackend()
+  store.unregisterPullRequestPane(shop, 7, ['detail', 'diff'])
+  const left = { panes: [{ cwd: '/shop', number: 7, families: ['checks', 'detail'] }], assignedCwds: [] }
+  await vi.waitFor(() => expect(demands().at(-1)).toEqual(left))
+  const known = demands().length
+  await store.reregisterPullRequestPanes()
+  expect(demands().slice(known)).toEqual([left])
+})
+
+test('a project that goes takes its pull requests along, and no answer brings them back', async () => {
+  for (const project of [shop, copy]) await store.loadPullRequests(project, 'allOpen')
+  store.markPullRequestViewed(shop, 7)
+  const release = backend.hold('get_pull_request')
+  const loading = store.loadPullRequest(shop, 7)
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  setConfirmationPresenter(async () => true)
+  await page.removeProject(shop)
+  release()
+  expect(await loading).toBeNull()
+  expect(store.getPullRequests(shop, 'allOpen')).toBeNull()
+  expect(store.getPullRequests(copy, 'allOpen')).not.toBeNull()
+  expect(page.state.explorer.pullRequestLastViewedAt).toEqual({})
+  await expect(store.closePullRequest(shop, 7)).rejects.toThrow(
+    'This project is not available on this device.',
+  )
+})

@@ -1,0 +1,206 @@
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { markRaw } from 'vue'
+import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
+import { keepPullRequestDetail } from '@/model/pull-requests/cache-updates.ts'
+import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { whileLoading } from '../app/while-loading.ts'
+import type {
+  LoadOptions,
+  PullRequestReadOperations,
+  PullRequestReviewReadOperations,
+} from './pull-request-operations.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
+
+type PartCommand = Extract<
+  CommandName,
+  | 'get_pull_request_timeline'
+  | 'get_pull_request_commits'
+  | 'get_pull_request_checks'
+  | 'get_pull_request_review_threads'
+  | 'get_pull_request_diff'
+>
+interface Part<N extends PartCommand, T extends object> {
+  command: N
+  cache: Record<string, T>
+  loading: Set<string>
+  keep: (key: string, value: NonNullable<CommandResult<N>>) => void
+  failure: string
+  /** Takes a failure that belongs to the head that is shown. */
+  fail?: (key: string, error: unknown) => void
+}
+
+export type PullRequestReads = Pick<
+  PullRequestReadOperations & PullRequestReviewReadOperations,
+  | 'getPullRequests'
+  | 'loadPullRequests'
+  | 'getPullRequest'
+  | 'loadPullRequest'
+  | 'getPullRequestTimeline'
+  | 'loadPullRequestTimeline'
+  | 'getPullRequestCommits'
+  | 'loadPullRequestCommits'
+  | 'getPullRequestChecks'
+  | 'loadPullRequestChecks'
+  | 'rerunPullRequestCheck'
+  | 'getPullRequestDiff'
+  | 'getPullRequestDiffError'
+  | 'loadPullRequestDiff'
+  | 'loadPullRequestFileDiff'
+  | 'getPullRequestReviewThreads'
+  | 'loadPullRequestReviewThreads'
+>
+
+export function createPullRequestReads(context: PullRequestStoreContext): PullRequestReads {
+  const { state } = context
+  const { pullRequests } = state
+
+  async function loadPullRequest(projectId: string, number: number, { forceRefresh = false } = {}) {
+    const key = pullRequestKey(projectId, number)
+    if (context.getPath(projectId))
+      await whileLoading(pullRequests.loadingDetailKeys, key, () =>
+        context.read<PullRequestDetail | null>(projectId, 'detail', [number], {
+          forceRefresh,
+          read: cwd => invokeBackend('get_pull_request', { cwd, number, forceRefresh }),
+          publish: detail => detail && keepPullRequestDetail(state, key, detail),
+        }),
+      ).catch(error => console.error('[pull-requests] detail lookup failed', error))
+    return pullRequests.detailsByKey[key] ?? null
+  }
+
+  /** What belongs to one head of the pull request: what was read for another one isn't kept. */
+  function createPartLoader<N extends PartCommand, T extends object>(part: Part<N, T>) {
+    const { command, cache, loading } = part
+    return async (projectId: string, number: number, { forceRefresh = false }: LoadOptions = {}) => {
+      const key = pullRequestKey(projectId, number)
+      const getHead = () => pullRequests.detailsByKey[key]?.headSha ?? null
+      async function readOnce(): Promise<boolean> {
+        const head = getHead()
+        let hasMoved = false
+        const ifCurrent = (then: () => void) => {
+          hasMoved = head !== null && getHead() !== head
+          if (!hasMoved) then()
+        }
+        await context.read<{ value: CommandResult<N> } | { error: unknown }>(
+          projectId,
+          command,
+          [number, head],
+          {
+            forceRefresh,
+            read: cwd =>
+              invokeBackend(command, { cwd, number, forceRefresh } as CommandPayload<N> & object).then(
+                value => ({ value }),
+                (error: unknown) => ({ error }),
+              ),
+            publish: answer =>
+              ifCurrent(() => {
+                if ('value' in answer) {
+                  if (answer.value) part.keep(key, answer.value)
+                } else {
+                  part.fail?.(key, answer.error)
+                  console.error(part.failure, answer.error)
+                }
+              }),
+          },
+        )
+        return hasMoved
+      }
+      // Commits that came while it was read ask for another look, or nothing would ever show.
+      if (context.getPath(projectId))
+        await whileLoading(loading, key, async () => {
+          for (let tries = 0; tries < 3 && (await readOnce()); tries++);
+        })
+      return cache[key] ?? null
+    }
+  }
+
+  const { checksByKey, commitsByKey, diffErrorsByKey, diffsByKey, reviewThreadsByKey, timelinesByKey } =
+    pullRequests
+  return {
+    getPullRequests: (projectId, filter) =>
+      pullRequests.listsByKey[projectScopedKey(projectId, filter)] ?? null,
+    async loadPullRequests(projectId, filter, { forceRefresh = false } = {}) {
+      const key = projectScopedKey(projectId, filter)
+      if (context.getPath(projectId))
+        await whileLoading(pullRequests.loadingListKeys, key, () =>
+          context.read<CommandResult<'list_pull_requests'>>(projectId, 'list', [filter], {
+            forceRefresh,
+            read: cwd => invokeBackend('list_pull_requests', { cwd, filter, forceRefresh }),
+            publish: list => list && keepNewer(pullRequests.listsByKey, key, list),
+          }),
+        ).catch(error => console.error('[pull-requests] list lookup failed', error))
+      return pullRequests.listsByKey[key] ?? null
+    },
+    getPullRequest: (projectId, number) =>
+      pullRequests.detailsByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequest,
+
+    getPullRequestTimeline: (projectId, number) => timelinesByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequestTimeline: createPartLoader({
+      command: 'get_pull_request_timeline',
+      cache: timelinesByKey,
+      loading: pullRequests.loadingTimelineKeys,
+      keep: (key, timeline) => keepNewer(timelinesByKey, key, timeline),
+      failure: '[pull-requests] get_pull_request_timeline failed',
+    }),
+    getPullRequestCommits: (projectId, number) => commitsByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequestCommits: createPartLoader({
+      command: 'get_pull_request_commits',
+      cache: commitsByKey,
+      loading: pullRequests.loadingCommitsKeys,
+      keep: (key, commits) => (commitsByKey[key] = markRaw(commits)),
+      failure: '[pull-requests] get_pull_request_commits failed',
+    }),
+    getPullRequestChecks: (projectId, number) => checksByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequestChecks: createPartLoader({
+      command: 'get_pull_request_checks',
+      cache: checksByKey,
+      loading: pullRequests.loadingChecksKeys,
+      keep: (key, checks) => keepNewer(checksByKey, key, checks),
+      failure: '[pull-requests] get_pull_request_checks failed',
+    }),
+    async rerunPullRequestCheck(projectId, number, target) {
+      const cwd = context.requirePath(projectId)
+      const checks = await invokeBackend('rerun_pull_request_check', { cwd, number, target })
+      if (checks) checksByKey[pullRequestKey(projectId, number)] = markRaw(checks)
+      return checks
+    },
+
+    getPullRequestDiff: (projectId, number) => diffsByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestDiffError: (projectId, number) =>
+      diffErrorsByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequestDiff: createPartLoader({
+      command: 'get_pull_request_diff',
+      cache: diffsByKey,
+      loading: pullRequests.loadingDiffKeys,
+      keep(key, diff) {
+        diffsByKey[key] = markRaw(diff)
+        delete diffErrorsByKey[key]
+      },
+      failure: '[pull-requests] get_pull_request_diff failed',
+      fail: (key, error) =>
+        (diffErrorsByKey[key] = toErrorMessage(error).trim() || 'Could not load this pull request diff.'),
+    }),
+    async loadPullRequestFileDiff(projectId, number, path, previousPath = null) {
+      const cwd = context.getPath(projectId)
+      if (!cwd) return null
+      try {
+        return await invokeBackend('get_pull_request_file_diff', { cwd, number, path, previousPath })
+      } catch (error) {
+        console.error('[pull-requests] file diff lookup failed', error)
+        return null
+      }
+    },
+    getPullRequestReviewThreads: (projectId, number) =>
+      reviewThreadsByKey[pullRequestKey(projectId, number)] ?? null,
+    loadPullRequestReviewThreads: createPartLoader({
+      command: 'get_pull_request_review_threads',
+      cache: reviewThreadsByKey,
+      loading: pullRequests.loadingReviewThreadKeys,
+      keep: (key, threads) => keepNewer(reviewThreadsByKey, key, threads),
+      failure: '[pull-requests] review threads lookup failed',
+    }),
+  }
+}

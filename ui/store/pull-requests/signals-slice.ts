@@ -1,0 +1,49 @@
+import type { CommandResult } from '@shared/contract/index.ts'
+import type { PullRequestSignals } from '@shared/pull-requests/records.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { StoreArea } from '../app/store-area.ts'
+
+type CatchUpCommand = 'get_pull_request_signals' | 'get_pull_request_availability'
+
+/** Asks about each project's folder what was told before anybody listened. */
+export async function catchUpPullRequestData<N extends CatchUpCommand>(
+  state: Pick<AppState, 'backendHealth' | 'data'>,
+  command: N,
+  apply: (record: CommandResult<N>[number]) => void,
+  label: string,
+): Promise<void> {
+  if (!hasBackend()) return
+  const isCurrent = createStaleResultGuard(state)
+  await Promise.all(
+    [...new Set(state.data.projects.map(({ path }) => path))].filter(Boolean).map(async cwd => {
+      try {
+        const records = await invokeBackend(command, { cwd })
+        if (isCurrent() && state.data.projects.some(({ path }) => path === cwd))
+          for (const record of records ?? []) apply(record)
+      } catch (error) {
+        console.error(`[pull-requests] ${label} catch-up failed`, error)
+      }
+    }),
+  )
+}
+
+/** What of the projects' pull requests wants the person: the first window tells it before anything of them is open. */
+export function createPullRequestSignalsArea(state: AppState): StoreArea {
+  const { signalsByProjectId } = state.pullRequests
+  const apply = (signals: PullRequestSignals) => {
+    if (state.data.projects.some(({ id }) => id === signals.projectId))
+      keepNewer(signalsByProjectId, signals.projectId, signals)
+  }
+  const load = () => catchUpPullRequestData(state, 'get_pull_request_signals', apply, 'signal')
+  return {
+    operations: {},
+    events: { 'git:pull-request-signals': apply },
+    loads: { load: [load] },
+    followProject({ kind, projectId }) {
+      if (kind === 'removed') delete signalsByProjectId[projectId]
+    },
+  }
+}

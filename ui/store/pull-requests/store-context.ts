@@ -1,0 +1,79 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { hasBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
+import { createSupersedingReader } from '../app/superseding-reader.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+
+/** What the parts of this store share. */
+export interface PullRequestStoreContext {
+  state: AppState
+  /** Null when nobody can be asked about the project. */
+  getPath: (projectId: string) => string | null
+  requirePath: (projectId: string) => string
+  /** Runs a read that others of the same kind, project and arguments share. */
+  read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
+  /** Reads of the project that are running count for nothing. */
+  forgetReads: (projectId: string) => void
+  /** The same for all projects. */
+  invalidateReads: () => void
+}
+export interface PullRequestRead<T> {
+  /** Doesn't join one that would be answered from what the backend kept. */
+  forceRefresh?: boolean
+  read: (cwd: string) => Promise<T>
+  /** Called only while the answer is wanted. */
+  publish: (value: T) => void
+}
+
+export function createPullRequestStoreContext(
+  state: AppState,
+  store: Pick<ProjectResolvers, 'getProjectById'>,
+): PullRequestStoreContext {
+  const reader = createSupersedingReader()
+  /** A project that went and came back is another one. */
+  const tokens = new Map<string, number>()
+  const forced = new Map<string, object>()
+  let lastToken = 0
+
+  const getPath = (projectId: string) => (hasBackend() && store.getProjectById(projectId)?.path) || null
+  return {
+    state,
+    getPath,
+    requirePath(projectId) {
+      const path = getPath(projectId)
+      if (!path) throw new Error('This project is not available on this device.')
+      return path
+    },
+    async read(projectId, name, args, { forceRefresh, read, publish }) {
+      const path = getPath(projectId)
+      if (!path) return
+      const token = tokens.get(projectId) ?? ++lastToken
+      tokens.set(projectId, token)
+      const key = [getBackendGenerationKey(state), token, path, name, ...args]
+      const id = JSON.stringify(key)
+      const mark = {}
+      if (forceRefresh && !forced.has(id)) {
+        reader.invalidate(key)
+        forced.set(id, mark)
+      }
+      const isLatest = createStaleResultGuard(state)
+      const isActive = () =>
+        isLatest() && tokens.get(projectId) === token && store.getProjectById(projectId)?.path === path
+      try {
+        await reader.run(key, {
+          read: () => read(path),
+          publish: value => isActive() && publish(value),
+          isActive,
+        })
+      } finally {
+        if (forced.get(id) === mark) forced.delete(id)
+      }
+    },
+    forgetReads: projectId => void tokens.delete(projectId),
+    invalidateReads() {
+      tokens.clear()
+      reader.clear()
+      forced.clear()
+    },
+  }
+}

@@ -1,0 +1,166 @@
+import type { PullRequestDataFamily } from '@shared/pull-requests/polling.ts'
+import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { EventPayload } from '@shared/contract/index.ts'
+import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
+import { applyPullRequestPart, keepPullRequestDetail } from '@/model/pull-requests/cache-updates.ts'
+import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
+import { refreshPullRequestTabLabels } from '@/model/pull-requests/tab-labels.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { isSameForge } from '@shared/forge-refs.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { StoreArea } from '../app/store-area.ts'
+import type { PullRequestActionReads } from './actions.ts'
+import { listListDemands, listPaneDemands } from './demand-registry.ts'
+import type { PullRequestReadOperations, PullRequestReviewReadOperations } from './pull-request-operations.ts'
+import type { PullRequestReads } from './reads.ts'
+import { catchUpPullRequestData } from './signals-slice.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
+
+/** What the backend tells by itself, and what is asked of it anew. */
+export interface PullRequestUpdates {
+  operations: Pick<
+    PullRequestReadOperations,
+    | 'getPullRequestAvailability'
+    | 'getPullRequestListAvailability'
+    | 'loadPullRequestAvailability'
+    | 'loadPullRequestPollStatus'
+    | 'refreshPullRequests'
+    | 'reloadLoadedPullRequests'
+  >
+  events: NonNullable<StoreArea['events']>
+}
+
+export function createPullRequestUpdates(
+  { state, getPath, invalidateReads }: PullRequestStoreContext,
+  store: PullRequestReads &
+    PullRequestActionReads &
+    Pick<PullRequestReviewReadOperations, 'loadPullRequestViewedFiles'>,
+): PullRequestUpdates {
+  const { pullRequests } = state
+  const { availabilityByKey, detailsByKey, listsByKey } = pullRequests
+  const projectsAt = (cwd: string) => state.data.projects.filter(({ path }) => path === cwd)
+  let pollEvents = 0
+  let pollRequests = 0
+
+  function applyDetail(detail: EventPayload<'git:pull-request'>): void {
+    const { htmlUrl, number } = detail.summary
+    const kept = Object.entries(detailsByKey).filter(([, { summary }]) => summary.htmlUrl === htmlUrl)
+    for (const [key] of kept) keepPullRequestDetail(state, key, detail)
+    refreshPullRequestTabLabels(state, detail)
+    const heads = new Map(kept.map(([key, { headSha }]) => [key, headSha]))
+    for (const demand of listPaneDemands()) {
+      if (demand.number !== number) continue
+      for (const { id } of projectsAt(demand.cwd)) {
+        const key = pullRequestKey(id, number)
+        const head = heads.get(key)
+        if (!head) continue
+        if (demand.families.includes('actions') && pullRequests.actionsByKey[key])
+          void store.reloadPullRequestActions(id, number)
+        if (demand.families.includes('commits') && head !== detail.headSha)
+          void store.loadPullRequestCommits(id, number)
+      }
+    }
+  }
+
+  function applyAvailability(availability: EventPayload<'git:pull-request-availability'>): void {
+    const { filter, number, projectId } = availability
+    const key = number
+      ? pullRequestKey(projectId, number)
+      : filter
+        ? projectScopedKey(projectId, filter)
+        : projectId
+    keepNewer(availabilityByKey, key, availability)
+  }
+
+  const loaders: Record<PullRequestDataFamily, (projectId: string, number: number) => Promise<unknown>> = {
+    // It is read first, for all others.
+    detail: () => Promise.resolve(),
+    timeline: store.loadPullRequestTimeline,
+    commits: store.loadPullRequestCommits,
+    checks: store.loadPullRequestChecks,
+    reviewThreads: store.loadPullRequestReviewThreads,
+    diff: (projectId, number) =>
+      Promise.all([
+        store.loadPullRequestDiff(projectId, number),
+        store.loadPullRequestViewedFiles(projectId, number),
+      ]),
+    actions: store.loadPullRequestActions,
+  }
+
+  return {
+    operations: {
+      getPullRequestAvailability: (projectId, number) =>
+        (number ? availabilityByKey[pullRequestKey(projectId, number)] : null) ??
+        availabilityByKey[projectId] ??
+        null,
+      getPullRequestListAvailability: (projectId, filter) =>
+        availabilityByKey[projectScopedKey(projectId, filter)] ?? availabilityByKey[projectId] ?? null,
+      loadPullRequestAvailability: () =>
+        catchUpPullRequestData(state, 'get_pull_request_availability', applyAvailability, 'availability'),
+      async loadPullRequestPollStatus() {
+        if (!hasBackend()) return
+        const isLatest = createStaleResultGuard(state)
+        const [events, request] = [pollEvents, ++pollRequests]
+        try {
+          const status = await invokeBackend('get_pull_request_poll_status')
+          if (status && isLatest() && events === pollEvents && request === pollRequests)
+            pullRequests.pollStatus = status
+        } catch (error) {
+          console.error('[pull-requests] poll status read failed', error)
+        }
+      },
+      async refreshPullRequests(projectId, options) {
+        const cwd = getPath(projectId)
+        if (!cwd) return
+        const prefix = projectScopedKey(projectId, '')
+        const filters =
+          options?.filters ??
+          Object.keys(listsByKey).flatMap(key =>
+            key.startsWith(prefix) ? [key.slice(prefix.length) as PullRequestFilter] : [],
+          )
+        try {
+          await invokeBackend('refresh_pull_requests', { cwd, filters: filters.length ? filters : null })
+        } catch (error) {
+          console.error('[pull-requests] refresh failed', error)
+        }
+      },
+      async reloadLoadedPullRequests() {
+        invalidateReads()
+        const lists = listListDemands().flatMap(({ cwd, filter }) =>
+          projectsAt(cwd).map(({ id }) => store.loadPullRequests(id, filter)),
+        )
+        const panes = listPaneDemands().flatMap(({ cwd, number }) =>
+          projectsAt(cwd).map(async ({ id }) => {
+            await store.loadPullRequest(id, number)
+            // The pane may have gone meanwhile, or show another tab.
+            const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.number === number)
+            await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, number)))
+          }),
+        )
+        await Promise.allSettled([...lists, ...panes])
+      },
+    },
+    events: {
+      'git:pull-requests'(list) {
+        for (const [key, kept] of Object.entries(listsByKey))
+          if (
+            kept.repoFullName === list.repoFullName &&
+            kept.filter === list.filter &&
+            isSameForge(kept, list)
+          )
+            keepNewer(listsByKey, key, list)
+      },
+      'git:pull-request': applyDetail,
+      'git:pull-request-checks': checks => applyPullRequestPart(state, pullRequests.checksByKey, checks),
+      'git:pull-request-timeline': timeline =>
+        applyPullRequestPart(state, pullRequests.timelinesByKey, timeline),
+      'git:pull-request-review-threads': threads =>
+        applyPullRequestPart(state, pullRequests.reviewThreadsByKey, threads),
+      'git:pull-request-availability': applyAvailability,
+      'git:pull-request-poll-status'(status) {
+        pollEvents++
+        pullRequests.pollStatus = status
+      },
+    },
+  }
+}

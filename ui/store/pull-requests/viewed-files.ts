@@ -1,0 +1,71 @@
+import { markRaw } from 'vue'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import { moveToEnd } from '@/model/pull-requests/cache-updates.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type {
+  PullRequestReviewReadOperations,
+  PullRequestWriteOperations,
+} from './pull-request-operations.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
+
+export type PullRequestViewedFilesOperations = Pick<
+  PullRequestReviewReadOperations & PullRequestWriteOperations,
+  'getPullRequestViewedFiles' | 'loadPullRequestViewedFiles' | 'setPullRequestFileViewed'
+>
+
+export function createPullRequestViewedFiles({
+  state,
+  getPath,
+  requirePath,
+}: PullRequestStoreContext): PullRequestViewedFilesOperations {
+  const { viewedFilesByKey } = state.pullRequests
+  const flights = new Map<string, Promise<void>>()
+  /** Marks that were made while the files were read, which the answer may not know. */
+  const marks = new Map<string, Map<string, boolean>>()
+
+  const mark = (key: string, path: string, viewed: boolean) => {
+    const known = viewedFilesByKey[key]
+    if (known)
+      viewedFilesByKey[key] = markRaw({ ...known, viewedPaths: moveToEnd(known.viewedPaths, path, viewed) })
+  }
+  return {
+    getPullRequestViewedFiles: (projectId, number) =>
+      viewedFilesByKey[pullRequestKey(projectId, number)] ?? null,
+    async loadPullRequestViewedFiles(projectId, number, { forceRefresh = false } = {}) {
+      const cwd = getPath(projectId)
+      const key = pullRequestKey(projectId, number)
+      if (!cwd) return viewedFilesByKey[key] ?? null
+      const isLatest = createStaleResultGuard(state)
+      const read = async () => {
+        try {
+          const viewed = await invokeBackend('get_pull_request_viewed_files', { cwd, number, forceRefresh })
+          if (!viewed || !isLatest() || getPath(projectId) !== cwd || flights.get(key) !== flight) return
+          viewedFilesByKey[key] = markRaw(viewed)
+          for (const [path, isViewed] of marks.get(key) ?? []) mark(key, path, isViewed)
+        } catch (error) {
+          console.error('[pull-requests] viewed files lookup failed', error)
+        } finally {
+          if (flights.get(key) === flight) {
+            flights.delete(key)
+            marks.delete(key)
+          }
+        }
+      }
+      let flight = forceRefresh ? undefined : flights.get(key)
+      if (!flight) {
+        flight = Promise.resolve().then(read)
+        flights.set(key, flight)
+      }
+      await flight
+      return viewedFilesByKey[key] ?? null
+    },
+    async setPullRequestFileViewed(projectId, number, path, viewed) {
+      const cwd = requirePath(projectId)
+      const key = pullRequestKey(projectId, number)
+      mark(key, path, viewed)
+      if (flights.has(key)) marks.set(key, (marks.get(key) ?? new Map<string, boolean>()).set(path, viewed))
+      await invokeBackend('set_pull_request_file_viewed', { cwd, number, path, viewed })
+    },
+  }
+}

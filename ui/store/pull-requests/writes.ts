@@ -1,0 +1,171 @@
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import {
+  applyPullRequestLabels,
+  applyReactionSummary,
+  keepPullRequestDetail,
+  patchPullRequestDetail,
+  toggleReactionOptimistically,
+} from '@/model/pull-requests/cache-updates.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { whileLoading } from '../app/while-loading.ts'
+import type { PullRequestActionReads } from './actions.ts'
+import type {
+  PullRequestReadOperations,
+  PullRequestReviewReadOperations,
+  PullRequestWriteOperations,
+} from './pull-request-operations.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
+
+interface OfPullRequest {
+  cwd: string
+  number: number
+}
+/** Commands that answer the pull request as it is afterwards. */
+type DetailCommand = {
+  [N in CommandName]: CommandResult<N> extends PullRequestDetail
+    ? CommandPayload<N> extends OfPullRequest
+      ? N
+      : never
+    : never
+}[CommandName]
+type Extra<N extends CommandName> = Omit<CommandPayload<N> & object, keyof OfPullRequest>
+
+export function createPullRequestWrites(
+  { state, requirePath }: PullRequestStoreContext,
+  store: Pick<PullRequestActionReads, 'reloadPullRequestActions'> &
+    Pick<PullRequestReadOperations, 'loadPullRequest' | 'loadPullRequestTimeline'> &
+    Pick<PullRequestReviewReadOperations, 'loadPullRequestReviewThreads'>,
+): Omit<PullRequestWriteOperations, 'setPullRequestFileViewed'> {
+  const { metadataOptionsByProjectId, pendingActionKeys } = state.pullRequests
+
+  async function change<T>(
+    projectId: string,
+    number: number,
+    send: (of: OfPullRequest) => Promise<T>,
+    detailOf: (reply: T) => PullRequestDetail | null,
+  ): Promise<T> {
+    const cwd = requirePath(projectId)
+    const key = pullRequestKey(projectId, number)
+    return whileLoading(pendingActionKeys, key, async () => {
+      const reply = await send({ cwd, number })
+      const detail = detailOf(reply)
+      if (detail) keepPullRequestDetail(state, key, detail)
+      await store.reloadPullRequestActions(projectId, number)
+      return reply
+    })
+  }
+  const write = <N extends DetailCommand>(command: N, projectId: string, number: number, extra: Extra<N>) =>
+    change<PullRequestDetail>(
+      projectId,
+      number,
+      of => invokeBackend(command, { ...of, ...extra } as never) as Promise<PullRequestDetail>,
+      detail => detail,
+    )
+  const plain = (command: Parameters<typeof write>[0]) => (projectId: string, number: number) =>
+    write(command, projectId, number, {})
+
+  /** Shows the effect at once. */
+  async function writeMetadata(
+    projectId: string,
+    number: number,
+    update: (detail: PullRequestDetail) => PullRequestDetail,
+    send: () => Promise<PullRequestDetail>,
+  ): Promise<PullRequestDetail> {
+    requirePath(projectId)
+    const undo = patchPullRequestDetail(state, projectId, number, update)
+    try {
+      return await send()
+    } catch (error) {
+      undo()
+      // Of two changes that are refused, the second one's undo brings back the first: the truth is asked for.
+      void store.loadPullRequest(projectId, number)
+      throw error
+    }
+  }
+
+  return {
+    mergePullRequest: (projectId, number, request) =>
+      change(
+        projectId,
+        number,
+        of => invokeBackend('merge_pull_request', { ...of, request }),
+        reply => reply.pullRequest,
+      ),
+    enablePullRequestAutoMerge: (projectId, number, request) =>
+      write('enable_pull_request_auto_merge', projectId, number, { request }),
+    disablePullRequestAutoMerge: plain('disable_pull_request_auto_merge'),
+    markPullRequestReady: plain('set_pull_request_ready'),
+    convertPullRequestToDraft: plain('convert_pull_request_to_draft'),
+    closePullRequest: plain('close_pull_request'),
+    reopenPullRequest: plain('reopen_pull_request'),
+    updatePullRequest: (projectId, number, edit) => write('update_pull_request', projectId, number, { edit }),
+    requestPullRequestReviewers: (projectId, number, reviewers) =>
+      write('request_pull_request_reviewers', projectId, number, { reviewers }),
+    setPullRequestLabels: (projectId, number, labels) =>
+      writeMetadata(
+        projectId,
+        number,
+        detail => ({
+          ...detail,
+          summary: applyPullRequestLabels(detail.summary, labels, metadataOptionsByProjectId[projectId]),
+        }),
+        () => write('set_pull_request_labels', projectId, number, { labels }),
+      ),
+    setPullRequestAssignees: (projectId, number, assignees) =>
+      writeMetadata(
+        projectId,
+        number,
+        detail => ({ ...detail, assignees: [...assignees] }),
+        () => write('set_pull_request_assignees', projectId, number, { assignees }),
+      ),
+    setPullRequestReviewers: (projectId, number, reviewers) =>
+      writeMetadata(
+        projectId,
+        number,
+        detail => ({ ...detail, requestedReviewers: [...reviewers] }),
+        () => write('set_pull_request_reviewers', projectId, number, { reviewers }),
+      ),
+    commentOnPullRequest: (projectId, number, body) =>
+      write('comment_on_pull_request', projectId, number, { body }),
+    updatePullRequestComment: (projectId, number, target, body) =>
+      write('update_pull_request_comment', projectId, number, { target, body }),
+    deletePullRequestComment: (projectId, number, target) =>
+      write('delete_pull_request_comment', projectId, number, { target }),
+
+    async togglePullRequestReaction(projectId, number, target, content, { added = true } = {}) {
+      const cwd = requirePath(projectId)
+      const undo = toggleReactionOptimistically(state, projectId, number, target, content, added)
+      return whileLoading(pendingActionKeys, pullRequestKey(projectId, number), async () => {
+        try {
+          const payload = { cwd, number, target, content }
+          const reply = await invokeBackend('toggle_pull_request_reaction', payload)
+          applyReactionSummary(state, projectId, number, reply)
+          return reply
+        } catch (error) {
+          undo()
+          if (target.kind === 'reviewComment') void store.loadPullRequestReviewThreads(projectId, number)
+          else void store.loadPullRequestTimeline(projectId, number)
+          throw error
+        }
+      })
+    },
+
+    async submitPullRequestReview(projectId, number, submission) {
+      await invokeBackend('submit_pull_request_review', { cwd: requirePath(projectId), number, submission })
+    },
+    async createPullRequestReviewComment(projectId, number, commitId, comment) {
+      const cwd = requirePath(projectId)
+      await invokeBackend('create_pull_request_review_comment', { cwd, number, commitId, comment })
+    },
+    async replyToPullRequestReviewThread(projectId, number, inReplyTo, body) {
+      const cwd = requirePath(projectId)
+      await invokeBackend('reply_to_pull_request_review_thread', { cwd, number, inReplyTo, body })
+    },
+    async setPullRequestReviewThreadResolved(projectId, number, threadNodeId, resolved) {
+      const cwd = requirePath(projectId)
+      await invokeBackend('set_pull_request_review_thread_resolved', { cwd, number, threadNodeId, resolved })
+    },
+  }
+}
