@@ -251,10 +251,13 @@ export class Thread {
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()
-    // What is written from now on goes out as usual.
+    this.holdQueue()
+    this.cutTurn('stop')
+  }
+  /** What is written from now on goes out as usual. */
+  private holdQueue(): void {
     if (this.working && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
-    this.cutTurn('stop')
   }
   /**
    * Agents can't be asked to end a single sub-agent, only all that they are at. So their step is cut, and they go on
@@ -379,6 +382,7 @@ export class Thread {
   async close(): Promise<void> {
     this.isClosing = true
     this.goal.pause()
+    this.holdQueue()
     if (this.working) this.cut = 'stop'
     void this.agent.close()
     await this.working
@@ -403,10 +407,15 @@ export class Thread {
   // What waits for the person
 
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
-    if (feedback?.trim()) this.addToQueue(toSteering(feedback))
+    const said = feedback?.trim() ? toSteering(feedback) : null
+    if (said) this.addToQueue(said)
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)
-    if (!recovered) throw new Error('This was answered already.')
+    if (!recovered) {
+      // Whoever wrote it gets it back.
+      this.record.change(view => (view.queuedPrompts = view.queuedPrompts.filter(prompt => prompt !== said)))
+      throw new Error('This was answered already.')
+    }
     const { kind: inputKind, shown, told } = recovered
     this.noteAnswer({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[answer.action] })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))

@@ -223,6 +223,21 @@ test('what is written for a thread while it is on its way is kept with it', asyn
   expect(session()).toMatchObject({ composer: { text: 'half a th' }, pendingAttachments: attachments })
 })
 
+test('what is written while the backend is away is kept by the next one', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  store.markBackendSessionsLost('The backend ended.')
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('No backend.')
+  }
+  store.updateAiSessionComposer(KEY, { text: 'half a thought', document: null })
+  const kept: unknown[] = []
+  backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
+  await store.retryAiSessionRecovery(KEY)
+  expect(kept).toMatchObject([{ threadId: 't1', text: 'half a thought' }])
+  expect(session().composer).toMatchObject({ text: 'half a thought' })
+})
+
 test('what is chosen while a thread is on its way holds for its first prompt', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = payload =>
