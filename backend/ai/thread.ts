@@ -8,10 +8,10 @@ import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session
 import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import type { AiMode } from '@shared/ai-modes.ts'
+import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
 import type { TurnEnd } from '../agents/agent-session.ts'
-import { isPlanning } from '../agents/config-options.ts'
+import { isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
@@ -148,7 +148,8 @@ export class Thread {
     this.record.change(view => (view.queuedPrompts = queue))
     const chosen = queue.find(({ id }) => id === action.id)
     if (!chosen || (action.kind !== 'steer' && action.kind !== 'resend')) return
-    if (!this.working) this.begin(chosen, { queueKind: chosen.kind, recordHistory: false })
+    // With no turn to steer it is a prompt as any other that waited.
+    if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
   }
@@ -341,11 +342,18 @@ export class Thread {
   }
   /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {
-    const rule = this.host.ruleFor(this.view, request)
+    const given = this.host.ruleFor(this.view, request)
+    const rule = given === 'ask' && this.isGranted(request) ? 'allow' : given
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
     setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
     return true
+  }
+  /** The person gave full access to an agent that can't be told so; the rules of their own agents go before. */
+  private isGranted({ planApproval }: PermissionRequest): boolean {
+    const { agent, configOptions, permissionMode } = this.view
+    const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
+    return isAllowed && !planApproval && !offersFullAccess(configOptions)
   }
   private findCall(id: string | undefined): AiToolCall | undefined {
     const items = this.view.turns.at(-1)?.items
