@@ -6,6 +6,7 @@ import type {
   InitializeResponse,
   McpServer,
   NewSessionResponse,
+  PromptCapabilities,
   ReadTextFileRequest,
   RequestPermissionRequest,
   SessionNotification,
@@ -90,7 +91,7 @@ export class AgentSession {
   /** Names this session in events. */
   readonly id: string = randomUUID()
   readonly options: SessionOptions
-  promptCapabilities: { image?: boolean } = {}
+  promptCapabilities: PromptCapabilities = {}
   /** What the agent said beside its sessions. */
   private readonly notices = new Map<string, unknown>()
   private onNotice: (() => void) | undefined

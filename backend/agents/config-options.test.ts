@@ -45,6 +45,13 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
   ['a plan mode of its own', ownPlan, { mode: 'plan' }, null, { collaboration_mode: 'plan' }],
   ['a plan mode named by an address', addressed, { mode: 'plan' }, null, { mode: `${address}plan` }],
   ['full access by a switch', addressed, { permissionMode: 'fullAccess' }, null, { allow_all: 'on' }],
+  [
+    'no permission mode while it plans',
+    ownPlan,
+    { permissionMode: 'read-only', mode: 'plan' },
+    null,
+    { collaboration_mode: 'plan' },
+  ],
   ['to more memory', twins, { extendedContext: true }, null, { model: 'opus[1m]' }],
   ['a model without more memory', twins, { model: 'haiku', extendedContext: true }, null, { model: 'haiku' }],
   ['back to what the agent had', changed, {}, null, { model: 'opus' }],

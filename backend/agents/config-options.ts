@@ -179,12 +179,14 @@ export function findOptionChanges(
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
   const allowAll = options.find(({ category }) => category === 'permissions')
+  // What the person lets an agent do is for its work; while it plans, it asks.
+  const level = settings.mode === 'plan' ? null : settings.permissionMode
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
     [speed, findSpeed(speed, settings.speed)],
-    [permission, findPermission(permission, settings.permissionMode)],
-    [allowAll, isFullAccessModeValue(settings.permissionMode) ? findConsent(allowAll) : null],
+    [permission, findPermission(permission, level)],
+    [allowAll, isFullAccessModeValue(level) ? findConsent(allowAll) : null],
   ])
   const plan = listSelectOptions(planOption).find(({ value }) => isPlanValue(value))?.value
   if (settings.mode === 'plan') wanted.set(planOption, plan ?? null)

@@ -21,6 +21,8 @@ export type SessionStart = NewSessionResponse & { models?: SessionModels | null 
 /** What an agent lets us choose for its session, and what is chosen. */
 export class SessionOptions {
   list: AgentConfigOption[] = []
+  /** For which way of working they were set last. */
+  mode: AgentSettings['mode'] | undefined
   private sessionId = ''
   /** What we changed: to what, and what the agent had chosen itself. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
@@ -69,6 +71,7 @@ export class SessionOptions {
    * was chosen: some agents grant full access only in folders that the person trusts, and ask elsewhere.
    */
   async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
+    this.mode = settings.mode
     for (const { option, value } of findOptionChanges(this.list, settings, this.beforePlan))
       try {
         await this.choose(option.id, value)

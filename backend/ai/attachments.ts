@@ -1,10 +1,12 @@
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { ContentBlock } from '@agentclientprotocol/sdk'
+import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import { readPlainFile } from '../read-plain-file.ts'
 
 const MAX_INLINE = 20 * 1024 * 1024
 
@@ -29,10 +31,21 @@ export function storeAttachments(
   })
 }
 
-/** An image for agents that look at images, else a link to the file. */
+/** A longer text is read by the agent itself, as far as it needs it. */
+const MAX_TEXT = 64 * 1024
+/** Nothing for what is no text. */
+async function readText(path: string): Promise<string | undefined> {
+  const bytes = await readPlainFile(path, MAX_TEXT).catch(() => null)
+  return bytes && isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : undefined
+}
+
+/**
+ * An image for agents that look at images, and a short text as it is: an agent would have to ask the person whether it may
+ * read what they gave it. Else a link to the file.
+ */
 export async function attachmentBlock(
   attachment: AttachmentPayload,
-  takesImages: boolean,
+  { embeddedContext, image: takesImages }: PromptCapabilities,
 ): Promise<ContentBlock | null> {
   const { kind, name, mimeType, size, path } = attachment
   if (!path || !isAbsolute(path)) return null
@@ -40,5 +53,11 @@ export async function attachmentBlock(
     const bytes = await readFile(path).catch(() => null)
     if (bytes) return { type: 'image', data: bytes.toString('base64'), mimeType }
   }
+  const text = embeddedContext ? await readText(path) : undefined
+  if (text !== undefined)
+    return {
+      type: 'resource',
+      resource: { uri: `attachment:///${encodeURIComponent(name)}`, mimeType: 'text/plain', text },
+    }
   return { type: 'resource_link', name, mimeType, size, uri: pathToFileURL(path).href }
 }

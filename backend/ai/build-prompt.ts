@@ -44,8 +44,8 @@ export async function buildPrompt(session: AgentSession, parts: PromptParts): Pr
   for (const { label, text } of parts.contexts) notes.push(`${label}:\n\n${text}`)
   if (parts.mode === 'plan' && !findPlanOption(session.options.list))
     notes.push('Only plan: look around, but change nothing. Answer with the plan.')
-  const takesImages = session.promptCapabilities.image === true
-  const files = await Promise.all(parts.attachments.map(file => attachmentBlock(file, takesImages)))
+  const { promptCapabilities } = session
+  const files = await Promise.all(parts.attachments.map(file => attachmentBlock(file, promptCapabilities)))
   return [
     ...notes.map((text): ContentBlock => ({ type: 'text', text })),
     ...files.filter(file => file !== null),

@@ -209,7 +209,8 @@ export class Thread {
     const { isBriefed } = this.agent
     const { turns } = this.view
     this.turnMode = prompt.mode ?? this.view.mode
-    if (isPlanning(session.options.list) !== (this.turnMode === 'plan'))
+    const { list, mode: setFor } = session.options
+    if (setFor !== this.turnMode || isPlanning(list) !== (this.turnMode === 'plan'))
       await session.options.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
         this.agent.noteLevel(message),
       )

@@ -138,8 +138,9 @@ export class WorkThreads implements AgentWork {
     const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
-    await thread.changeSettings({ mode, permissionMode })
     const isFirst = !thread.record.view.turns.length
+    // A question about what was done in a thread leaves it as it is for whoever goes on there.
+    if (isFirst || !work.readOnly) await thread.changeSettings({ mode, permissionMode })
     if (isFirst) thread.record.details.generatedTitle = title
     thread.record.change(view => {
       // Who did the work in a thread can be asked for more there, also after a review of it. A plan that nobody takes
@@ -152,7 +153,7 @@ export class WorkThreads implements AgentWork {
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
     // Stopped before it had begun.
     if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
-    thread.send({ prompt, attachments, recordHistory: false }, { source })
+    thread.send({ prompt, attachments, mode, recordHistory: false }, { source })
     return await this.end(threadId)
   }
   async say(
@@ -268,10 +269,10 @@ export class WorkThreads implements AgentWork {
     return [...this.free.keys()].find(prefix => threadId.startsWith(prefix))
   }
   /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
-  judge({ threadId, mode }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
+  judge({ threadId, turns }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
     const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
-    if (request.planApproval && mode === 'plan') {
+    if (request.planApproval && turns.findLast(isPrompt)?.mode === 'plan') {
       // It was asked for a plan only: whoever gave the work decides what follows.
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'

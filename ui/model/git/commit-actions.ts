@@ -16,6 +16,7 @@ export type CommitAction =
         | 'revert'
     }
   | { type: 'reset'; mode: GitResetMode }
+  | { type: 'openPullRequest'; number: number }
 type CommitActionType = CommitAction['type']
 
 export type CommitActionSurface = 'commit' | 'fileHistory' | 'blame'
@@ -25,6 +26,8 @@ export interface CommitActionContext {
   /** A project of the person holds the commit. */
   isLocal: boolean
   canBlameParent?: boolean
+  /** That brought the commit in. */
+  pullRequestNumber: number | null
   /** The branch that is checked out; null when none is. */
   resetBranch: string | null
 }
@@ -52,7 +55,7 @@ export const gitCommitShortcutActions = {
 export type CommitVerb = keyof typeof gitCommitShortcutActions
 
 export function isCommitActionAvailable(
-  { commit, isLocal, resetBranch }: Omit<CommitActionContext, 'surface'>,
+  { commit, isLocal, resetBranch }: Omit<CommitActionContext, 'surface' | 'pullRequestNumber'>,
   type: CommitActionType,
 ): boolean {
   if (type === 'copyHash') return true
@@ -65,8 +68,12 @@ export function buildCommitActionMenu(
   context: CommitActionContext,
   keysOf: (type: CommitActionType) => string[] = () => [],
 ): CommitMenuItem[][] {
-  const { surface, canBlameParent, isLocal, resetBranch } = context
-  const item = (type: Exclude<CommitActionType, 'reset'>, label: string, icon: string): CommitMenuItem => ({
+  const { surface, canBlameParent, isLocal, pullRequestNumber, resetBranch } = context
+  const item = (
+    type: Exclude<CommitActionType, 'reset' | 'openPullRequest'>,
+    label: string,
+    icon: string,
+  ): CommitMenuItem => ({
     label,
     icon: `i-lucide-${icon}`,
     action: { type },
@@ -91,6 +98,12 @@ export function buildCommitActionMenu(
       ),
       ...when(surface === 'blame' && canBlameParent, item('blameParent', 'Blame at parent', 'history')),
     ],
+    when(pullRequestNumber, {
+      label: `Open pull request #${pullRequestNumber}`,
+      icon: 'i-lucide-git-pull-request',
+      action: { type: 'openPullRequest', number: pullRequestNumber! },
+      opensPane: true,
+    }),
     [item('copyHash', 'Copy commit hash', 'copy'), item('cherryPick', 'Cherry pick', 'git-merge')],
     when(
       isLocal,

@@ -1,9 +1,10 @@
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
-import type { PullRequestChecks } from '@shared/pull-requests/checks.ts'
+import type { CommitChecks, PullRequestChecks } from '@shared/pull-requests/checks.ts'
 import type { BranchMergePreview, PullRequestFormDefaults } from '@shared/pull-requests/creation.ts'
 import type { ForgeCapabilities, ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestPollStatus } from '@shared/pull-requests/polling.ts'
 import type {
+  BranchPrStatus,
   ForgeUser,
   PullRequestActions,
   PullRequestCommit,
@@ -71,6 +72,10 @@ export interface PullRequestsState {
   actionsByKey: Record<string, PullRequestActions>
   metadataOptionsByProjectId: Record<string, PullRequestMetadataOptions>
   signalsByProjectId: Record<string, PullRequestSignals>
+  /** By project and hash. */
+  commitChecksByKey: Record<string, CommitChecks>
+  /** By project and branch. */
+  branchStatusesByKey: Record<string, BranchPrStatus>
   loadingListKeys: Set<string>
   loadingDetailKeys: Set<string>
   loadingTimelineKeys: Set<string>
@@ -108,6 +113,8 @@ export function defaultPullRequestsAreaState(): PullRequestsAreaState {
       actionsByKey: {},
       metadataOptionsByProjectId: {},
       signalsByProjectId: {},
+      commitChecksByKey: {},
+      branchStatusesByKey: {},
       loadingListKeys: new Set(),
       loadingDetailKeys: new Set(),
       loadingTimelineKeys: new Set(),

@@ -1,4 +1,6 @@
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
+import { openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
@@ -46,6 +48,7 @@ export function useGitActions(): GitActions {
       failed: string
       nothing: Told
       done: (before: GitRepoSummary | undefined, after: GitRepoSummary | undefined) => Told | null
+      actions?: Toast['actions']
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
@@ -60,7 +63,7 @@ export function useGitActions(): GitActions {
     }
     const done = texts.done(before, summaryOf(projectId))
     const { title, description } = done ?? texts.nothing
-    tell(done ? 'success' : 'neutral', icon, title, description)
+    tell(done ? 'success' : 'neutral', icon, title, description, done ? texts.actions : undefined)
     return done !== null
   }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
@@ -206,6 +209,16 @@ export function useGitActions(): GitActions {
           const what = before?.ahead ? `${counted(before.ahead, 'commit')} pushed from ` : 'Published '
           return { title: 'Pushed to origin', description: `${what}${branchOf(after)}.` }
         },
+        ...(store.state.pullRequests.forgeRepoByProjectId[projectId] !== null && {
+          actions: [
+            {
+              label: 'Create pull request',
+              icon: 'i-lucide-git-pull-request',
+              color: 'neutral',
+              onClick: () => void openPullRequestCreate(projectId),
+            },
+          ],
+        }),
       }),
     sync: (projectId: string) =>
       runRemote(projectId, store.syncGitProject, 'refresh-cw', {

@@ -36,9 +36,9 @@ export function createPullRequestCreation(
   const { pullRequests } = state
   const flights = new Map<string, Promise<BranchMergePreview | null>>()
 
-  const reset = () => {
+  function reset(): void {
     flights.clear()
-    return (pullRequests.createModal = defaultPullRequestCreateState())
+    pullRequests.createModal = defaultPullRequestCreateState()
   }
   async function loadDefaults(head = ''): Promise<void> {
     const modal = pullRequests.createModal
@@ -70,11 +70,12 @@ export function createPullRequestCreation(
     openPullRequestCreate(projectId, cwd) {
       const project = getProjectById(projectId)
       if (!project) return
-      Object.assign(reset(), { open: true, projectId, cwd: cwd?.trim() || project.path })
+      reset()
+      Object.assign(pullRequests.createModal, { open: true, projectId, cwd: cwd?.trim() || project.path })
       void loadDefaults()
       void loadReviewers()
     },
-    closePullRequestCreate: () => void reset(),
+    closePullRequestCreate: reset,
     loadPullRequestCreateDefaults: loadDefaults,
     async loadPullRequestCreatePreview(cwd, base, head) {
       if (!cwd.trim() || !base.trim() || !head.trim() || !hasBackend()) return null

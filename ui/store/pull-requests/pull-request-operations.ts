@@ -24,6 +24,8 @@ import type {
   ReviewSubmission,
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
+import type { BranchStatusOperations } from './branch-status.ts'
+import type { CommitChecksOperations } from './commit-checks.ts'
 import type { PullRequestCreateOperations } from './creation.ts'
 
 type Getter<T> = (projectId: string, number: number) => T | null
@@ -169,4 +171,6 @@ export interface PullRequestsOperations
     PullRequestActionReadOperations,
     PullRequestWriteOperations,
     PullRequestDemandOperations,
-    PullRequestCreateOperations {}
+    PullRequestCreateOperations,
+    CommitChecksOperations,
+    BranchStatusOperations {}

@@ -4,6 +4,8 @@ import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import { createPullRequestActionReads } from './actions.ts'
+import { createBranchStatuses } from './branch-status.ts'
+import { createCommitChecks } from './commit-checks.ts'
 import { createPullRequestCreation } from './creation.ts'
 import {
   acquirePullRequestPaneDemand,
@@ -31,6 +33,7 @@ export function createPullRequestsArea(
   const viewedFiles = createPullRequestViewedFiles(context)
   const updates = createPullRequestUpdates(context, { ...reads, ...actions, ...viewedFiles })
 
+  const branches = createBranchStatuses(context)
   followForgeAccounts(state, reads)
 
   /** The project may have gone before its panes do. */
@@ -51,6 +54,8 @@ export function createPullRequestsArea(
       ...updates.operations,
       ...createLastViewed(state),
       ...createPullRequestCreation(state, store),
+      ...createCommitChecks(context),
+      ...branches.operations,
       forgetPullRequestProject,
       registerPullRequestPane(projectId, number, families) {
         const cwd = store.getProjectById(projectId)?.path
@@ -64,7 +69,7 @@ export function createPullRequestsArea(
       },
       reregisterPullRequestPanes,
     },
-    events: updates.events,
+    events: { ...updates.events, ...branches.events },
     loads: {
       declare: [reregisterPullRequestPanes],
       load: [updates.operations.loadPullRequestAvailability, updates.operations.loadPullRequestPollStatus],

@@ -1,6 +1,7 @@
 import type { GitLogCommit } from '@shared/contract/git.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useHasForgeRepo } from '@/components/PullRequest/useHasForgeRepo.ts'
 import {
   buildCommitActionMenu,
   gitCommitShortcutActions,
@@ -11,8 +12,10 @@ import {
   type CommitVerb,
   isCommitActionAvailable,
 } from '@/model/git/commit-actions.ts'
+import { pullRequestNumberFromCommitMessage } from '@/model/git/commit-pull-request.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
+import { openPullRequestPaneFromGitSurface } from '@/store/pull-requests/link-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useGitFileActions } from '../useGitFileActions.ts'
 
@@ -37,6 +40,7 @@ export function useCommitActionItems(options: {
   onCherryPicked?: () => unknown
 }): CommitMenu {
   const store = useVelmora()
+  const hasForgeRepo = useHasForgeRepo(options.projectId)
   const git = useGitActions()
   const commits = useGitCommitActions()
   const kbdsOf = useShortcutKbds()
@@ -59,6 +63,9 @@ export function useCommitActionItems(options: {
       case 'checkout':
         await commits.checkoutCommit(projectId, commit)
         break
+      case 'openPullRequest':
+        await openPullRequestPaneFromGitSurface(projectId, action.number, null)
+        break
       case 'revert':
         await commits.revertCommit(projectId, commit)
         break
@@ -73,7 +80,13 @@ export function useCommitActionItems(options: {
     const projectId = options.projectId()
     const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
     const { surface } = options
-    return { commit, surface, isLocal: projectId !== null, resetBranch: summary?.branch ?? null }
+    return {
+      commit,
+      surface,
+      isLocal: projectId !== null,
+      pullRequestNumber: hasForgeRepo.value ? pullRequestNumberFromCommitMessage(commit.subject) : null,
+      resetBranch: summary?.branch ?? null,
+    }
   }
   const keysOf = (type: CommitAction['type']) => {
     const verb = options.shownKeys?.find(shown => shown === type)

@@ -12,6 +12,7 @@ import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
@@ -75,6 +76,12 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     )
   }
 
+  async function updateFromPullRequest(projectId: string, path: string): Promise<void> {
+    const { useWorktreePullRequestUpdate } =
+      await import('@/components/PullRequest/CheckoutSync/useWorktreePullRequestUpdate.ts')
+    await useWorktreePullRequestUpdate().updateFromPullRequest(projectId, path)
+  }
+
   return {
     openTerminal,
     openWorktree,
@@ -129,6 +136,18 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
           icon: 'i-lucide-square-kanban',
           opensPane: true,
           action: () => store.openTaskPane(project.id, task.id),
+        })
+      if (canCreateEnvPullRequest(store.state, project.id, worktree))
+        work.push({
+          label: 'Create pull request',
+          icon: 'i-lucide-git-pull-request',
+          action: () => openPullRequestCreate(project.id, path),
+        })
+      if (worktree.pullRequestBehind)
+        work.push({
+          label: 'Update from pull request',
+          icon: 'i-lucide-arrow-down-to-line',
+          action: () => updateFromPullRequest(project.id, path),
         })
       const change: Entry[] = [
         {

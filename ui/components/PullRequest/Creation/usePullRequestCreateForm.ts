@@ -135,6 +135,7 @@ export function usePullRequestCreateForm() {
     const opened = modal.value
     const { cwd, projectId } = opened
     if (!canSubmit.value || !cwd || !projectId) return false
+    const { head } = fields
     const repoFullName = opened.defaults?.repoFullName ?? ''
     const tell = (title: string, description: string, color: 'success' | 'warning' | 'error') =>
       toasts.add({ title, description, icon: 'i-lucide-git-pull-request', color })
@@ -166,6 +167,7 @@ export function usePullRequestCreateForm() {
       tell('Could not show the pull request', toErrorMessage(error), 'error')
     }
     void store.refreshPullRequests(projectId)
+    void store.refreshBranchPrStatus(projectId, cwd, head, { forceRefresh: true })
     return true
   }
 

@@ -1,0 +1,23 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { attachmentBlock } from './attachments.ts'
+
+let folder: string
+beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'orvo-attachments-'))))
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test.each([
+  ['a short text', Buffer.from('Grüße'), true, 'resource'],
+  ['a long text', Buffer.alloc(100_000, 'a'), true, 'resource_link'],
+  ['no text', Buffer.from([0xff, 0xfe, 0]), true, 'resource_link'],
+  ['a text for an agent that only takes links', Buffer.from('a'), false, 'resource_link'],
+])('%s reaches the agent', async (_, bytes, embeddedContext, type) => {
+  const path = join(folder, 'notes.txt')
+  writeFileSync(path, bytes)
+  const file = { kind: 'file', name: 'notes.txt', mimeType: 'text/plain', size: bytes.length } as const
+  const block = await attachmentBlock({ ...file, path, dataBase64: null }, { embeddedContext })
+  expect(block).toMatchObject({ type })
+  if (type === 'resource') expect(block).toMatchObject({ resource: { text: 'Grüße' } })
+})

@@ -1,0 +1,108 @@
+import type { CommitChecks } from '@shared/pull-requests/checks.ts'
+import { markRaw, watch } from 'vue'
+import { projectScopedKey } from '@/model/app/keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
+
+/** What forges and programs beside them say of single commits. */
+export interface CommitChecksOperations {
+  getGitCommitChecks: (projectId: string, sha: string) => CommitChecks | null
+  /** Null after a failure, or as soon as the signal says that nobody waits any more. */
+  refreshGitCommitChecks: (
+    projectId: string,
+    sha: string,
+    options?: { forceRefresh?: boolean; signal?: AbortSignal },
+  ) => Promise<CommitChecks | null>
+}
+
+/** A list of commits that is scrolled asks for many at once. */
+const AT_ONCE = 4
+
+interface Request {
+  /** How many wait for it. */
+  callers: number
+  run: () => Promise<void>
+  done: Promise<CommitChecks | null>
+}
+
+export function createCommitChecks({ state, getPath }: PullRequestStoreContext): CommitChecksOperations {
+  const { commitChecksByKey } = state.pullRequests
+  const requests = new Map<string, Request>()
+  const waiting: Request[] = []
+  let running = 0
+
+  function startNext(): void {
+    while (running < AT_ONCE && waiting.length) {
+      const { callers, run } = waiting.shift()!
+      if (!callers) continue
+      running++
+      void run().finally(() => {
+        running--
+        startNext()
+      })
+    }
+  }
+  // Somebody else may see others.
+  watch(
+    () => state.forgeAccounts.list?.map(({ login, source }) => `${source}:${login}`).join(),
+    (_, before) => {
+      if (before === undefined) return
+      requests.clear()
+      for (const key of Object.keys(commitChecksByKey)) delete commitChecksByKey[key]
+    },
+  )
+
+  function ask(projectId: string, sha: string, cwd: string, forceRefresh: boolean): Request {
+    const key = projectScopedKey(projectId, sha)
+    const isLatest = createStaleResultGuard(state)
+    let resolve: (checks: CommitChecks | null) => void
+    const done = new Promise<CommitChecks | null>(settle => (resolve = settle))
+    const request: Request = {
+      callers: 0,
+      done,
+      async run() {
+        let checks: CommitChecks | null = null
+        const isWanted = () => requests.get(key) === request && isLatest() && getPath(projectId) === cwd
+        try {
+          const reply = await invokeBackend('get_commit_checks', { cwd, sha, forceRefresh })
+          if (isWanted()) {
+            checks = reply
+            if (reply) commitChecksByKey[key] = markRaw(reply)
+            else delete commitChecksByKey[key]
+          }
+        } catch (error) {
+          if (isWanted()) console.warn('[git] commit CI checks lookup failed', error)
+        }
+        if (requests.get(key) === request) requests.delete(key)
+        resolve(checks)
+      },
+    }
+    requests.set(key, request)
+    waiting.push(request)
+    return request
+  }
+
+  return {
+    getGitCommitChecks: (projectId, sha) => commitChecksByKey[projectScopedKey(projectId, sha)] ?? null,
+    async refreshGitCommitChecks(projectId, sha, { forceRefresh = false, signal } = {}) {
+      const cwd = getPath(projectId)
+      if (!cwd || signal?.aborted) return null
+      const key = projectScopedKey(projectId, sha)
+      const request = requests.get(key) ?? ask(projectId, sha, cwd, forceRefresh)
+      request.callers++
+      startNext()
+      const gone = new Promise<null>(resolve =>
+        signal?.addEventListener(
+          'abort',
+          () => {
+            if (!--request.callers && requests.get(key) === request) requests.delete(key)
+            resolve(null)
+          },
+          { once: true },
+        ),
+      )
+      return await Promise.race([request.done, gone])
+    },
+  }
+}

@@ -1,0 +1,19 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { projectScopedKey } from '@/model/app/keys.ts'
+
+/** Asks about a new pull request from the folder's branch. The first window may call it: the rest of the code comes then. */
+export async function openPullRequestCreate(projectId: string, cwd?: string): Promise<void> {
+  const { usePullRequests } = await import('./pull-requests-area.ts')
+  usePullRequests().openPullRequestCreate(projectId, cwd)
+}
+
+/** False where there is one already, or no forge to open it on; what isn't known yet keeps nobody from trying. */
+export function canCreateEnvPullRequest(
+  { pullRequests }: Pick<AppState, 'pullRequests'>,
+  projectId: string,
+  worktree: { branch: string | null; pullRequest: number | null } | null,
+): boolean {
+  if (!worktree || worktree.pullRequest || pullRequests.forgeRepoByProjectId[projectId] === null) return false
+  const status = pullRequests.branchStatusesByKey[projectScopedKey(projectId, worktree.branch ?? '')]
+  return !status?.pullRequest
+}
