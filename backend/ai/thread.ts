@@ -1,5 +1,6 @@
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
+import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
@@ -455,6 +456,13 @@ export class Thread {
           atMs: Date.now(),
         })
     })
+  }
+  /** What it asked before a restart needs no answer any more: its work goes on elsewhere. */
+  withdraw(): void {
+    if (this.working || !hasPendingInput(this.view)) return
+    this.dropPendingInput()
+    this.record.change(view => Object.assign(view, { status: 'ready', unreadBadge: null }))
+    this.record.tellSummary()
   }
   /** What waited since before a restart is overtaken by a new prompt. */
   private dropPendingInput(): void {

@@ -272,8 +272,10 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      const { cwd, label, followsDefaultProvider, projectRootPath } = binding
+      const { cwd, followsDefaultProvider, projectRootPath } = binding
       const { provider } = freshFields(binding)
+      // The pane may be named after the thread before.
+      const label = `AI · ${context.getProjectForBinding(binding)?.name ?? 'Agent'}`
       const place = { followsDefaultProvider, projectRootPath }
       reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
     },
