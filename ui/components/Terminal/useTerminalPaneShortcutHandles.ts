@@ -15,6 +15,8 @@ interface HandleOptions {
   suggestCommand: () => boolean
   /** Of what lies around the terminal; null where nothing does. */
   readSelection: () => string | null
+  /** Whether there was more to select than the terminal. */
+  selectAround: () => boolean
   peekBlocks: () => boolean
   toggleRawMode: () => boolean
   paste: () => Promise<void>
@@ -29,6 +31,7 @@ export function useTerminalPaneShortcutHandles({
   completeCommand,
   suggestCommand,
   readSelection,
+  selectAround,
   peekBlocks,
   toggleRawMode,
   paste,
@@ -64,6 +67,7 @@ export function useTerminalPaneShortcutHandles({
     scrollToTop: scroll(widget => widget.scrollToTop()),
     scrollToBottom: scroll(widget => widget.scrollToBottom()),
     selectAll() {
+      if (selectAround()) return true
       terminal.value?.selectAll()
       return terminal.value !== null
     },
