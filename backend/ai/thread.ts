@@ -327,7 +327,12 @@ export class Thread {
       if (this.cut) view.status = 'cancelling'
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
-    if (NOTIFYING.has(event.kind)) this.notify(event)
+    if (NOTIFYING.has(event.kind)) {
+      // Put away while it worked: nobody would ever see that it needs them.
+      if (this.view.archived)
+        this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
+      this.notify(event)
+    }
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
     const next = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (isStepOver && next?.kind === 'steer') this.cutTurn('steer')
