@@ -20,6 +20,7 @@ import { createSettingsService } from './settings/settings-service.ts'
 import { serveTasks } from './task-client.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
 import { createCommandSuggestions } from './terminals/command-suggestions.ts'
+import { createInlineCompletion } from './terminals/completion/inline-completion.ts'
 import { createTerminalCompletion } from './terminals/completion/completion-service.ts'
 import { createCommandHistoryService } from './terminals/history/history-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
@@ -37,6 +38,15 @@ function createAreas(backend: Backend): Service[] {
     ended: (key, exitCode, stopped) => ai.terminalListener.ended(key, exitCode, stopped),
     commandRun: commandHistory.note,
   })
+  /** What is known of a line that somebody writes in a terminal. */
+  const written = {
+    history: commandHistory.query,
+    async folderOf(sessionId: string | null) {
+      const panes = (await terminals.handlers.list_terminal_pane_states?.(null)) ?? []
+      const pane = panes.find(one => one.sessionId === sessionId)
+      return pane ? pane.liveCwd || pane.cwd : null
+    },
+  }
   const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   pullRequests.tell(tasks.pulls)
@@ -49,15 +59,8 @@ function createAreas(backend: Backend): Service[] {
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),
     commandHistory,
-    createTerminalCompletion({
-      backend,
-      history: commandHistory.query,
-      async folderOf(sessionId) {
-        const panes = (await terminals.handlers.list_terminal_pane_states?.(null)) ?? []
-        const pane = panes.find(one => one.sessionId === sessionId)
-        return pane ? pane.liveCwd || pane.cwd : null
-      },
-    }),
+    createTerminalCompletion({ backend, ...written }),
+    createInlineCompletion(backend, { work: ai.work, ...written }),
     createAgentsService(backend),
     ai,
     createGitService(backend, {

@@ -19,6 +19,10 @@ beforeEach(async () => {
   )
   app = await openApp({ folder })
   page = app.page
+  await page.evaluate(() =>
+    window.sidecar!.invoke('save_settings', { settings: { terminalBlocksEnabled: false } }),
+  )
+  await page.reload()
   errors.length = 0
   page.on('pageerror', error => errors.push(error.message))
   await page.getByRole('tab', { name: 'Scripts' }).click()

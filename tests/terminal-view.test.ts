@@ -25,7 +25,9 @@ async function openShell(): Promise<Page> {
   await page.evaluate(async path => {
     const bridge = window.sidecar!
     await bridge.invoke('add_project', { path })
-    await bridge.invoke('save_settings', { settings: { defaultAiProvider: 'scripted' } })
+    await bridge.invoke('save_settings', {
+      settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
+    })
   }, project)
   await page.reload()
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()

@@ -1,7 +1,12 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiSessionView, AiTurn, PendingPermission } from '@shared/ai/session-records.ts'
 import { aiSessionNeedsInput, hasPendingPlanReview, isSessionBusy } from '@shared/ai/session-status.ts'
-import type { AiThreadActivity, AiThreadSummary, PendingSummary } from '@shared/ai/thread-summary.ts'
+import type {
+  AiThreadActivity,
+  AiThreadSummary,
+  PendingSummary,
+  SubagentCell,
+} from '@shared/ai/thread-summary.ts'
 import type { ThreadDetails } from './thread-store.ts'
 
 const SNIPPET = 200
@@ -10,6 +15,7 @@ const TOOLS = 8
 const DETAIL = 400
 const BACKGROUND_TASKS = 3
 const OUTPUT = 80
+const GRID = 60
 
 const textOf = (turn: AiTurn): string =>
   turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('')
@@ -93,20 +99,21 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
   return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...steps, ...calls]
 }
 
-function countSubagents({ subagents, agentRuns, ...view }: AiSessionView): AiThreadSummary['subagents'] {
-  const asked = [...view.pendingPermissions, ...view.pendingQuestions].map(
-    request => request.subagentSessionId,
+function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): SubagentCell[] {
+  const asked = new Set(
+    [...view.pendingPermissions, ...view.pendingQuestions].map(request => request.subagentSessionId),
   )
-  const needsYou = subagents.filter(
-    ({ sessionId, state }) => state?.kind === 'requiresAction' || asked.includes(sessionId),
-  )
-  return {
-    total: subagents.length + agentRuns.length,
-    running:
-      subagents.filter(({ state }) => state?.kind === 'running').length +
-      agentRuns.filter(({ outcome }) => !outcome).length,
-    needsYou: needsYou.length,
-  }
+  return [
+    ...subagents.map(({ sessionId: id, state }): SubagentCell => {
+      if (state?.kind === 'requiresAction' || asked.has(id)) return { id, status: 'needsYou' }
+      if (state?.kind === 'running') return { id, status: 'running' }
+      return { id, status: state?.failed ? 'failed' : state ? 'done' : 'idle' }
+    }),
+    ...agentRuns.map(({ runId: id, outcome }): SubagentCell => {
+      if (!outcome) return { id, status: 'running' }
+      return { id, status: outcome === 'done' ? 'done' : 'failed' }
+    }),
+  ]
 }
 
 export function threadTitle(
@@ -126,6 +133,8 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
   const { threadId, provider, cwd, projectRootPath, purpose, agent, mode, archived, unreadBadge, status } =
     view
   const changes = last?.fileChanges
+  const agents = listSubagents(view)
+  const countOf = (status: SubagentCell['status']) => agents.filter(agent => agent.status === status).length
   const background = view.backgroundTasks.filter(({ state }) => state === 'running')
   return {
     threadId,
@@ -171,13 +180,13 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
           totalDeletions: changes.totalDeletions,
         }
       : null,
-    subagents: countSubagents(view),
+    subagents: { total: agents.length, running: countOf('running'), needsYou: countOf('needsYou') },
     background: { running: background.length },
     backgroundTop: background.slice(0, BACKGROUND_TASKS).map(({ command, name, outputTail, title }) => ({
       command: command ?? title ?? name ?? '',
       ...(outputTail?.trim() && { output: outputTail.trim().split('\n').at(-1)!.slice(-OUTPUT) }),
     })),
-    grid: [],
+    grid: agents.slice(0, GRID),
     lastTurnId: last?.id ?? null,
     lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,
     agentNotification: details.agentNotification ?? null,

@@ -431,7 +431,6 @@ export class TerminalSession {
       // A shell that has just started has yet to tell of its first prompt.
       shellIntegration: this.integrated || this.marks !== null,
       hasOutput: this.ring.endOffset > 0,
-      promptGit: null,
     }
   }
 }

@@ -26,6 +26,12 @@ export interface BackgroundTaskLine {
   output?: string
 }
 
+/** One of a thread's sub-agents. */
+export interface SubagentCell {
+  id: string
+  status: 'running' | 'needsYou' | 'failed' | 'done' | 'idle'
+}
+
 /** What lists show of a thread. */
 export interface AiThreadSummary {
   threadId: string
@@ -70,7 +76,8 @@ export interface AiThreadSummary {
   background: { running: number }
   /** The first few of them. */
   backgroundTop: BackgroundTaskLine[]
-  grid: unknown[]
+  /** The first of its sub-agents, those that are told of in `subagents`. */
+  grid: SubagentCell[]
   lastTurnId: string | null
   lastTurnCompletedAtMs: number | null
   agentNotification: { id: string; title: string; urgency?: string; createdAtMs: number } | null

@@ -75,7 +75,24 @@ export interface TerminalPromptCommands {
     { request: TerminalAutocompleteRequest },
     TerminalAutocompleteSuggestion[]
   >
+  /** What stands in a terminal's prompt; how an agent would go on is told as an event. */
+  notify_terminal_input: Command<
+    { sessionId: string; input: string; cursor: number; acceptingInput: boolean },
+    null
+  >
+  dispose_terminal_completion: Command<{ sessionId: string }, null>
 }
 export interface TerminalPromptEvents {
+  'terminal:ai-completion': {
+    sessionId: string
+    /** Rises with each notice. */
+    requestId: number
+    /** The line that it is for. */
+    input: string
+    cursor: number
+    /** "loading", "cleared", or the answer is there. */
+    status: string
+    text?: string
+  }
   'terminal-command-history:changed': { runtimeKey?: string; projectId?: string }
 }

@@ -15,14 +15,6 @@ export type TerminalLink =
   | { kind: 'url'; text: string; url: string }
   | { kind: 'file'; text: string; path: string; line: number | null; column: number | null }
 
-export interface PromptGitStatus {
-  rootPath: string
-  branch: string | null
-  ahead: number
-  behind: number
-  dirty: boolean
-}
-
 export interface TerminalPaneState {
   paneId: string
   /** Panes with the same runtime key show the same session. */
@@ -43,7 +35,6 @@ export interface TerminalPaneState {
   endOffset: number
   shellIntegration: boolean
   hasOutput: boolean
-  promptGit: PromptGitStatus | null
 }
 
 export interface PaneStatus {

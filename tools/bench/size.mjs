@@ -11,8 +11,9 @@ const STARTS = Number(process.env.BENCH_STARTS ?? 5)
 /** Each is done several times; the page's work for it counts. */
 const ACTS = {
   'switching tabs': [[1, 2, 3, 1, 2, 3, 1, 2, 3], n => window.store.activateTab(`tab-${n}`)],
+  // Both stand in the same tab of either profile.
   'switching projects': [
-    [6, null, 7, null, 8, null],
+    [5, null, 7, null, 5, null, 7, null, 5, null, 7, null],
     n => window.store.setActiveSpace(n && window.store.state.data.projects[n].id),
   ],
   'renaming a tab': [[1, 2, 3, 4], n => void window.store.renameTab('tab-1', `Name ${n}`)],

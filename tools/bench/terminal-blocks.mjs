@@ -62,6 +62,20 @@ async function run(page, command, last) {
   await page.keyboard.press('Enter')
   return times
 }
+/** Types a letter into the empty composer, and answers when something is offered for it. */
+async function openMenu(page) {
+  await composer(page).fill('')
+  await page.waitForFunction(() => !document.querySelector('[role=listbox]'))
+  const time = page.evaluate(async () => {
+    const pressed = await new Promise(done =>
+      addEventListener('keydown', event => done(event.timeStamp), { capture: true, once: true }),
+    )
+    while (!document.querySelector('[role=listbox]')) await new Promise(requestAnimationFrame)
+    return performance.now() - pressed
+  })
+  await page.keyboard.press('e')
+  return time
+}
 /** The time until the last line of a flood is there, in the list or in a plain terminal. */
 async function measureFlood(page, isRaw) {
   const word = `done${Math.random().toString().slice(2, 8)}`
@@ -113,15 +127,9 @@ export async function measure() {
       label: 'Shell',
       cwd,
     }
-    const show = () => showTabs(page, [tab('shell', leaf('shell', shell))])
+    const show = (asBlocks = true) => showTabs(page, [tab('shell', leaf('shell', shell))], { asBlocks })
     await show()
-    const isThere = await composer(page)
-      .waitFor({ timeout: 10_000 })
-      .then(
-        () => true,
-        () => false,
-      )
-    if (!isThere) return [['hidden until the composer stands', '']]
+    await composer(page).waitFor()
 
     const short = []
     for (let n = 0; n < 40; n++) {
@@ -130,6 +138,12 @@ export async function measure() {
     }
     const headers = short.map(({ header }) => header)
     const rows = short.map(({ rows }) => rows)
+
+    const menus = []
+    for (let n = 0; n < 40; n++) {
+      menus.push(await openMenu(page))
+      await page.waitForTimeout(60)
+    }
 
     const before = await heapSize(page)
     await composer(page).fill('seq 200000; sleep 6')
@@ -144,22 +158,22 @@ export async function measure() {
     for (let n = 0; n < count; n++) {
       await composer(page).fill('seq 50')
       await page.keyboard.press('Enter')
-      await page.waitForFunction(() => !document.querySelector('[aria-label="Command"]').readOnly)
+      await page.waitForFunction(
+        () => !document.querySelector('[data-prompt-action][aria-label="Stop command"]'),
+      )
     }
     await show()
     await page.waitForTimeout(6000)
     const { answers, longest } = await page.evaluate(() => window.work)
     const all = answers.at(-1) - answers[0]
 
-    await page.evaluate(() =>
-      window.sidecar.invoke('save_settings', { settings: { terminalBlocksEnabled: false } }),
-    )
-    await show()
+    await show(false)
     await page.waitForTimeout(1000)
     const raw = [await measureFlood(page, true), await measureFlood(page, true)]
     return [
       ['Enter until the header is drawn', `${ms(median(headers))}, 95 % ${ms(share(headers, 0.95))}`],
       ['Enter until a short output is there as rows', `${ms(median(rows))}, 95 % ${ms(share(rows, 0.95))}`],
+      ['a key until the completion menu is drawn', `${ms(median(menus))}, 95 % ${ms(share(menus, 0.95))}`],
       ['200,000 lines of one running command, in the page', `${held.toFixed(0)} MB`],
       [`${answers.length} blocks of 50 lines, after a reload`, ms(all)],
       ['longest stop of the page meanwhile, start included', ms(longest)],

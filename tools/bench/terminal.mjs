@@ -194,16 +194,21 @@ export function beside(leaves, direction = 'horizontal') {
   const [first, second] = [beside(leaves.slice(0, half), next), beside(leaves.slice(half), next)]
   return { kind: 'split', id: `split-${leaves[0].id}`, direction, ratio: 0.5, first, second }
 }
-export async function showTabs(page, tabs) {
+/** Shells as plain terminals, unless their commands are wanted as blocks. */
+export async function showTabs(page, tabs, { asBlocks = false } = {}) {
   // What the page itself has still to save of its tabs would take the place of these.
   await page.waitForTimeout(500)
-  await page.evaluate(async tabs => {
-    const { workspace, explorer } = await window.sidecar.invoke('get_app_state')
-    await window.sidecar.invoke('save_ui_state', {
-      workspace: { ...workspace, tabs, activeTabId: tabs[0].id },
-      explorer,
-    })
-  }, tabs)
+  await page.evaluate(
+    async ([tabs, terminalBlocksEnabled]) => {
+      const { workspace, explorer } = await window.sidecar.invoke('get_app_state')
+      await window.sidecar.invoke('save_ui_state', {
+        workspace: { ...workspace, tabs, activeTabId: tabs[0].id },
+        explorer,
+      })
+      await window.sidecar.invoke('save_settings', { settings: { terminalBlocksEnabled } })
+    },
+    [tabs, asBlocks],
+  )
   await page.reload()
   await page.getByLabel('Project explorer', { exact: true }).waitFor()
   await page.evaluate(installProbe)

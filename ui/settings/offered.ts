@@ -19,15 +19,10 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  blockTerminal: {
-    settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
-    scopes: ['terminalPrompt'],
-  },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  terminalCompletion: { settings: ['default-models.task-ai-completion'] },
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   agents: { pages: ['agents', 'skills-mcp'] },
@@ -41,15 +36,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'tasks.pull-request-body-task',
       'tasks.pull-request-body-ai-summary',
     ],
-    scopes: ['pullRequestComposer', 'pullRequestDialog'],
-    commands: [
-      'openPullRequestChanges',
-      'checkoutPullRequestRow',
-      'checkoutPullRequestRowEnv',
-      'markExplorerRowRead',
-      'openExplorerRowInBrowser',
-      'focusExplorerTreeFilter',
-    ],
+    scopes: ['pullRequestDialog'],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

@@ -9,6 +9,7 @@ import { migrations } from '../../storage/migrations.ts'
 import type { Backend } from '../../service.ts'
 import { putProject } from '../../workspace/app-data.ts'
 import { createTerminalCompletion } from './completion-service.ts'
+import { readRestOfLine } from './inline-completion.ts'
 
 let folder: string
 let database: Database
@@ -61,4 +62,14 @@ test.each([
     request: { ...request, prefix, currentWord: currentShellWord(prefix) },
   })
   expect(found.map(({ value }) => value)).toEqual(expected)
+})
+
+test.each([
+  ['git st', 'git status --short', 'atus --short'],
+  ['git st', '```sh\ngit status\n```', 'atus'],
+  ['git st', 'Run git status', ''],
+  ['git st', 'git status\nrm -rf x', 'atus'],
+  ['ls ', 'ls a\u202eb\u0007', 'ab'],
+])('an agent goes on with "%s" only where its answer does: %j', (input, answer, rest) => {
+  expect(readRestOfLine(input, answer)).toBe(rest)
 })

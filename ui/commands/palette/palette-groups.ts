@@ -12,6 +12,7 @@ import {
   buildProjectItems,
   buildScriptItems,
 } from './providers/projects.ts'
+import { buildPullRequestItems } from './providers/pull-requests.ts'
 import { buildSettingsItems } from './providers/settings.ts'
 import { buildSpaceItems } from './providers/spaces.ts'
 import { buildSystemItems } from './providers/system.ts'
@@ -29,7 +30,11 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'templates', label: 'Templates', searchOrder: 1, build: buildTemplateItems },
   { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'automations', label: 'Automations', build: buildAutomationItems },
-  { id: 'git', label: 'Git', build: buildGitItems },
+  {
+    id: 'git',
+    label: 'Git',
+    build: source => [...buildGitItems(source), ...buildPullRequestItems(source)],
+  },
   { id: 'tasks', label: 'Tasks', build: buildTaskItems },
   { id: 'system', label: 'System', build: buildSystemItems },
   { id: 'help', label: 'Help', build: buildHelpItems },

@@ -50,6 +50,8 @@ interface PaletteFieldMatch {
 const BEST_SCORE = 120
 const BEST_PART_SCORE = 95
 const LOOSE_SCORE = 25
+const WHOLE_BONUS = 25
+const IN_ORDER_BONUS = 15
 
 function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
   const first = origins[start]
@@ -59,17 +61,24 @@ function originalRange(origins: readonly number[], start: number, length: number
 /** How many slips of the finger a word may hold. */
 const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
 
+/** Of each word of a search to the words it was compared with: many texts are made of few words. */
+const knownDistances = new Map<SearchWord, Map<string, number | null>>()
+
 function matchTypo(
-  { text: word, letters: wanted }: SearchWord,
+  asked: SearchWord,
   searched: NormalizedPaletteText,
   isLabel: boolean,
 ): PaletteFieldMatch | null {
+  const { text: word, letters: wanted } = asked
   const budget = typoBudget(word)
   let best: { distance: number; start: number; length: number } | null = null
   if (!budget) return null
+  let known = knownDistances.get(asked)
+  if (!known) knownDistances.set(asked, (known = new Map()))
   for (const { text, start, letters } of searched.words) {
     if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
-    const distance = boundedTypoDistance(text, word, budget)
+    let distance = known.get(text)
+    if (distance === undefined) known.set(text, (distance = boundedTypoDistance(text, word, budget)))
     if (distance !== null && (!best || distance < best.distance))
       best = { distance, start, length: text.length }
   }
@@ -227,12 +236,12 @@ function scorePaletteItem(
   if (isExact) total += 40
   const whole = query.normalized.length > 1 ? (label?.normalized.indexOf(query.normalized) ?? -1) : -1
   if (whole >= 0) {
-    if (!isAside(whole)) total += 25
+    if (!isAside(whole)) total += WHOLE_BONUS
     const getRanges = () => originalRange(label!.origins, whole, query.normalized.length)
     marks.push({ key: 'label', match: { score: 0, start: whole, getRanges } })
   }
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
-  if (labelStarts.length === query.words.length && inOrder) total += 15
+  if (labelStarts.length === query.words.length && inOrder) total += IN_ORDER_BONUS
   return {
     item,
     marks,
@@ -258,7 +267,8 @@ export function prepareInIdleTime(items: readonly CommandPaletteItem[]): () => v
   let next = 0
   const prepare = (deadline: IdleDeadline) => {
     for (; next < items.length && deadline.timeRemaining() > 1; next++)
-      for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
+      if (!itemFields.has(items[next]!))
+        for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
     if (next < items.length) request = requestIdleCallback(prepare)
   }
   let request = requestIdleCallback(prepare)
@@ -313,7 +323,18 @@ export function searchPaletteItems(
   // Thousands may fit: sorting them all would take longer than finding them.
   const settings: PaletteMatch[] = []
   const others: PaletteMatch[] = []
+  /** Where enough labels begin with the only word, nothing else can stand among them. */
+  const only = text.words.length === 1 ? text.words[0]!.text : null
+  const beginning =
+    BEST_PART_SCORE + WEIGHTS.label + IN_ORDER_BONUS + (text.normalized.length > 1 ? WHOLE_BONUS : 0)
+  const isHopeless = (item: CommandPaletteItem) =>
+    only !== null &&
+    item.kind !== 'setting' &&
+    (others[limit - 1]?.score ?? 0) >= beginning &&
+    !getItemSearchFields(item)[0]?.text.compact.startsWith(only)
+  knownDistances.clear()
   items.forEach((item, index) => {
+    if (isHopeless(item)) return
     const scored = scorePaletteItem(item, text, index)
     if (scored && item.kind === 'setting') keepBest(settings, scored, MAX_SETTINGS, comparePaletteMatches)
     else if (scored) keepBest(others, scored, limit, comparePaletteMatches)

@@ -10,9 +10,9 @@ export function matchShortcutEvent(
   event: KeyboardEvent,
   ids: readonly string[],
   bindings: ShortcutBindings,
-  { extraScopes }: { extraScopes?: readonly string[] } = {},
+  options: { extraScopes?: readonly string[]; treatAsNonEditable?: boolean } = {},
 ): string | null {
-  const scopes = resolveShortcutScopes(event.target, { extraScopes })
+  const scopes = resolveShortcutScopes(event.target, options)
   const [best] = findShortcutActionsForEvent(event, bindings, scopes)
   return best && ids.includes(best) ? best : null
 }
@@ -24,12 +24,13 @@ export function matchShortcutEvent(
 export function useLocalShortcuts(
   scope: ShortcutScopeName,
   commands: Readonly<Record<string, () => boolean>>,
+  options: { treatAsNonEditable?: boolean } = {},
 ): (event: KeyboardEvent) => void {
   const bindings = useShortcutBindings()
   const ids = Object.keys(commands)
   return event => {
     if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing || event.repeat) return
-    const id = matchShortcutEvent(event, ids, bindings.value, { extraScopes: [scope] })
+    const id = matchShortcutEvent(event, ids, bindings.value, { ...options, extraScopes: [scope] })
     if (!id || !commands[id]!()) return
     event.preventDefault()
     event.stopPropagation()

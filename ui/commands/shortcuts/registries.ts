@@ -34,6 +34,8 @@ export interface TerminalPaneHandle {
   scrollToBottom: () => boolean
   selectAll: () => boolean
   openLinks: () => boolean
+  /** Offers what may stand next in the command that is being written. */
+  completeCommand: () => boolean
   /** Lets an agent write a command. */
   suggestCommand: () => boolean
   copySelection: () => boolean

@@ -1,4 +1,5 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
+import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
@@ -65,6 +66,7 @@ export function useAutomationGraphPersistence(options: {
     { flush: 'sync' },
   )
   onScopeDispose(() => void flush())
+  useEventListener(window, 'pagehide', () => void flush())
   // What couldn't be saved while the backend was away.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     if (draft.value.value) persist(draft.value.value)

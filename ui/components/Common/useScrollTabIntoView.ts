@@ -20,11 +20,14 @@ export function useScrollTabIntoView(options: {
     selected.value = tab
     if (!scroller || !tab) return
     const [outer, inner] = [scroller.getBoundingClientRect(), tab.getBoundingClientRect()]
-    const isCut =
+    const [start, end, room] =
       options.axis?.() === 'vertical'
-        ? inner.top < outer.top - TOLERANCE_PX || inner.bottom > outer.bottom + TOLERANCE_PX
-        : inner.left < outer.left - TOLERANCE_PX || inner.right > outer.right + TOLERANCE_PX
-    if (isCut) tab.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
+        ? [outer.top - inner.top, inner.bottom - outer.bottom, outer.height]
+        : [outer.left - inner.left, inner.right - outer.right, outer.width]
+    const hidden = Math.max(start, end)
+    // A way past dozens of tabs would be drawn for a second.
+    const behavior = hidden > room ? 'instant' : 'smooth'
+    if (hidden > TOLERANCE_PX) tab.scrollIntoView({ behavior, block: 'nearest', inline: 'nearest' })
   }
   const checkSoon = () => void (frame ||= requestAnimationFrame(check))
   watch(options.selectedKey, key => key && checkSoon(), { immediate: true })

@@ -10,6 +10,7 @@ interface HandleOptions {
   emulator: TerminalEmulator
   /** Offers the links that the terminal shows. */
   openLinks: () => void
+  completeCommand: () => boolean
   /** Opens what writes commands for the person. */
   suggestCommand: () => boolean
   /** Of what lies around the terminal; null where nothing does. */
@@ -25,6 +26,7 @@ export function useTerminalPaneShortcutHandles({
   paneId,
   emulator,
   openLinks,
+  completeCommand,
   suggestCommand,
   readSelection,
   peekBlocks,
@@ -70,6 +72,7 @@ export function useTerminalPaneShortcutHandles({
       void emulator.findAllLinks().then(openLinks)
       return true
     },
+    completeCommand,
     suggestCommand,
     peekBlocks,
     toggleRawMode,

@@ -7,6 +7,7 @@ export const TINY_PANE_TONES: Record<TinyPaneTone, string> = {
   warning: 'bg-warning/14 text-warning',
   error: 'bg-error/14 text-error',
   info: 'bg-info/14 text-info',
+  merged: 'bg-[color-mix(in_oklab,var(--ui-merged)_14%,transparent)] text-[var(--ui-merged)]',
 }
 export const TINY_PANE_STATES: Record<TinyPaneState, { icon: string; look: string }> = {
   done: { icon: 'i-lucide-check', look: 'text-success' },

@@ -6,6 +6,8 @@ import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import { restoreExplorer } from '../explorer/stored-explorer.ts'
 import { normalizeOnboardingState } from '../onboarding/checklist.ts'
+import { restoreTaskDrafts, storeTaskDrafts } from '../tasks/task-drafts.ts'
+import { normalizePaneDrafts } from '../workspace/pane-drafts.ts'
 import { normalizeProjectSpacesState } from '../workspace/projects/project-spaces.ts'
 import { normalizeClosedWorkspaces, restoreTabs } from '../workspace/stored-workspace.ts'
 import type { AppState } from './app-state.ts'
@@ -44,6 +46,8 @@ export function buildUiState(
       aiRail: state.aiRail,
       gitCommitMessageDrafts: state.git.commitMessageDrafts,
       recentlyClosedWorkspaces: state.recentlyClosedWorkspaces,
+      paneDrafts: state.paneDrafts,
+      taskDrafts: storeTaskDrafts(state.tasks),
     },
     explorer: { ...state.explorer, onboarding: state.onboarding },
   }
@@ -68,6 +72,8 @@ export function restoreUiState(
   state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
+  state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
+  Object.assign(state.tasks, restoreTaskDrafts(workspace.taskDrafts, projectIds))
 
   const stored = restoreTabs(workspace.tabs, projectIds)
   if (stored.length) state.tabs = stored

@@ -51,11 +51,6 @@ export function threadHasAttention(thread: AttentionThread): boolean {
   )
 }
 
-export function attentionThreadKeys(threads: Readonly<Record<string, AttentionThread>>): string[] {
-  return Object.values(threads)
-    .filter(threadHasAttention)
-    .map(({ threadId }) => aiThreadKey(threadId))
-}
 export function pullRequestAttentionKeys(signals: Readonly<Record<string, PullRequestAttention>>): string[] {
   const keys = Object.entries(signals).flatMap(([projectId, { reviewRequested, checksFailing }]) =>
     [...reviewRequested, ...checksFailing].map(({ number }) => pullRequestKey(projectId, number)),

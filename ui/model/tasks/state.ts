@@ -29,12 +29,22 @@ export interface TasksState {
   proposals: Record<string, LoadedProposals>
   /** New tasks that are being written. */
   drafts: Record<string, TaskDraft>
+  /** Where the tasks that were begun belong. */
+  draftProjects: Record<string, string>
   /** The project whose task settings are open. */
   settingsProjectId: string | null
   summaries?: Record<string, TaskSummarySnapshot>
 }
 export function defaultTasksState(): TasksState {
-  return { statuses: [], byProject: {}, timelines: {}, proposals: {}, drafts: {}, settingsProjectId: null }
+  return {
+    statuses: [],
+    byProject: {},
+    timelines: {},
+    proposals: {},
+    drafts: {},
+    draftProjects: {},
+    settingsProjectId: null,
+  }
 }
 
 /** Tasks, their boards and their timelines. */

@@ -6,6 +6,7 @@ import type {
   WorkspaceTab,
   WorkspaceTemplate,
 } from '@shared/contract/workspace.ts'
+import type { StoredPaneDraft } from './pane-drafts.ts'
 
 export const DEFAULT_DASHBOARD_ICON = 'lucide:layout-dashboard'
 
@@ -86,6 +87,7 @@ export interface WorkspaceAreaState {
   inboxPreview: TransientTabHolder | null
   navigationHistory: { back: NavigationEntry[]; forward: NavigationEntry[] }
   recentlyClosedWorkspaces: ClosedWorkspace[]
+  paneDrafts: StoredPaneDraft[]
   projectSpaces: ProjectSpacesState
   pendingProjects: PendingProjectSpace[]
 
@@ -161,6 +163,7 @@ export function defaultWorkspaceAreaState(firstTab: WorkspaceTab): WorkspaceArea
     inboxPreview: null,
     navigationHistory: { back: [], forward: [] },
     recentlyClosedWorkspaces: [],
+    paneDrafts: [],
     projectSpaces: defaultProjectSpacesState(),
     pendingProjects: [],
     builtinTemplates: [],

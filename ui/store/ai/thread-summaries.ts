@@ -77,7 +77,10 @@ export function createThreadSummaries(
     for (const summary of aiThreadSummaryList.value) {
       if (summary.purpose === 'orvo' && !summary.projectRootPath) continue
       const project = store.getProjectForCwd(summary.projectRootPath ?? summary.cwd)
-      if (project) byProject.set(project.id, [...(byProject.get(project.id) ?? []), summary])
+      if (!project) continue
+      const known = byProject.get(project.id)
+      if (known) known.push(summary)
+      else byProject.set(project.id, [summary])
     }
     return byProject
   })

@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AppState } from '@/model/app/app-state.ts'
+import { emptyTaskDraft } from '@/model/tasks/task-drafts.ts'
+import { createWorkspaceDrafts } from '../workspace/drafts/workspace-drafts.ts'
 import { FakeBackend } from './fake-adapter.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -16,6 +19,13 @@ test('everything that was arranged is there again in the next page', async () =>
   page.state.activeTabId = 'second'
   page.state.projectSpaces.active = 'id:/shop'
   page.state.git.commitMessageDrafts['/shop'] = 'Fix the till'
+  page.state.tasks.draftProjects.new = 'id:/shop'
+  page.state.tasks.drafts.new = { ...emptyTaskDraft(), title: 'Count the till' }
+  const drafts = createWorkspaceDrafts(page.state as AppState)
+  const write = (field: string, value: unknown) =>
+    drafts.set({ paneId: 'pane', path: ['task', 't', 'id:/shop', field], value, lifetime: {} })
+  write('body', 'Half a comm')
+  write('writes-pending', true)
   page.markHintSeen('firstAgentEdit')
   page.offerRailViews(['ai'])
   page.pinRailView('ai')
@@ -30,10 +40,14 @@ test('everything that was arranged is there again in the next page', async () =>
     activeTabId: 'second',
     projectSpaces: { active: 'id:/shop' },
     git: { commitMessageDrafts: { '/shop': 'Fix the till' } },
+    tasks: { drafts: { new: { title: 'Count the till' } }, draftProjects: { new: 'id:/shop' } },
     onboarding: { checklistHidden: true, checklistDone: ['addProject'], hintsSeen: ['firstAgentEdit'] },
     explorer: { pinnedRailViews: ['ai'], pinnedRailActive: 'ai' },
   })
   expect(state.tabs.map(({ name }) => name)).toEqual(['Workspace', 'Second'])
+  const restored = createWorkspaceDrafts(state as AppState)
+  const read = (field: string) => restored.get('pane', ['task', 't', 'id:/shop', field])?.value
+  expect([read('body'), read('writes-pending')]).toEqual(['Half a comm', undefined])
   await settle()
   expect(backend.countCalls('save_ui_state')).toBe(saves)
 })

@@ -3,10 +3,11 @@ import { computed, type ComputedRef, watch } from 'vue'
 import { aiThreadKey } from '@/model/app/keys.ts'
 import {
   type AttentionBadge,
-  attentionThreadKeys,
   explorerTreeBadges,
+  threadHasAttention,
 } from '@/model/explorer/attention-badges.ts'
 import { explorerRowForBinding } from '@/model/explorer/row-refs.ts'
+import { computedEach } from '../app/computed-each.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 /** Tells on the tabs of the explorer what went wrong where nobody looked. */
@@ -28,7 +29,10 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     return failedIds.value.filter(id => panes.includes(id) && !snooze.value.scriptItemIds.includes(id))
   })
 
-  const threadKeys = computed(() => attentionThreadKeys(state.aiThreadSummaries))
+  const hasAttention = computedEach(threadHasAttention)
+  /** Of thousands of threads, the few that want something. */
+  const threads = computed(() => Object.values(state.aiThreadSummaries).filter(hasAttention))
+  const threadKeys = computed(() => threads.value.map(({ threadId }) => aiThreadKey(threadId)))
   const seenThreads = computed(() => {
     const panes = [...store.visiblePaneIds.value].flatMap(id => {
       const row = explorerRowForBinding(store.getPaneBinding(id))
@@ -62,7 +66,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
 
   return computed(() =>
     explorerTreeBadges({
-      aiThreadSummaries: state.aiThreadSummaries,
+      aiThreadSummaries: Object.fromEntries(threads.value.map(thread => [thread.threadId, thread])),
       failedScriptItemIds: failedIds.value,
       pullRequestSignals: state.pullRequests.signalsByProjectId,
       snooze: snooze.value,
@@ -70,7 +74,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
         only: {
           projectIds: [store.activeSpace.value],
           aiSessionProjectIds: Object.fromEntries(
-            Object.values(state.aiThreadSummaries).map(({ cwd, projectRootPath, threadId }) => [
+            threads.value.map(({ cwd, projectRootPath, threadId }) => [
               aiThreadKey(threadId),
               store.getProjectForCwd(projectRootPath ?? cwd)?.id ?? null,
             ]),

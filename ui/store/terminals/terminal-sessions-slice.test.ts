@@ -26,7 +26,6 @@ const pane = (paneId: string, fields: Partial<TerminalPaneState> = {}): Terminal
   endOffset: 0,
   shellIntegration: true,
   hasOutput: false,
-  promptGit: null,
   ...fields,
 })
 const status = (key: string, displayStatus: string): PaneStatus => ({

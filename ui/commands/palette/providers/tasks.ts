@@ -1,6 +1,7 @@
 import { taskAccessCanRead, taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { TaskSummary } from '@shared/contract/task-records.ts'
+import { toRaw } from 'vue'
 import { formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/tasks/task-from-selection.ts'
@@ -14,12 +15,16 @@ export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: 
   return projects
     .flatMap(project => {
       const { [project.id]: loaded } = tasks.byProject
-      const known: TaskSummary[] =
-        tasks.summaries?.[project.id]?.tasks ?? (loaded?.loaded ? Object.values(loaded.byId) : [])
+      // A summary that changes comes in another list, so nothing in it has to be watched.
+      const known: readonly TaskSummary[] =
+        toRaw(tasks.summaries?.[project.id]?.tasks) ?? (loaded?.loaded ? Object.values(loaded.byId) : [])
       return known.map(task => ({ project, task }))
     })
     .toSorted((a, b) => b.task.updatedAt - a.task.updatedAt)
 }
+
+/** A task that changes is another record; till then what the palette shows of it stays. */
+const taskItems = new WeakMap<TaskSummary, CommandPaletteItem>()
 
 /** The boards, new tasks and every task of all projects. */
 export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
@@ -68,20 +73,29 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
         ]
       : []),
   ])
-  const perTask = listProjectTaskEntries(store, projects).map(({ project, task }): CommandPaletteItem => ({
-    id: `task:open:${task.id}`,
-    kind: 'task',
-    label: formatTaskLabel(task),
-    description: state.tasks.statuses.find(({ id }) => id === task.status)?.label ?? task.status,
-    suffix: project.name,
-    icon: 'i-lucide-circle-dot',
-    paneOpen: true,
-    search: {
-      projectId: project.id,
-      fields: { context: `${formatTaskRef(task)} ${task.number} task ${project.name}` },
-    },
-    onSelect: () => store.openTaskPane(project.id, task.id, { label: formatTaskLabel(task) }),
-  }))
+  const statusLabels = new Map(state.tasks.statuses.map(({ id, label }) => [id, label]))
+  const perTask = listProjectTaskEntries(store, projects).map(({ project: { id, name }, task }) => {
+    const description = statusLabels.get(task.status) ?? task.status
+    const known = taskItems.get(task)
+    if (known?.description === description && known.suffix === name) return known
+    const label = formatTaskLabel(task)
+    const item: CommandPaletteItem = {
+      id: `task:open:${task.id}`,
+      kind: 'task',
+      label,
+      description,
+      suffix: name,
+      icon: 'i-lucide-circle-dot',
+      paneOpen: true,
+      search: {
+        projectId: id,
+        fields: { context: `${formatTaskRef(task)} ${task.number} task ${name}` },
+      },
+      onSelect: () => store.openTaskPane(id, task.id, { label }),
+    }
+    taskItems.set(task, item)
+    return item
+  })
   return [...buildSelectionItem({ store, kbds }), ...perProject, ...perTask]
 }
 

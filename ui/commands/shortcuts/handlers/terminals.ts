@@ -8,6 +8,7 @@ const terminalPaneShortcutActions = {
   scrollToTop: 'scrollTerminalToTop',
   scrollToBottom: 'scrollTerminalToBottom',
   selectAll: 'selectAllTerminal',
+  completeCommand: 'openTerminalAutocomplete',
   suggestCommand: 'openTerminalCommandSuggestion',
   copySelection: 'copyTerminalSelection',
   paste: 'pasteIntoTerminal',

@@ -6,13 +6,11 @@ import { nextTick, type ShallowRef, watch } from 'vue'
  * dialog's first button has the keyboard, and a blank typed by then presses it.
  */
 export function focusOnceMade(editor: ShallowRef<Editor | undefined>): void {
-  watch(
-    editor,
-    async made => {
-      // The frame takes the editor in on this very tick.
-      await nextTick()
-      if (made && !made.isDestroyed) made.view.focus()
-    },
-    { flush: 'post', once: true },
-  )
+  watch(editor, made => made && focusInPage(made), { flush: 'post', once: true })
+}
+/** At once, or as soon as the frame has taken a new editor in, for which it needs two ticks. */
+export function focusInPage(editor: Editor, ticks = 2): void {
+  if (editor.isDestroyed) return
+  if (editor.view.dom.isConnected) editor.view.focus()
+  else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
 }

@@ -1,6 +1,6 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, nextTick, ref, type Ref, watch } from 'vue'
-import { useFocusOnPaneFocusRequest } from '@/components/Common/Keyboard/useFocusOnPaneFocusRequest.ts'
+import { useLateFocus } from '@/components/Git/useLateFocus.ts'
 import { initialPullRequestTab, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -12,6 +12,8 @@ export function usePullRequestPaneTabState(source: {
   pane: () => LayoutLeaf
   /** Of the tab that is shown, once it is drawn. */
   rootOf: (tab: PullRequestPaneTab) => HTMLElement | null
+  /** There is something in it. */
+  isReady: (tab: PullRequestPaneTab) => boolean
   focusPane: () => boolean
 }): {
   activeTab: ComputedRef<PullRequestPaneTab>
@@ -20,7 +22,7 @@ export function usePullRequestPaneTabState(source: {
   setTab: (tab: PullRequestPaneTab) => void
   focusActiveTab: () => boolean
 } {
-  const { focusPane, pane, rootOf } = source
+  const { focusPane, isReady, pane, rootOf } = source
   const store = useVelmora()
   const activeTab = computed(() => {
     const tab = initialPullRequestTab(pane())
@@ -41,7 +43,11 @@ export function usePullRequestPaneTabState(source: {
     }
     return focusPane()
   }
-  useFocusOnPaneFocusRequest({ paneId: () => pane().id, focus: focusActiveTab })
+  useLateFocus({
+    paneId: () => pane().id,
+    place: () => (isReady(activeTab.value) && rootOf(activeTab.value) ? activeTab.value : null),
+    focus: focusActiveTab,
+  })
 
   return {
     activeTab,

@@ -27,6 +27,8 @@ interface ShellCommandBlocks {
   entries: ShallowRef<ShellCommandBlockEntry[]>
   /** The shell waits, and nothing was typed yet. */
   isPromptEmpty: Ref<boolean>
+  /** What is written behind the prompt, and where the cursor stands in it; null while the shell doesn't wait. */
+  readLine: () => { text: string; cursor: number } | null
 }
 
 /** The text from a place to the cursor. */
@@ -55,6 +57,7 @@ function countRows({ buffer }: Terminal, line: number): number {
 export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCommandBlocks {
   const entries = shallowRef<ShellCommandBlockEntry[]>([])
   const isPromptEmpty = ref(false)
+  let readLine: ShellCommandBlocks['readLine'] = () => null
 
   function follow(widget: Terminal): () => void {
     const parser = createShellIntegrationParser()
@@ -152,11 +155,21 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         isPromptEmpty.value = parser.atPrompt && isAtStart && /^(\s\s|\s*$)/.test(readInput())
       }),
     ]
+    readLine = () => {
+      if (!parser.atPrompt || !prompt || prompt.marker.isDisposed) return null
+      if (widget.buffer.active.type === 'alternate') return null
+      const before = readToCursor(widget, prompt.marker.line, prompt.column)
+      const { baseY, cursorX, cursorY } = widget.buffer.active
+      const behind = widget.buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX) ?? ''
+      // Far off stands the prompt's second part.
+      return { text: before + behind.replace(/^\s*$|\s{2}.*/, ''), cursor: before.length }
+    }
     return () => {
+      readLine = () => null
       for (const handler of handlers) handler.dispose()
       reset()
     }
   }
   watch(terminal, (widget, _, onCleanup) => widget && onCleanup(follow(widget)), { immediate: true })
-  return { entries, isPromptEmpty }
+  return { entries, isPromptEmpty, readLine: () => readLine() }
 }

@@ -17,7 +17,7 @@ export interface AutocompleteAnchor {
   y: number
   flipUp: boolean
 }
-interface AutocompleteOptions {
+export interface AutocompleteOptions {
   /** The shell takes commands. */
   enabled: () => boolean
   runtimeKey: () => string | null
@@ -26,14 +26,19 @@ interface AutocompleteOptions {
   applyEdit: (change: { from: number; to: number; insert: string }) => void
   /** The cursor's place in the window. */
   readCaret: () => { left: number; top: number; bottom: number } | null
+  /** The line is a shell's, which has uses of its own for Tab and Enter. */
+  isShellsOwn?: boolean
 }
 export interface TerminalAutocomplete {
+  line: Readonly<Ref<PromptLine>>
   isOpen: ComputedRef<boolean>
   items: Ref<readonly TerminalAutocompleteSuggestion[]>
   selectedIndex: Ref<number>
   anchor: Ref<AutocompleteAnchor | null>
   ghostText: ComputedRef<string>
   followEditor: (update: ViewUpdate) => void
+  /** Completes only what is typed. */
+  followLine: (line: PromptLine, isTyped: boolean) => void
   /** Whether the key was for the menu. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
   openManually: () => void
@@ -132,7 +137,16 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isChosen = true
   }
 
+  function followLine(next: PromptLine, isTyped: boolean): void {
+    const isChanged = next.text !== line.value.text
+    line.value = next
+    if (!isChanged || !isTyped || !next.text.trim()) return close()
+    narrow()
+    void query()
+  }
+
   return {
+    line,
     isOpen,
     items,
     selectedIndex,
@@ -140,26 +154,27 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     ghostText,
     followEditor({ docChanged, selectionSet, state, transactions }) {
       if (!docChanged && !selectionSet) return
-      line.value = { text: state.doc.toString(), cursor: state.selection.main.head }
-      if (!docChanged) return close()
       const isTyped = transactions.some(
         one => (one.isUserEvent('input') && !one.isUserEvent('input.complete')) || one.isUserEvent('delete'),
       )
-      if (!isTyped || !line.value.text.trim()) return close()
-      narrow()
-      void query()
+      followLine({ text: state.doc.toString(), cursor: state.selection.main.head }, isTyped)
     },
+    followLine,
     handleKeyEvent({ altKey, ctrlKey, key, metaKey, shiftKey }) {
       if (ctrlKey || metaKey || altKey || shiftKey) return false
       if (key === 'Tab') {
         if (isOpen.value) acceptAt(selectedIndex.value)
+        else if (options.isShellsOwn) return false
         else void query(true)
         return true
       }
       if (!isOpen.value) return false
       if (key === 'ArrowDown' || key === 'ArrowUp') move(key === 'ArrowDown' ? 1 : -1)
       else if (key === 'Escape') close()
-      else if ((key === 'Enter' && isChosen) || (key === 'ArrowRight' && ghostText.value))
+      else if (
+        (key === 'Enter' && isChosen && !options.isShellsOwn) ||
+        (key === 'ArrowRight' && ghostText.value)
+      )
         acceptAt(selectedIndex.value)
       else {
         if (key === 'Enter') close()

@@ -1,8 +1,9 @@
 import { getParentPath } from '@shared/paths.ts'
+import type { SubagentCell } from '@shared/ai/thread-summary.ts'
 import type { ScriptStatus } from '@/model/settings/status-colors.ts'
 import type { TaskStatusDisplay } from '@/model/tasks/task-display.ts'
 
-export type TinyPaneTone = 'neutral' | 'primary' | 'success' | 'warning' | 'error' | 'info'
+export type TinyPaneTone = 'neutral' | 'primary' | 'success' | 'warning' | 'error' | 'info' | 'merged'
 export type TinyPaneState = 'done' | 'running' | 'failed' | 'pending'
 export interface LineCounts {
   additions: number
@@ -27,7 +28,10 @@ export interface TinyPaneRow {
 }
 export interface TinyPanePillSpec {
   text: string
-  state: TinyPaneState
+  /** Drawn in place of an icon. */
+  state?: TinyPaneState
+  icon?: string
+  tone?: TinyPaneTone
 }
 /** One line as a terminal would show it. */
 export interface TinyPaneWellSpec {
@@ -37,6 +41,8 @@ export interface TinyPaneWellSpec {
   muted?: boolean
 }
 export interface TinyPaneFooterSpec {
+  /** The last runs, oldest first. */
+  runs?: ('succeeded' | 'failed' | 'other')[]
   text?: string
   counts?: LineCounts
   files?: number
@@ -48,28 +54,58 @@ export interface TinyPaneFooterSpec {
 export interface TinyPaneFacts {
   /** There was nothing more to know: the card needn't say that something is missing. */
   loaded?: boolean
+  /** It is being read. */
+  loading?: boolean
   label?: string
   statusMarker?: TaskStatusDisplay
   chip?: TinyPaneChipSpec
+  /** Follows the chip's text where there is little room. */
+  summary?: string
+  /** What asks to be seen, by its chip. */
+  attention?: 'warning' | 'error'
   caption?: string
   headline?: string
   headlineLines?: 2 | 3
+  /** The first words of a longer text. */
+  excerpt?: string
   well?: TinyPaneWellSpec
   stats?: { text: string; count: number; counts: LineCounts }[]
   rows?: TinyPaneRow[]
   /** The rows are commits along a line, the newest first. */
   isGraph?: boolean
   pills?: TinyPanePillSpec[]
+  /** How many of its files were looked at. */
+  progress?: { done: number; total: number }
   columns?: { id: string; label: string; count: number; display: TaskStatusDisplay }[]
-  strip?: { text: string; tone: 'warning' | 'error'; icon: string }
+  /** The first of a thread's sub-agents, and how many there are. */
+  grid?: readonly SubagentCell[]
+  gridTotal?: number
+  /** Commands that go on behind a thread. */
+  background?: readonly { command: string }[]
+  /** Told in words where it is only drawn. */
+  accessibleSummary?: string
+  strip?: { text: string; tone: 'warning' | 'error' | 'primary'; icon: string }
   footer?: TinyPaneFooterSpec
   placeholder?: { icon: string; text: string }
 }
 
 export function isTinyPaneContentEmpty(facts: TinyPaneFacts): boolean {
-  const { loaded, headline, well, caption, placeholder, strip, rows, pills, stats, columns } = facts
-  const lists = [rows, pills, stats, columns]
-  return !(loaded || headline || well || caption || placeholder || strip || lists.some(list => list?.length))
+  const { loaded, headline, well, caption, placeholder, progress, strip } = facts
+  const lists = [facts.rows, facts.pills, facts.stats, facts.columns]
+  const isKnown = loaded || headline || well || caption || placeholder || progress || strip
+  return !isKnown && !lists.some(list => list?.length)
+}
+
+export function tinyPaneAttention(chip: TinyPaneChipSpec | undefined): TinyPaneFacts['attention'] {
+  if (chip?.status) return chip.status === 'failed' ? 'error' : undefined
+  return chip?.tone === 'error' || chip?.tone === 'warning' ? chip.tone : undefined
+}
+
+const CELL = 7
+/** How many cells fit beside the number of those that are left out. */
+export function countGridCells(width: number, total: number): number {
+  const fits = (room: number) => Math.max(0, Math.floor((room - 5) / CELL))
+  return total <= fits(width) ? total : fits(width - Math.max(24, 6 * `${total}`.length + 10))
 }
 
 /** The end of a text, from the beginning of a word on. */

@@ -78,8 +78,10 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     details: { optionId?: string; answers?: QuestionAnswers; feedback?: string } = {},
   ): Promise<void> {
     const session = sessionOf(key)
-    if (!session.backendSessionId) await ai.ensureBackendSessionStarted(key, session)
-    const sessionId = state.aiSessions[key]?.backendSessionId
+    // A thread takes the answer also without its agent, and starts that with a turn that can be seen.
+    const ownId = isAiSessionView(session) ? session.threadId : null
+    if (!session.backendSessionId && !ownId) await ai.ensureBackendSessionStarted(key, session)
+    const sessionId = state.aiSessions[key]?.backendSessionId ?? ownId
     if (!sessionId) throw new Error('The AI session has no running backend session to answer')
     const { optionId, feedback } = details
     const told = state.aiSessions[key]?.error

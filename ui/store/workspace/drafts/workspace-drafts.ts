@@ -1,15 +1,11 @@
-import { shallowReactive, watch } from 'vue'
+import { shallowReactive, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { type DraftPath, outlivesWindow, type StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
 
-/** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
-export type DraftPath = readonly (string | number | null)[]
-
-export interface WorkspaceDraftEntry {
-  paneId: string
-  path: DraftPath
-  value: unknown
+export type { DraftPath }
+export interface WorkspaceDraftEntry extends StoredPaneDraft {
   /** The same from the first writing to the clearing. */
   lifetime: object
 }
@@ -56,6 +52,21 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   }
   watch(() => [state.tabs, state.glances, state.paneOverlays, state.inboxPreview], forgetClosed, { deep: 3 })
   onAppStateReset(state, () => drafts.clear(), { detached: true })
+  watch(
+    () => state.ready,
+    ready => {
+      if (!ready) return
+      for (const draft of state.paneDrafts)
+        drafts.set(idOf(draft.paneId, draft.path), { ...toRaw(draft), lifetime: {} })
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  watch(
+    () => [...drafts.values()].filter(outlivesWindow),
+    written => {
+      if (state.ready) state.paneDrafts = written.map(({ paneId, path, value }) => ({ paneId, path, value }))
+    },
+  )
 
   return {
     get: (paneId, path) => drafts.get(idOf(paneId, path)),

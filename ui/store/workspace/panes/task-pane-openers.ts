@@ -7,7 +7,7 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
+import { isTaskDraftWritten, type TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -38,8 +38,6 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
           return binding.draftId
     return undefined
   }
-  /** The tasks that were begun, with their projects. */
-  const begun = new Map<string, string>()
   /** One that nobody shows any more, though something is written in it. */
   function takeLeftDraft(projectId: string, { body, parentId = null, status }: TaskSeed = {}) {
     if (body) return undefined
@@ -48,10 +46,11 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
         listLayoutPanes(root).map(({ binding }) => (binding?.kind === 'task' ? binding.draftId : null)),
       ),
     )
-    const id = [...begun.keys()].findLast(known => {
-      const draft = state.tasks.drafts[known]
-      const isLeft = begun.get(known) === projectId && !shown.has(known) && draft?.parentId === parentId
-      return isLeft && !!(draft.title.trim() || draft.body.trim() || draft.attachments.length)
+    const { drafts, draftProjects } = state.tasks
+    const id = Object.keys(draftProjects).findLast(known => {
+      const draft = drafts[known]
+      const isLeft = draftProjects[known] === projectId && !shown.has(known) && draft?.parentId === parentId
+      return isLeft && isTaskDraftWritten(draft)
     })
     if (id && status) state.tasks.drafts[id]!.status = status
     return id
@@ -73,7 +72,7 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
         (wanted ? undefined : findDraftId(projectId)) ??
         takeLeftDraft(projectId, taskSeed) ??
         createThreadId()
-      begun.set(draftId, projectId)
+      state.tasks.draftProjects[draftId] = projectId
       return openPane({
         binding: createDraftTaskBinding(projectId, draftId),
         placement,

@@ -36,9 +36,16 @@ export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPa
   const nameOf = (provider: string) => agentDisplayName(provider, availableAgents)
   const summary = threadId ? aiThreadSummaries[threadId] : undefined
   if (summary && !isQuiet(summary)) {
-    const { fileChanges, headline, provider, tools } = summary
+    const { background, backgroundTop, fileChanges, grid, headline, provider, subagents, tools } = summary
+    const { needsYou, running, total } = subagents
     return {
       loaded: true,
+      ...(total > 0 && {
+        grid,
+        gridTotal: total,
+        accessibleSummary: `${total} subagents: ${running} running, ${needsYou} need you`,
+      }),
+      background: total === 0 && background.running > 0 ? backgroundTop.slice(0, 2) : undefined,
       strip: stripOf(summary),
       chip: chipOf(summary),
       headline: headline ? tailAtWord(headline) : undefined,

@@ -43,6 +43,11 @@ export function buildAutomationTinyPaneFacts(
       state: STATES[step.status] ?? 'pending',
     })),
     strip: error ? { text: error, tone: 'error', icon: 'i-lucide-triangle-alert' } : undefined,
-    footer: { text: `${passed}/${latest.length} passed` },
+    footer: {
+      runs: latest
+        .toReversed()
+        .map(run => (run.status === 'succeeded' || run.status === 'failed' ? run.status : 'other')),
+      text: `${passed}/${latest.length} passed`,
+    },
   }
 }

@@ -10,14 +10,20 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { type ScriptStatus, scriptStatusLabel } from '@/model/settings/status-colors.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { columnStatusFace, taskStatusFace } from '@/model/tasks/task-display.ts'
-import { countOf, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
+import { countOf, tinyPaneAttention, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 import { buildAiTinyPaneFacts } from './ai-facts.ts'
 import { buildAutomationTinyPaneFacts } from './automation-facts.ts'
 import { buildGitTinyPaneFacts } from './git-facts.ts'
+import { buildPullRequestTinyPaneFacts } from './pull-request-facts.ts'
 
 /** What the page knows of a pane by now. Reads nothing, so that many can be shown at once. */
 export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
+  const facts = factsOf(store, pane)
+  return { ...facts, attention: tinyPaneAttention(facts.chip) }
+}
+
+function factsOf(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
   const { binding } = pane
   switch (binding?.kind) {
     case undefined:
@@ -41,6 +47,9 @@ export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFa
         loaded: true,
         placeholder: { icon: 'i-lucide-file-code', text: binding.label || 'Artifact' },
       }
+    case 'pullRequest':
+    case 'pullRequestDiff':
+      return buildPullRequestTinyPaneFacts(store.state, pane, binding)
     case 'unresolvedBinding':
       return { placeholder: { icon: 'i-lucide-unlink', text: 'Choose a binding' } }
     default:

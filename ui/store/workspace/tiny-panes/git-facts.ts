@@ -34,6 +34,7 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
       }
       return {
         chip: branchChip(summary?.branch),
+        summary: worktree && !isLinked ? countOf(changed.length, 'file') : undefined,
         headline: draft || undefined,
         headlineLines: 2,
         stats: worktree ? [stat('staged'), stat('unstaged')] : undefined,

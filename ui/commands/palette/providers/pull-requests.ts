@@ -1,0 +1,156 @@
+import { resolveForgeRef } from '@shared/forge-refs.ts'
+import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
+import { formatPullRequestNoun, formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
+import {
+  collectProjectPullRequests,
+  type KnownPullRequest,
+} from '@/model/pull-requests/known-pull-requests.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
+import { getPaletteDialogs, type PullRequestDialogs } from '../palette-dialogs.ts'
+import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
+import { getPaletteProjectId } from '../palette-store.ts'
+
+/** Of these there is more than to go there: a search through everything for thousands would be felt with every key. */
+const WITH_ACTIONS = 100
+
+const loadEnvs = () => import('@/store/pull-requests/pull-request-envs.ts')
+async function open({ project, pullRequest }: KnownPullRequest, store: Velmora, tab?: 'changes') {
+  const { createProjectPullRequestBinding } = await import('@/store/pull-requests/link-routing.ts')
+  const binding = createProjectPullRequestBinding(project.id, pullRequest.number)
+  if (binding) await store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
+}
+const act =
+  (name: keyof PullRequestDialogs, { project, pullRequest }: KnownPullRequest) =>
+  async () =>
+    (await getPaletteDialogs()?.loadPullRequestDialogs())?.[name](project.id, pullRequest.number)
+
+/** What a project's forge calls them. */
+function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) {
+  const { forgeCapabilitiesByCwd, forgeRepoByProjectId } = state.pullRequests
+  const capabilities = forgeCapabilitiesByCwd[path]
+  const noun = formatPullRequestNoun(capabilities)
+  const { forge } = resolveForgeRef(forgeRepoByProjectId[id] ?? {})
+  return {
+    noun,
+    search: `${forge} pull request pr${noun === 'pull request' ? '' : ` ${noun}`}`,
+    refOf(number: number) {
+      const ref = formatPullRequestRef(capabilities, null, number)
+      return /^[a-z]/i.test(ref) ? ref : `${noun} ${ref}`
+    },
+  }
+}
+
+/** Pull requests that were listed by now, and a new one for the project in which the person works. */
+export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteItem[] {
+  const { state } = store
+  const projects = orderedProjects(store)
+  const words = new Map(projects.map(project => [project.id, wordsOf(store, project)]))
+
+  const target = projects.find(({ id }) => id === getPaletteProjectId(store))
+  const creation = (): CommandPaletteItem[] => {
+    if (!target || state.pullRequests.forgeRepoByProjectId[target.id] === null) return []
+    const { noun, search } = words.get(target.id)!
+    return [
+      {
+        id: 'git:create-pull-request-active',
+        kind: 'git',
+        label: `Create ${noun}…`,
+        description: `Open a ${noun} in ${target.name}`,
+        icon: 'i-lucide-git-pull-request',
+        search: {
+          projectId: target.id,
+          fields: { context: `${search} create open new ${target.name}` },
+        },
+        async onSelect() {
+          const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
+          usePullRequests().openPullRequestCreate(target.id)
+        },
+      },
+    ]
+  }
+
+  const known = collectProjectPullRequests(state, projects)
+  const itemOf = (
+    one: KnownPullRequest,
+    key: string,
+    label: string,
+    icon: string,
+    purpose: string,
+    shown: Partial<CommandPaletteItem>,
+  ): CommandPaletteItem => {
+    const { project, pullRequest, repoFullName } = one
+    const { authorLogin, number } = pullRequest
+    const title = replaceEmojiShortcodes(pullRequest.title)
+    return {
+      ...shown,
+      id: `git:pull-request${key}:${project.id}:${number}`,
+      kind: 'git',
+      label,
+      description: title,
+      suffix: project.name,
+      icon: `i-lucide-${icon}`,
+      search: {
+        projectId: project.id,
+        fields: {
+          project: project.name,
+          cwd: project.path,
+          context: `${words.get(project.id)!.search} ${purpose} ${repoFullName} ${number} ${title} ${authorLogin ?? ''}`,
+        },
+      },
+    }
+  }
+  const refOf = ({ project, pullRequest }: KnownPullRequest) =>
+    words.get(project.id)!.refOf(pullRequest.number)
+
+  const pages = known.map(one =>
+    itemOf(one, '', `Go to ${refOf(one)}`, 'git-pull-request', 'review', {
+      paneOpen: true,
+      onSelect: () => open(one, store),
+    }),
+  )
+  const recent = known.slice(0, WITH_ACTIONS)
+  const checkouts = recent.flatMap(one => {
+    const { project, pullRequest } = one
+    const { number } = pullRequest
+    const hasEnv = state.git.linkedWorktrees[project.id]?.some(
+      worktree => worktree.pullRequest === number && !worktree.prunable,
+    )
+    const envLabel = hasEnv
+      ? `Switch to environment for ${refOf(one)}`
+      : `Check out ${refOf(one)} in new environment`
+    return [
+      itemOf(one, '-checkout', `Check out ${refOf(one)}`, 'git-branch', 'checkout branch', {
+        onSelect: async () => (await loadEnvs()).checkoutPullRequest(project.id, number),
+      }),
+      itemOf(
+        one,
+        '-checkout-env',
+        envLabel,
+        hasEnv ? 'split' : 'git-branch-plus',
+        'checkout worktree environment env',
+        { onSelect: async () => (await loadEnvs()).checkoutPullRequestEnv(project.id, number) },
+      ),
+      itemOf(one, '-diff', `Review ${refOf(one)}`, 'file-diff', 'diff files changed review', {
+        paneOpen: true,
+        onSelect: () => open(one, store, 'changes'),
+      }),
+    ]
+  })
+  const changes = recent.flatMap(one => {
+    const { draft, merged, number, state: now } = one.pullRequest
+    if (now !== 'open' || merged) return []
+    const name = `pull request #${number}`
+    return [
+      draft
+        ? itemOf(one, '-ready', `Mark ${name} ready for review`, 'git-pull-request', 'ready draft review', {
+            onSelect: act('markReady', one),
+          })
+        : itemOf(one, '-merge', `Merge ${name}`, 'git-merge', 'merge squash rebase', {
+            onSelect: act('merge', one),
+          }),
+      itemOf(one, '-close', `Close ${name}`, 'circle-x', 'close abandon', { onSelect: act('close', one) }),
+    ]
+  })
+  return [...creation(), ...pages, ...checkouts, ...changes]
+}

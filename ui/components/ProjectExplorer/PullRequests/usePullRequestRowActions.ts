@@ -1,0 +1,131 @@
+import { computed, shallowRef } from 'vue'
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
+import {
+  type PullRequestMenuTarget,
+  usePullRequestMenu,
+} from '@/components/PullRequest/Header/usePullRequestMenu.ts'
+import { copyLinkToastTexts } from '@/components/PullRequest/usePullRequestForgeLink.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import type { PullRequestTreeNode } from '@/model/explorer/pull-request-tree.ts'
+import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
+import { isPullRequestUpdatedSinceViewed } from '@/model/pull-requests/summaries.ts'
+import { copyText } from '@/platform/clipboard.ts'
+import { state } from '@/store/app/state.ts'
+import { openForgePage } from '@/store/forges/open-forge-page.ts'
+import { createProjectPullRequestBinding } from '@/store/pull-requests/link-routing.ts'
+import {
+  checkoutPullRequest,
+  checkoutPullRequestEnv,
+  findPullRequestEnvId,
+} from '@/store/pull-requests/pull-request-envs.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export type PullRequestNode = PullRequestTreeNode & { kind: 'pullRequest' }
+
+export interface PullRequestRowActions {
+  open: (node: PullRequestNode) => unknown
+  openChanges: (node: PullRequestNode) => unknown
+  bindingOf: (node: PullRequestNode) => PullRequestBinding | null
+  isCheckedOut: (node: PullRequestNode) => boolean
+  /** Goes to the environment that the pull request has, else checks it out in the project's folder. */
+  checkout: (node: PullRequestNode) => unknown
+  isUnread: (node: PullRequestNode) => boolean
+  /** The rows within a node that are shown. */
+  rowsOf: (node: PullRequestTreeNode) => PullRequestNode[]
+  markRead: (rows: readonly PullRequestNode[]) => void
+  verbsOf: (node: PullRequestNode) => ExplorerRowVerbs
+  menuOf: (node: PullRequestNode) => DropdownMenuItem[][]
+  /** The person has come to a row: only its menu is built. */
+  approach: (node: PullRequestNode) => void
+  prepareMenu: () => void
+  /** A group or a project with rows that changed since. */
+  markAllItem: (node: PullRequestTreeNode) => DropdownMenuItem
+}
+
+/** What is done with the pull requests of the explorer. */
+export function usePullRequestRowActions(): PullRequestRowActions {
+  const store = useVelmora()
+  const { markPullRequestsViewed } = usePullRequests()
+
+  const bindingOf = ({ projectId, pullRequest }: PullRequestNode) =>
+    createProjectPullRequestBinding(projectId, pullRequest.number)
+  function open(node: PullRequestNode, tab?: 'changes'): void {
+    const binding = bindingOf(node)
+    if (binding) void store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
+  }
+  const openChanges = (node: PullRequestNode) => open(node, 'changes')
+  const numberOf = ({ pullRequest }: { pullRequest: PullRequestSummary }) => pullRequest.number
+  const isCheckedOut = (node: PullRequestNode) =>
+    findPullRequestEnvId(node.projectId, numberOf(node)) !== null
+  const checkoutHere = (node: PullRequestNode) => checkoutPullRequest(node.projectId, numberOf(node))
+  const checkoutEnv = (node: PullRequestNode) => checkoutPullRequestEnv(node.projectId, numberOf(node))
+  const isUnread = ({ projectId, pullRequest }: PullRequestNode) =>
+    isPullRequestUpdatedSinceViewed(state, pullRequestKey(projectId, pullRequest.number), pullRequest)
+  const rowsOf = (node: PullRequestTreeNode): PullRequestNode[] =>
+    node.kind === 'pullRequest' ? [node] : (node.children ?? []).flatMap(rowsOf)
+  const markRead = (rows: readonly PullRequestNode[]) =>
+    markPullRequestsViewed(
+      rows.map(({ projectId, pullRequest: { number, updatedAt } }) => ({ projectId, number, updatedAt })),
+    )
+
+  const near = shallowRef<PullRequestNode | null>(null)
+  const target = computed((): PullRequestMenuTarget | null => {
+    const node = near.value
+    if (!node) return null
+    const { headRef, htmlUrl, number } = node.pullRequest
+    return {
+      projectId: node.projectId,
+      number,
+      title: node.label,
+      htmlUrl,
+      headRef,
+      checkedOut: isCheckedOut(node),
+      unread: isUnread(node),
+    }
+  })
+  const onNear = (act: (node: PullRequestNode) => unknown) => () => near.value && act(near.value)
+  const { items, prepare } = usePullRequestMenu(
+    () => target.value,
+    {
+      openDiff: onNear(openChanges),
+      checkout: onNear(checkoutHere),
+      checkoutEnv: onNear(checkoutEnv),
+      markRead: onNear(node => markRead([node])),
+    },
+    { rowShortcuts: () => true },
+  )
+
+  return {
+    open,
+    openChanges,
+    bindingOf,
+    isCheckedOut,
+    checkout: node => (isCheckedOut(node) ? checkoutEnv(node) : checkoutHere(node)),
+    isUnread,
+    rowsOf,
+    markRead,
+    approach: node => (near.value = node),
+    prepareMenu: prepare,
+    menuOf: node => (near.value?.id === node.id ? items.value : []),
+    markAllItem(node) {
+      const rows = rowsOf(node)
+      return {
+        label: 'Mark all as read',
+        icon: 'i-lucide-check-check',
+        disabled: !rows.some(isUnread),
+        onSelect: () => markRead(rows),
+      }
+    },
+    verbsOf: node => ({
+      openPullRequestChanges: () => openChanges(node),
+      checkoutPullRequest: () => checkoutHere(node),
+      checkoutPullRequestEnv: () => checkoutEnv(node),
+      openInBrowser: () => openForgePage(node.pullRequest.htmlUrl),
+      copyReference: () => copyText(node.pullRequest.htmlUrl, copyLinkToastTexts),
+      ...(isUnread(node) && { markRead: () => markRead([node]) }),
+    }),
+  }
+}

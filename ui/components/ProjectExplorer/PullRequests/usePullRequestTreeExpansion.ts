@@ -1,0 +1,33 @@
+import { computed } from 'vue'
+import { type TreeExpansion, useSpaceExpansion } from '@/components/ExplorerTree/tree-expansion.ts'
+import { projectIdOfKey } from '@/model/app/keys.ts'
+import type { PullRequestTreeNode } from '@/model/explorer/pull-request-tree.ts'
+import { defaultExpandedIds } from '@/model/explorer/tree-nodes.ts'
+import { state } from '@/store/app/state.ts'
+
+/** Projects begin closed, for to open one asks its forge. Their lists begin open. */
+export function usePullRequestTreeExpansion(nodes: () => readonly PullRequestTreeNode[]): TreeExpansion {
+  const expandedIds = computed(
+    () => new Set(state.explorer.expandedPullRequestIds ?? defaultExpandedIds(nodes())),
+  )
+  const stored: TreeExpansion = {
+    get expandedIds() {
+      return expandedIds.value
+    },
+    setExpanded(ids, expanded) {
+      const next = new Set(expandedIds.value)
+      for (const id of ids) {
+        if (expanded) next.add(id)
+        else next.delete(id)
+        // A project that has come since brings its lists open.
+        const project = nodes().find(node => node.id === id)
+        if (!expanded || !project) continue
+        const lists = defaultExpandedIds([project])
+        if (![...next].some(one => one !== id && projectIdOfKey(one) === id))
+          lists.forEach(one => next.add(one))
+      }
+      state.explorer.expandedPullRequestIds = [...next]
+    },
+  }
+  return useSpaceExpansion(nodes, stored)
+}

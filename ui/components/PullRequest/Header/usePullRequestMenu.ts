@@ -1,0 +1,148 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { forgeDisplayName } from '@shared/forge-refs.ts'
+import { computed, type ComputedRef, shallowRef } from 'vue'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { copyText } from '@/platform/clipboard.ts'
+import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
+import { openForgePage } from '@/store/forges/open-forge-page.ts'
+import { usePullRequestWrite } from '../Actions/usePullRequestWrite.ts'
+import { copyLinkToastTexts } from '../usePullRequestForgeLink.ts'
+
+export interface PullRequestMenuTarget {
+  projectId: string
+  number: number
+  title: string
+  htmlUrl: string | null
+  /** It has an environment of its own. */
+  checkedOut: boolean
+  headRef?: string | null
+  unread?: boolean
+}
+export interface PullRequestMenuHandlers {
+  openDiff: () => unknown
+  checkout: () => unknown
+  checkoutEnv: () => unknown
+  markRead: () => unknown
+}
+
+/** What can be done with one pull request, whatever stands for it. */
+export function usePullRequestMenu(
+  target: () => PullRequestMenuTarget | null,
+  handlers: PullRequestMenuHandlers,
+  {
+    rowShortcuts = () => false,
+    shortcuts = () => false,
+  }: {
+    /** Shows the keys of a pull request's pane. */
+    shortcuts?: () => boolean
+    /** Shows those of the explorer's rows. */
+    rowShortcuts?: () => boolean
+  } = {},
+): {
+  items: ComputedRef<DropdownMenuItem[][]>
+  /** Asks what the forge allows; nobody needs to know before the menu opens. */
+  prepare: () => void
+} {
+  const kbdsOf = useShortcutKbds()
+  const origin = useProjectForgeOrigin(() => target()?.projectId)
+  const write = usePullRequestWrite({
+    projectId: () => target()?.projectId ?? null,
+    number: () => target()?.number ?? null,
+    shortcutChips: shortcuts,
+  })
+  const opened = shallowRef<string | null>(null)
+  const keyOf = (one: PullRequestMenuTarget | null) => one && `${one.projectId}#${one.number}`
+
+  const keysOf = (paneCommand: string | null, rowCommand: string | null): string[] => {
+    const ofPane = shortcuts() && paneCommand ? kbdsOf(paneCommand) : []
+    return ofPane.length || !rowShortcuts() || !rowCommand ? ofPane : kbdsOf(rowCommand)
+  }
+  function copyItem(label: string, text: string, what: string): DropdownMenuItem {
+    const texts = {
+      successTitle: `${what} copied`,
+      failureTitle: `Could not copy the ${what.toLowerCase()}`,
+    }
+    return { label, icon: 'i-lucide-copy', onSelect: () => void copyText(text, texts) }
+  }
+  const items = computed((): DropdownMenuItem[][] => {
+    const one = target()
+    if (!one) return []
+    const { checkedOut, headRef, htmlUrl, number, title, unread } = one
+    const wasOpened = opened.value === keyOf(one)
+    const main = wasOpened ? write.primaryAction.value : null
+    const groups: DropdownMenuItem[][] = [
+      [
+        {
+          label: 'Files changed',
+          icon: 'i-lucide-file-diff',
+          kbds: keysOf(null, 'openPullRequestChanges'),
+          class: 'pane-open-target',
+          onSelect: () => void handlers.openDiff(),
+        },
+        {
+          label: 'Check out',
+          icon: 'i-lucide-git-branch',
+          kbds: keysOf('pullRequestCheckOut', 'checkoutPullRequestRow'),
+          onSelect: () => void handlers.checkout(),
+        },
+        {
+          label: checkedOut ? 'Switch to environment' : 'Check out in new environment',
+          icon: checkedOut ? 'i-lucide-split' : 'i-lucide-git-branch-plus',
+          kbds: keysOf('pullRequestCheckOutInNewEnvironment', 'checkoutPullRequestRowEnv'),
+          onSelect: () => void handlers.checkoutEnv(),
+        },
+      ],
+      main
+        ? [
+            {
+              label: main.label,
+              icon: main.icon,
+              disabled: main.disabled,
+              kbds: main.id === 'merge' ? keysOf('pullRequestMerge', null) : [],
+              onSelect: () => void main.run(),
+            },
+          ]
+        : [],
+      wasOpened ? write.menuItems.value : [],
+      unread
+        ? [
+            {
+              label: 'Mark as read',
+              icon: 'i-lucide-check',
+              kbds: keysOf(null, 'markExplorerRowRead'),
+              onSelect: () => void handlers.markRead(),
+            },
+          ]
+        : [],
+      [
+        ...(htmlUrl
+          ? [
+              {
+                label: 'Copy link',
+                icon: 'i-lucide-link',
+                kbds: keysOf('pullRequestCopyLink', 'copyExplorerRowReference'),
+                onSelect: () => void copyText(htmlUrl, copyLinkToastTexts),
+              },
+            ]
+          : []),
+        copyItem('Copy title', `#${number} ${title}`, 'Title'),
+        ...(headRef ? [copyItem('Copy branch name', headRef, 'Branch name')] : []),
+        {
+          label: `Open on ${forgeDisplayName(origin.value)}`,
+          icon: 'i-lucide-external-link',
+          disabled: !htmlUrl,
+          kbds: keysOf('pullRequestOpenOnGitHub', 'openExplorerRowInBrowser'),
+          onSelect: () => void openForgePage(htmlUrl),
+        },
+      ],
+    ]
+    return groups.filter(group => group.length)
+  })
+  return {
+    items,
+    prepare() {
+      opened.value = keyOf(target())
+      void write.loadActions()
+    },
+  }
+}

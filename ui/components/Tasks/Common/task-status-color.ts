@@ -1,0 +1,19 @@
+import type { StatusColors } from '@shared/settings/app-settings.ts'
+import type { StyleValue } from 'vue'
+import { SCRIPT_STATUSES, type ScriptStatus, statusTextStyle } from '@/model/settings/status-colors.ts'
+
+const OWN: Record<string, string> = {
+  backlog: 'text-dimmed',
+  planned: 'text-info',
+  inProgress: 'text-primary',
+}
+
+/** The colour in which a task or a column is drawn: its own, else that of the person's palette. */
+export function taskStatusColor(
+  status: string,
+  colors: StatusColors,
+  scheme: 'light' | 'dark',
+): { look?: string; style?: StyleValue } {
+  const known = SCRIPT_STATUSES.find(one => one === status) as ScriptStatus | undefined
+  return known ? { style: statusTextStyle(colors, known, scheme) } : { look: OWN[status] }
+}

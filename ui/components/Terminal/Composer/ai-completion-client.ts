@@ -1,0 +1,90 @@
+import { useDebounceFn } from '@vueuse/core'
+import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
+import { hasBackend, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { PromptLine } from './useTerminalAutocomplete.ts'
+
+const NOTIFY_MS = 300
+
+interface AiCompletionOptions {
+  line: () => PromptLine
+  /** The shell takes a command. */
+  acceptingInput: () => boolean
+  sessionId: () => string | null
+}
+export interface AiCompletionClient {
+  /** Somebody is set to do it. */
+  enabled: ComputedRef<boolean>
+  /** How the line may go on; empty while nothing is known. */
+  aiSuggestion: ComputedRef<string>
+  loading: ComputedRef<boolean>
+  /** The person took this much of it: the rest still fits. */
+  advance: (text: string, line: PromptLine) => void
+}
+interface Answer extends PromptLine {
+  suggestion: string
+  loading: boolean
+}
+
+/** How an agent would go on with the line that is being written. An answer counts only for the line it was made for. */
+export function createAiCompletionClient(options: AiCompletionOptions): AiCompletionClient {
+  const { settings } = useVelmora().state
+  const answer = shallowRef<Answer | null>(null)
+  let newest = -1
+
+  const enabled = computed(() => !!settings.aiCompletionProvider)
+  const isSame = (line: PromptLine) => {
+    const now = options.line()
+    return line.text === now.text && line.cursor === now.cursor
+  }
+  const current = computed(() => (answer.value && isSame(answer.value) ? answer.value : null))
+
+  const report = useDebounceFn(() => {
+    const sessionId = options.sessionId()
+    if (!sessionId || !enabled.value || !hasBackend() || current.value) return
+    const { cursor, text: input } = options.line()
+    const notice = { sessionId, input, cursor, acceptingInput: options.acceptingInput() }
+    invokeBackend('notify_terminal_input', notice).catch((error: unknown) =>
+      console.warn('[terminal-autocomplete] notify_terminal_input failed:', error),
+    )
+  }, NOTIFY_MS)
+  const dispose = (sessionId: string | null) => {
+    if (sessionId && enabled.value && hasBackend())
+      invokeBackend('dispose_terminal_completion', { sessionId }).catch(() => {})
+  }
+
+  watch(
+    () => [options.line(), options.acceptingInput()] as const,
+    () => void report(),
+  )
+  watch(
+    [options.sessionId, () => [settings.aiCompletionProvider, settings.aiCompletionModel].join()],
+    (_, [before]) => {
+      if (before !== options.sessionId()) {
+        dispose(before)
+        newest = -1
+      }
+      answer.value = null
+      void report()
+    },
+  )
+  const subscription = subscribeBackendEvent('terminal:ai-completion', told => {
+    if (told.sessionId !== options.sessionId() || told.requestId < newest) return
+    newest = told.requestId
+    const { cursor, input: text, status } = told
+    if (!isSame({ text, cursor })) return
+    const suggestion = status === 'loading' || status === 'cleared' ? '' : (told.text ?? '')
+    answer.value = status === 'cleared' ? null : { text, cursor, suggestion, loading: status === 'loading' }
+  })
+  onScopeDispose(() => {
+    void subscription.then(remove => remove())
+    dispose(options.sessionId())
+  })
+  return {
+    enabled,
+    aiSuggestion: computed(() => current.value?.suggestion ?? ''),
+    loading: computed(() => current.value?.loading ?? false),
+    advance: (suggestion, line) =>
+      (answer.value = suggestion ? { ...line, suggestion, loading: false } : null),
+  }
+}

@@ -1,0 +1,94 @@
+import type { Terminal } from '@xterm/xterm'
+import { useEventListener } from '@vueuse/core'
+import { shallowRef, type ShallowRef, watch } from 'vue'
+import { type PromptLine } from './Composer/useTerminalAutocomplete.ts'
+import { type TerminalCompletion, useTerminalCompletion } from './Composer/useTerminalCompletion.ts'
+import { terminalCellRect } from './Emulator/useTerminalSelectionSource.ts'
+
+const DELETE = '\x7f'
+/** Deletes the whole line, wherever the cursor stands in it. */
+const EMPTY_LINE = '\x15\x0b'
+
+interface RawCompletionOptions {
+  terminal: () => Terminal | null
+  /** What stands behind the shell's prompt; null while it doesn't wait for a command. */
+  readLine: () => PromptLine | null
+  writeInput: (data: string) => void
+  runtimeKey: () => string | null
+  projectId: () => string | null
+  sessionId: () => string | null
+}
+export interface RawTerminalCompletion extends TerminalCompletion {
+  /** Where the cursor is in the window. */
+  caret: ShallowRef<DOMRect | null>
+}
+
+/**
+ * The same for a plain terminal, where the shell itself has the line: it is read from the screen, so that what the shell
+ * completes or recalls is known too.
+ */
+export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerminalCompletion {
+  const caret = shallowRef<DOMRect | null>(null)
+  /** A key was pressed whose letter hasn't come back yet. */
+  let isTyped = false
+
+  function measure(): DOMRect | null {
+    const widget = options.terminal()
+    if (!widget) return null
+    const { baseY, cursorX, cursorY } = widget.buffer.active
+    return (caret.value = terminalCellRect(widget, { x: cursorX, y: baseY + cursorY }))
+  }
+  const completion = useTerminalCompletion({
+    ...options,
+    enabled: () => options.readLine() !== null,
+    readCaret: measure,
+    // At its prompt a shell completes itself, and Enter runs what is written.
+    isShellsOwn: true,
+    applyEdit({ from, to, insert }) {
+      const { cursor, text } = completion.suggest.line.value
+      const isWhole = from === 0 && to === text.length
+      const removed = Array.from(text.slice(from, cursor)).length
+      options.writeInput(isWhole && text ? EMPTY_LINE + insert : DELETE.repeat(removed) + insert)
+    },
+  })
+  const { suggest } = completion
+
+  function follow(): void {
+    const line = options.readLine()
+    if (!line) {
+      isTyped = false
+      if (suggest.line.value.text) suggest.followLine({ text: '', cursor: 0 }, false)
+      return
+    }
+    const { cursor, text } = suggest.line.value
+    if (line.text === text && line.cursor === cursor) return
+    suggest.followLine(line, isTyped)
+    isTyped = false
+    measure()
+  }
+  watch(
+    options.terminal,
+    (widget, _, onCleanup) => {
+      const listener = widget?.onWriteParsed(follow)
+      onCleanup(() => listener?.dispose())
+    },
+    { immediate: true },
+  )
+  // Before the terminal hears it.
+  useEventListener(
+    () => options.terminal()?.element,
+    'keydown',
+    event => {
+      if (event.isComposing) return
+      if (completion.handleKeyEvent(event)) {
+        event.preventDefault()
+        event.stopPropagation()
+        return
+      }
+      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
+      isTyped = isLetter || event.key === 'Backspace'
+    },
+    { capture: true },
+  )
+  return { ...completion, caret }
+}

@@ -1,0 +1,85 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import type { PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { expect, test } from 'vitest'
+import {
+  buildPullRequestPanelNotice,
+  buildPullRequestTree,
+  type PullRequestProjectEntry,
+  type PullRequestTreeNode,
+  type PullRequestTreeOptions,
+} from './pull-request-tree.ts'
+
+const NO_AVAILABILITY = { reviewRequested: null, assigned: null, yours: null, allOpen: null }
+const pull = (number: number, title: string, updatedAt = `2026-01-${10 + number}T00:00:00Z`) =>
+  ({
+    number,
+    title,
+    updatedAt,
+    labels: [{ name: 'Fix' }],
+    authorLogin: 'ann',
+  }) as unknown as PullRequestSummary
+const list = (pullRequests: PullRequestSummary[]) => ({ pullRequests, rateLimited: false }) as PullRequestList
+const entry = (id: string, rest: Partial<PullRequestProjectEntry> = {}): PullRequestProjectEntry => ({
+  project: { id, name: id, path: `/${id}` } as Project,
+  repo: { forge: 'github', instance: 'github.com', repoFullName: `acme/${id}` },
+  repoError: null,
+  availability: null,
+  listAvailability: NO_AVAILABILITY,
+  lists: {},
+  ...rest,
+})
+const build = (entries: PullRequestProjectEntry[], rest: Partial<PullRequestTreeOptions> = {}) =>
+  buildPullRequestTree(entries, {
+    sort: 'updated',
+    query: '',
+    showAllGroupIds: new Set(),
+    github: null,
+    inSpace: false,
+    nowMs: 0,
+    limitText: () => '',
+    ...rest,
+  })
+const labels = (node: PullRequestTreeNode | undefined) => node?.children?.map(({ label }) => label)
+const allOpen = (nodes: readonly PullRequestTreeNode[]) => nodes.find(({ id }) => id === 'shop:allOpen')
+
+test('only projects on a forge are listed, and one whose remote cannot be read says so', () => {
+  const nodes = build([
+    entry('shop'),
+    entry('local', { repo: null }),
+    entry('new', { repo: undefined }),
+    entry('broken', { repo: undefined, repoError: 'No such remote.' }),
+  ])
+  expect(nodes.map(({ id }) => id)).toEqual(['shop', 'broken'])
+  expect(labels(nodes[1])).toEqual(['No such remote.'])
+})
+
+test('a long list is cut until all of it is wanted or searched', () => {
+  const many = Array.from({ length: 26 }, (_, i) => pull(i + 1, `Change ${i + 1}`))
+  const shop = [entry('shop', { lists: { allOpen: list(many) } })]
+  const space = { inSpace: true, sort: 'number' as const }
+  expect(labels(allOpen(build(shop, space)))!.slice(-2)).toEqual(['Change 2', 'Show 1 more'])
+  const whole = { ...space, showAllGroupIds: new Set(['shop:allOpen']) }
+  expect(labels(allOpen(build(shop, whole)))!.slice(-2)).toEqual(['Change 1', 'Show less'])
+  expect(labels(allOpen(build(shop, { ...space, query: 'change' })))).toHaveLength(26)
+  expect(labels(allOpen(build(shop, { ...space, query: '#2 fix' })))).toEqual(['Change 2'])
+  expect(labels(allOpen(build(shop, { ...space, query: '2 bob' })))).toEqual(['No matches'])
+})
+
+test('a forge that is down is told once above the tree, and in place of lists that were never read', () => {
+  const offline = { kind: 'offline', message: 'No route.', projectId: 'shop' } as ForgeAvailability
+  const limited = { kind: 'rateLimited', projectId: 'shop' } as ForgeAvailability
+  const shop = entry('shop', {
+    lists: { yours: list([pull(1, 'Mine')]) },
+    listAvailability: { ...NO_AVAILABILITY, assigned: limited, allOpen: offline },
+  })
+  const [project] = build([shop])
+  expect(project!.children!.map(group => labels(group))).toEqual([
+    ['Loading...'],
+    ['Loading...'],
+    ['Mine'],
+    ['Can’t reach GitHub'],
+  ])
+  expect(buildPullRequestPanelNotice([shop], null, 0)).toMatchObject({ title: 'Can’t reach GitHub' })
+  expect(buildPullRequestPanelNotice([entry('shop')], null, 0)).toBeNull()
+})

@@ -1,0 +1,235 @@
+import { forgeDisplayName, type ForgeFields, isDefaultForgeRef, isSameForge } from '@shared/forge-refs.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { ForgeRepo, GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
+import type { PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import {
+  buildForgeAccessNotice,
+  FORGE_AVAILABILITY_PROBLEMS,
+  type ForgeAccessNotice,
+  forgeCliLoginState,
+} from '../forges/access-notice.ts'
+import { replaceEmojiShortcodes } from '../app/emoji/emoji-short-codes.ts'
+import type { ExplorerState } from './state.ts'
+import { type ExplorerTreeNode, INNER_CAPTION, PROJECT_CAPTION, unwrapSingleTreeRoot } from './tree-nodes.ts'
+
+export const PULL_REQUEST_FILTER_LABELS: Readonly<Record<PullRequestFilter, string>> = {
+  reviewRequested: 'Review requested',
+  assigned: 'Assigned to you',
+  yours: 'Yours',
+  allOpen: 'All open',
+}
+export type PullRequestSort = NonNullable<ExplorerState['pullRequestSort']>
+/** Of a longer list only the first are shown until the person wants all. */
+const SHOWN_AT_FIRST = 25
+
+/** A project with what is known of its pull requests. */
+export interface PullRequestProjectEntry {
+  project: Project
+  /** Null without a repository on a forge, undefined until that is known. */
+  repo: ForgeRepo | null | undefined
+  repoError: string | null
+  availability: ForgeAvailability | null
+  /** Those of its lists. */
+  listAvailability: Readonly<Record<PullRequestFilter, ForgeAvailability | null>>
+  /** Without those that weren't read yet. */
+  lists: Readonly<Partial<Record<PullRequestFilter, PullRequestList>>>
+}
+
+interface Base extends ExplorerTreeNode {
+  projectId: string
+  children?: readonly PullRequestTreeNode[]
+}
+export type PullRequestTreeNode = Base &
+  (
+    | { kind: 'project'; project: Project }
+    | { kind: 'repoError' }
+    | {
+        kind: 'group'
+        filter: PullRequestFilter
+        /** Absent until the list was read. */
+        count?: number
+        /** Set while the forge had enough of us and the list is an older one. */
+        limited: string | null
+      }
+    | { kind: 'pullRequest'; rowId: string; pullRequest: PullRequestSummary }
+    | { kind: 'showMore'; groupId: string; showingAll: boolean }
+    | { kind: 'groupState'; filter: PullRequestFilter; notice: ForgeAccessNotice }
+    | { kind: 'empty'; loading: boolean }
+  )
+
+/** By which the rest of the program knows the row of a pull request. */
+export const pullRequestTreeNodeId = (projectId: string, number: number): string =>
+  `${projectId}:pr:${number}`
+
+/** Finds a pull request by its number, or by words of what a person remembers of it. */
+export function pullRequestMatchesFilter(
+  { authorLogin, headRef, labels, number, title }: PullRequestSummary,
+  query: string,
+): boolean {
+  const text = [title, authorLogin, headRef, ...labels.map(({ name }) => name)].join('\n').toLowerCase()
+  const terms = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
+  return terms.every(term =>
+    /^#?\d+$/.test(term) ? String(number) === term.replace('#', '') : text.includes(term),
+  )
+}
+
+const timeOf = ({ updatedAt }: PullRequestSummary) => Date.parse(updatedAt) || 0
+export function sortPullRequests(
+  list: readonly PullRequestSummary[],
+  sort: PullRequestSort,
+): PullRequestSummary[] {
+  if (sort === 'number') return list.toSorted((a, b) => b.number - a.number)
+  if (sort === 'title') return list.toSorted((a, b) => a.title.localeCompare(b.title))
+  return list.toSorted((a, b) => timeOf(b) - timeOf(a))
+}
+
+export interface PullRequestTreeOptions {
+  sort: PullRequestSort
+  query: string
+  /** The groups that are shown whole. */
+  showAllGroupIds: ReadonlySet<string>
+  github: GitHubAuthStatus | null
+  /** The name of the one project that is shown stands above the tree. */
+  inSpace: boolean
+  nowMs: number
+  /** Tells of a rate limit. */
+  limitText: (origin: ForgeFields, retryAtMs: number | null | undefined) => string
+}
+
+const noticeInput = (github: GitHubAuthStatus | null, origin: ForgeFields, nowMs: number) => ({
+  origin,
+  nowMs,
+  githubClientId: github?.clientId ?? null,
+  forgeCli: isDefaultForgeRef(origin) ? forgeCliLoginState(github) : null,
+})
+
+function buildGroup(
+  entry: PullRequestProjectEntry,
+  filter: PullRequestFilter,
+  options: PullRequestTreeOptions,
+): PullRequestTreeNode {
+  const { github, limitText, query, showAllGroupIds, sort } = options
+  const { listAvailability, lists, project } = entry
+  const projectId = project.id
+  const id = `${projectId}:${filter}`
+  const origin = entry.repo ?? {}
+  const availability = listAvailability[filter]
+  const list = lists[filter]
+  const isFiltering = query.trim() !== ''
+  const found = list?.pullRequests.filter(one => !isFiltering || pullRequestMatchesFilter(one, query))
+
+  function buildPlaceholder(): PullRequestTreeNode {
+    const isProblem = availability && availability.kind !== 'ok' && availability.kind !== 'rateLimited'
+    const notice =
+      !list && isProblem
+        ? buildForgeAccessNotice({
+            // Read only here: else the whole tree would follow the clock.
+            ...noticeInput(github, origin, options.nowMs),
+            availability,
+            signedOut: false,
+            hasData: false,
+            subject: PULL_REQUEST_FILTER_LABELS[filter],
+          })
+        : null
+    if (notice)
+      return { id: `${id}:state`, kind: 'groupState', label: notice.title, notice, projectId, filter }
+    const label = !list ? 'Loading...' : isFiltering ? 'No matches' : 'None'
+    return { id: `${id}:empty`, kind: 'empty', label, loading: !list, projectId }
+  }
+  function buildRows(all: readonly PullRequestSummary[]): PullRequestTreeNode[] {
+    const showingAll = showAllGroupIds.has(id)
+    const hidden = isFiltering ? 0 : Math.max(0, all.length - SHOWN_AT_FIRST)
+    const shown = sortPullRequests(all, sort).slice(0, hidden && !showingAll ? SHOWN_AT_FIRST : undefined)
+    const rows = shown.map((pullRequest): PullRequestTreeNode => ({
+      id: `${id}:pr:${pullRequest.number}`,
+      kind: 'pullRequest',
+      rowId: pullRequestTreeNodeId(projectId, pullRequest.number),
+      label: replaceEmojiShortcodes(pullRequest.title),
+      projectId,
+      pullRequest,
+    }))
+    if (!hidden) return rows
+    const label = showingAll ? 'Show less' : `Show ${hidden} more`
+    return [...rows, { id: `${id}:show-more`, kind: 'showMore', label, projectId, groupId: id, showingAll }]
+  }
+
+  return {
+    id,
+    kind: 'group',
+    label: PULL_REQUEST_FILTER_LABELS[filter],
+    projectId,
+    filter,
+    count: found?.length,
+    limited: list?.rateLimited
+      ? limitText(origin, availability?.kind === 'rateLimited' ? availability.retryAtMs : null)
+      : null,
+    defaultExpanded: true,
+    ui: INNER_CAPTION,
+    children: found?.length ? buildRows(found) : [buildPlaceholder()],
+  }
+}
+
+/** The projects on forges, each with the lists of its pull requests. */
+export function buildPullRequestTree(
+  entries: readonly PullRequestProjectEntry[],
+  options: PullRequestTreeOptions,
+): readonly PullRequestTreeNode[] {
+  const nodes = entries
+    .filter(({ repo, repoError }) => repo || (repo === undefined && repoError !== null))
+    .map((entry): PullRequestTreeNode => {
+      const { project, repo, repoError } = entry
+      const { id, name } = project
+      const error: PullRequestTreeNode = {
+        id: `${id}:repo-error`,
+        kind: 'repoError',
+        label: repoError ?? '',
+        projectId: id,
+      }
+      const children = repo ? PULL_REQUEST_FILTERS.map(filter => buildGroup(entry, filter, options)) : [error]
+      return { id, kind: 'project', label: name, projectId: id, project, ui: PROJECT_CAPTION, children }
+    })
+  return options.inSpace ? unwrapSingleTreeRoot(nodes, ({ kind }) => kind === 'project') : nodes
+}
+
+/** What wants attention most among all that is known of the forges. */
+export function firstForgeProblem(entries: readonly PullRequestProjectEntry[]): ForgeAvailability | null {
+  const known = entries.flatMap(({ availability, listAvailability }) =>
+    [availability, ...PULL_REQUEST_FILTERS.map(filter => listAvailability[filter])].filter(
+      one => one !== null,
+    ),
+  )
+  for (const kind of FORGE_AVAILABILITY_PROBLEMS) {
+    const found = known.find(one => one.kind === kind)
+    if (found) return found
+  }
+  return null
+}
+
+/** What stands above the tree while a forge can't be read as it should. */
+export function buildPullRequestPanelNotice(
+  entries: readonly PullRequestProjectEntry[],
+  github: GitHubAuthStatus | null,
+  nowMs: number,
+): ForgeAccessNotice | null {
+  const problem = firstForgeProblem(entries)
+  const isOnGitHub = entries.some(({ repo }) => repo && isDefaultForgeRef(repo))
+  const signedOut = isOnGitHub && github !== null && !github.authenticated
+  if (!problem && !signedOut) return null
+  const repo = problem && entries.find(({ project }) => project.id === problem.projectId)?.repo
+  const origin = repo ?? {}
+  return buildForgeAccessNotice({
+    ...noticeInput(github, origin, nowMs),
+    availability: problem,
+    signedOut,
+    hasData: entries.some(({ lists }) => Object.keys(lists).length > 0),
+    subject: repo?.repoFullName ?? forgeDisplayName(origin),
+  })
+}
+
+/** The one forge of all projects; null when they are on several. */
+export function soleForgeOrigin(entries: readonly PullRequestProjectEntry[]): ForgeRepo | null {
+  const repos = entries.flatMap(({ repo }) => repo ?? [])
+  return repos.every(repo => isSameForge(repo, repos[0]!)) ? (repos[0] ?? null) : null
+}

@@ -1,0 +1,27 @@
+export interface RateBudget {
+  /** False when it would be too much. */
+  tryConsume: (cost: number) => boolean
+}
+
+/** Allows so much within any stretch of time of the given length. */
+export function createRateBudget({
+  limit,
+  now = Date.now,
+  windowMs,
+}: {
+  limit: number
+  windowMs: number
+  now?: () => number
+}): RateBudget {
+  let consumed: { at: number; cost: number }[] = []
+  return {
+    tryConsume(cost) {
+      const at = now()
+      consumed = consumed.filter(one => at - one.at < windowMs)
+      const sum = consumed.reduce((all, one) => all + one.cost, cost)
+      if (cost <= 0 || sum > limit) return false
+      consumed.push({ at, cost })
+      return true
+    },
+  }
+}

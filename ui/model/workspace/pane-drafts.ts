@@ -1,0 +1,31 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
+
+/** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
+export type DraftPath = readonly (string | number | null)[]
+
+/** What somebody was writing in a pane when the window closed. */
+export interface StoredPaneDraft {
+  paneId: string
+  path: DraftPath
+  value: unknown
+}
+
+const isText = (value: unknown): boolean => typeof value === 'string' && value.trim() !== ''
+
+/** Texts outlive the window, and that they were being edited. What runs right now doesn't, nor a command for a terminal. */
+export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
+  const [kind] = path
+  if (kind !== 'task' && kind !== 'pull-request' && kind !== 'pull-request-conversation') return false
+  if (typeof value === 'boolean') return value && path.at(-1) === 'editing'
+  if (Array.isArray(value)) return value.length > 0 && value.every(isText)
+  return isText(value) || (kind === 'task' && isPlainRecord(value) && isText(value.instructions))
+}
+
+export function normalizePaneDrafts(raw: unknown): StoredPaneDraft[] {
+  return (Array.isArray(raw) ? raw : []).flatMap((draft: unknown) => {
+    const { paneId, path, value } = isPlainRecord(draft) ? draft : {}
+    if (typeof paneId !== 'string' || !Array.isArray(path)) return []
+    const known = { paneId, path: path as DraftPath, value }
+    return outlivesWindow(known) ? [known] : []
+  })
+}

@@ -1,0 +1,23 @@
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import { hasBackend } from '@/platform/backend-bridge.ts'
+import { state } from '../app/state.ts'
+import { usePullRequests } from './pull-requests-area.ts'
+
+/** One look for each: a preview is no reason to keep asking a forge. */
+const requested = new Set<string>()
+
+/** Reads what the preview of a pull request's pane tells, unless that is known. */
+export function ensureTinyPanePullRequestData({ binding }: Pick<LayoutLeaf, 'binding'>): void {
+  if ((binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') || !hasBackend()) return
+  const { number, projectId } = binding
+  const key = pullRequestKey(projectId, number)
+  if (requested.has(key)) return
+  requested.add(key)
+  const store = usePullRequests()
+  const { checksByKey, detailsByKey, reviewThreadsByKey, viewedFilesByKey } = state.pullRequests
+  if (!detailsByKey[key]) void store.loadPullRequest(projectId, number)
+  if (!checksByKey[key]) void store.loadPullRequestChecks(projectId, number)
+  if (!reviewThreadsByKey[key]) void store.loadPullRequestReviewThreads(projectId, number)
+  if (!viewedFilesByKey[key]) void store.loadPullRequestViewedFiles(projectId, number)
+}

@@ -1,0 +1,100 @@
+import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
+import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
+import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
+import {
+  type BadgeTone,
+  getChecksBadge,
+  getPullRequestStateBadge,
+  getReviewDecisionBadge,
+  isSpinningBadge,
+  type ToneBadge,
+} from '@/model/pull-requests/tone-badges.ts'
+import {
+  countOf,
+  type TinyPaneFacts,
+  type TinyPanePillSpec,
+  type TinyPaneTone,
+} from '@/model/workspace/panes/tiny-pane.ts'
+
+type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
+type State = Pick<AppState, 'pullRequests'>
+const EXCERPT_LENGTH = 240
+
+/** What only lists tell, such as the checks. */
+function findInLists({ pullRequests }: State, projectId: string, number: number): PullRequestSummary | null {
+  for (const filter of PULL_REQUEST_FILTERS) {
+    const list = pullRequests.listsByKey[projectScopedKey(projectId, filter)]
+    const found = list?.pullRequests.find(one => one.number === number)
+    if (found) return found
+  }
+  return null
+}
+
+const CHIP_TONES: Partial<Record<BadgeTone, TinyPaneTone>> = {
+  success: 'success',
+  error: 'error',
+  warning: 'warning',
+  merged: 'primary',
+}
+function badgeToPill(badge: ToneBadge | null): TinyPanePillSpec[] {
+  if (!badge) return []
+  const states = { success: 'done', error: 'failed' } as const
+  const state = isSpinningBadge(badge) ? 'running' : states[badge.tone as keyof typeof states]
+  return [{ text: badge.label, state: state ?? 'pending' }]
+}
+
+/** What is known of a pull request whose pane isn't on screen. */
+export function buildPullRequestTinyPaneFacts(
+  state: State,
+  { pullRequestReviewDrafts }: Pick<LayoutLeaf, 'pullRequestReviewDrafts'>,
+  { number, projectId, repoFullName }: PullRequestPane,
+): TinyPaneFacts {
+  const { checksByKey, detailsByKey, diffsByKey, reviewThreadsByKey, viewedFilesByKey } = state.pullRequests
+  const key = pullRequestKey(projectId, number)
+  const detail = detailsByKey[key]
+  const summary = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))
+  const listed = findInLists(state, projectId, number)
+  const badge = summary && getPullRequestStateBadge(summary)
+
+  const threads = reviewThreadsByKey[key]
+  const open =
+    threads?.threads.filter(({ isResolved }) => !isResolved).length ??
+    summary?.unresolvedThreads ??
+    listed?.unresolvedThreads
+  const files = diffsByKey[key]?.files
+  const viewed = viewedFilesByKey[key]?.viewedPaths
+  const total = files?.length ?? detail?.changedFiles ?? 0
+  const done = files
+    ? files.filter(({ path }) => viewed?.includes(path)).length
+    : Math.min(viewed?.length ?? 0, total)
+  const pending = pullRequestReviewDrafts?.length ?? 0
+  return {
+    chip: badge
+      ? { text: badge.label, icon: badge.icon, tone: CHIP_TONES[badge.tone] ?? 'neutral' }
+      : undefined,
+    headline: summary ? replaceEmojiShortcodes(summary.title) : undefined,
+    headlineLines: 2,
+    excerpt: (detail && toPlainExcerpt(detail.body, EXCERPT_LENGTH)) || undefined,
+    pills: [
+      ...badgeToPill(getChecksBadge(checksByKey[key]?.status ?? summary?.checks ?? listed?.checks)),
+      ...badgeToPill(getReviewDecisionBadge(summary?.reviewDecision ?? listed?.reviewDecision)),
+      ...(open === undefined || open === null
+        ? []
+        : [{ text: `${open}${threads?.truncated ? '+' : ''} open`, state: 'pending' as const }]),
+    ],
+    progress: viewed && total ? { done, total } : undefined,
+    strip: pending
+      ? { text: countOf(pending, 'pending comment'), tone: 'primary', icon: 'i-lucide-message-square' }
+      : undefined,
+    footer: {
+      ...(detail && { counts: detail, files: detail.changedFiles }),
+      end: repoFullName,
+    },
+  }
+}
