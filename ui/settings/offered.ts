@@ -36,7 +36,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'tasks.pull-request-body-task',
       'tasks.pull-request-body-ai-summary',
     ],
-    scopes: ['pullRequestComposer', 'pullRequestDialog'],
+    scopes: ['pullRequestDialog'],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

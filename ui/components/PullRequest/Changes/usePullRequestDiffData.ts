@@ -76,6 +76,14 @@ export function usePullRequestDiffData(source: {
     shown => shown && void load({ isFirst: true }),
     { immediate: true },
   )
+  // The threads tell their lines in the newest commit: over an older diff they would stand at the wrong ones.
+  watch(
+    () => (enabled() && diff.value ? pullRequest.value?.headSha : null),
+    head => {
+      if (head && place.value && diff.value && head !== diff.value.headSha)
+        void store.loadPullRequestDiff(...place.value, { forceRefresh: true })
+    },
+  )
   const { runRefresh } = usePullRequestRefreshWithSync({
     projectId,
     number,

@@ -1,0 +1,146 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { mount } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h, ref } from 'vue'
+import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+
+/** Each request to the forge waits until the test answers it. */
+const requests: { sent: unknown[]; answer: (error?: string) => Promise<void> }[] = []
+const request = (...sent: unknown[]) =>
+  new Promise<void>((resolve, reject) =>
+    requests.push({
+      sent,
+      async answer(error) {
+        if (error) reject(new Error(error))
+        else resolve()
+        await new Promise(done => setTimeout(done))
+      },
+    }),
+  )
+vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
+  usePullRequests: () => ({
+    createPullRequestReviewComment: request,
+    submitPullRequestReview: request,
+    replyToPullRequestReviewThread: request,
+  }),
+}))
+await new FakeBackend().openPage()
+const { providePaneScope } = await import('@/components/Workspace/Panes/pane-scope.ts')
+const { createWorkspaceTab, state } = await import('@/store/app/state.ts')
+const { usePullRequestReview } = await import('./usePullRequestReview.ts')
+
+const pane = createBoundLeaf()
+const number = ref(1)
+const headSha = ref('a1')
+function open() {
+  let review: ReturnType<typeof usePullRequestReview>
+  const View = defineComponent(() => {
+    review = usePullRequestReview({
+      pane: () => findPaneNode(state, pane.id)!.leaf,
+      projectId: () => 'p',
+      number: () => number.value,
+      headSha: () => headSha.value,
+      diffRoot: () => null,
+      forgeName: () => 'GitHub',
+    })
+    return () => h('i')
+  })
+  mount(
+    defineComponent(() => {
+      providePaneScope({ paneId: pane.id } as PaneScope)
+      return () => h(View)
+    }),
+  )
+  return review!
+}
+const comment = (line: number, body: string) => ({ path: 'a.ts', side: 'RIGHT', line, body }) as const
+const click = { path: 'a.ts', side: 'new', line: 3, extend: false } as const
+
+beforeEach(() => {
+  requests.splice(0)
+  number.value = 1
+  headSha.value = 'a1'
+  state.tabs = [{ ...createWorkspaceTab(), root: { ...pane } }]
+})
+
+test('what was written while a review is sent waits for the next one, and the same review is sent twice only on purpose', async () => {
+  const { addToReview, drafts, reviewBody, submitReview, actions } = open()
+  addToReview(comment(1, 'one'))
+  reviewBody.value = 'Fine'
+  const sending = submitReview('approve', 'Fine')
+  expect(await submitReview('approve', 'Fine')).toBe(false)
+  addToReview(comment(2, 'two'))
+  reviewBody.value = 'Fine, but'
+  await requests[0]!.answer()
+  expect(await sending).toBe(true)
+  expect(drafts.value.map(({ body }) => body)).toEqual(['two'])
+  expect(reviewBody.value).toBe('Fine, but')
+  expect(requests[0]!.sent).toMatchObject(['p', 1, { event: 'approve', body: 'Fine', commitId: 'a1' }])
+
+  addToReview(comment(1, 'one'))
+  const again = () => submitReview('comment', '')
+  void again()
+  await requests[1]!.answer('GitHub is tired')
+  expect(actions.submitError.value).toBe('GitHub is tired')
+  expect(drafts.value).toHaveLength(2)
+  expect(await again()).toBe(false)
+  expect(actions.submitError.value).toContain('already sent to GitHub')
+  void again()
+  await requests[2]!.answer()
+  expect(drafts.value).toEqual([])
+})
+
+test('comments of an older commit aren’t sent before the person has looked at them', async () => {
+  const { addToReview, reanchorDraft, staleDrafts, submitReview, actions } = open()
+  addToReview(comment(1, 'one'))
+  headSha.value = 'b2'
+  expect(await submitReview('approve', '')).toBe(false)
+  expect(actions.submitError.value).toContain('a.ts:1')
+  reanchorDraft(staleDrafts.value[0]!)
+  void submitReview('approve', '')
+  await requests[0]!.answer()
+  expect(requests[0]!.sent).toMatchObject(['p', 1, { comments: [{ body: 'one' }] }])
+})
+
+test('a pane that shows another pull request keeps the comments of both apart', async () => {
+  const { addToReview, drafts, submitReview } = open()
+  addToReview(comment(1, 'for the first'))
+  number.value = 2
+  expect(drafts.value).toEqual([])
+  addToReview(comment(1, 'for the second'))
+  void submitReview('comment', '')
+  number.value = 1
+  await requests[0]!.answer()
+  expect(requests[0]!.sent).toMatchObject(['p', 2, { comments: [{ body: 'for the second' }] }])
+  expect(drafts.value.map(({ body }) => body)).toEqual(['for the first'])
+  number.value = 2
+  expect(drafts.value).toEqual([])
+})
+
+test('a refused comment or reply keeps its text, and one that is typed on outlasts the sending', async () => {
+  const { actions } = open()
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'Why?'
+  void actions.addSingleComment(comment(3, 'Why?'))
+  await requests[0]!.answer('offline')
+  expect([actions.composerBody.value, actions.composerError.value]).toEqual(['Why?', 'offline'])
+  void actions.addSingleComment(comment(3, 'Why?'))
+  await requests[1]!.answer()
+  expect(actions.anchor.value).toBeNull()
+
+  actions.setReplyOpen(7, true)
+  actions.setReplyDraft(7, 'Yes')
+  void actions.replyToThread(7, 'Yes')
+  expect(actions.replyingThreadId.value).toBe(7)
+  actions.setReplyDraft(7, 'Yes, and')
+  await requests[2]!.answer()
+  expect([actions.replyDrafts.value.get(7), actions.openReplyThreadIds.value.has(7)]).toEqual([
+    'Yes, and',
+    true,
+  ])
+  void actions.replyToThread(7, 'Yes, and')
+  await requests[3]!.answer()
+  expect([actions.replyDrafts.value.size, actions.openReplyThreadIds.value.size]).toEqual([0, 0])
+})
