@@ -38,7 +38,7 @@ function open() {
   const view = mount(Field, { attachTo: document.body })
   return {
     view,
-    async drop(...files: File[]) {
+    drop: async (...files: File[]) => {
       const event = new Event('drop', { bubbles: true, cancelable: true })
       Object.assign(event, { dataTransfer: { files, items: [], types: ['Files'] } })
       view.find('textarea').element.dispatchEvent(event)
