@@ -230,6 +230,8 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Edit queued message' }).getByText('say 10 lines').waitFor()
   await hint.waitFor()
+  // Until then nobody has read the request.
+  await page.waitForTimeout(700)
   // With an empty prompt, a digit is the beginning of a text.
   await page.keyboard.type('1')
   await expect.poll(() => prompt().innerText()).toBe('1')

@@ -1,5 +1,6 @@
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
+import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
@@ -326,7 +327,12 @@ export class Thread {
       if (this.cut) view.status = 'cancelling'
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
-    if (NOTIFYING.has(event.kind)) this.notify(event)
+    if (NOTIFYING.has(event.kind)) {
+      // Put away while it worked: nobody would ever see that it needs them.
+      if (this.view.archived)
+        this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
+      this.notify(event)
+    }
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
     const next = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (isStepOver && next?.kind === 'steer') this.cutTurn('steer')
@@ -433,6 +439,13 @@ export class Thread {
           atMs: Date.now(),
         })
     })
+  }
+  /** What it asked before a restart needs no answer any more: its work goes on elsewhere. */
+  withdraw(): void {
+    if (this.working || !hasPendingInput(this.view)) return
+    this.dropPendingInput()
+    this.record.change(view => Object.assign(view, { status: 'ready', unreadBadge: null }))
+    this.record.tellSummary()
   }
   /** What waited since before a restart is overtaken by a new prompt. */
   private dropPendingInput(): void {

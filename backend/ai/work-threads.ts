@@ -67,6 +67,8 @@ export interface AgentWork {
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** Others go on with its work: what it asked before a restart needs no answer any more. */
+  withdraw(threadId: string): void
   /** The name of a thread whose agent works in a folder or waits for an answer there. */
   findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
@@ -199,6 +201,9 @@ export class WorkThreads implements AgentWork {
   stop(threadId: string): void {
     this.beginning.delete(threadId)
     this.threads.find(threadId)?.stop(true)
+  }
+  withdraw(threadId: string): void {
+    this.threads.find(threadId)?.withdraw()
   }
   archive(threadId: string): void {
     const thread = this.threads.find(threadId)

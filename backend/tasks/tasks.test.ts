@@ -13,6 +13,7 @@ const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
   archive() {},
+  withdraw() {},
   findWorkerIn: () => null,
   promptedBy: () => [],
   folderOf: () => null,

@@ -84,7 +84,13 @@ export class LinkedWorktrees {
   }
 
   async list(cwd: string): Promise<GitLinkedWorktree[]> {
-    return (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
+    const worktrees = (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
+    const ofPulls = worktrees.flatMap(({ path, prunable, pullRequest: number }) =>
+      number && !prunable ? { path, number } : [],
+    )
+    if (!ofPulls.length) return worktrees
+    const behind = await gitClient.run('findWorktreesBehind', { worktrees: ofPulls })
+    return worktrees.map(worktree => ({ ...worktree, pullRequestBehind: behind.includes(worktree.path) }))
   }
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {

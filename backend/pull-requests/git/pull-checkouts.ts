@@ -12,6 +12,7 @@ import { findCommit, requireCommit, requireRepository } from '../../git/reposito
 import { GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch, readWorktrees } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
+import { pullRefHere } from './pull-heads.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
@@ -54,6 +55,22 @@ async function countApart(path: string, here: string, there: string): Promise<[n
 async function readDirt(path: string): Promise<{ dirty: boolean; trackedDirty: boolean }> {
   const entries = (await runGit(path, ['status', '--porcelain', '-z'])).split('\0').filter(Boolean)
   return { dirty: entries.length > 0, trackedDirty: entries.some(entry => !entry.startsWith('??')) }
+}
+
+/** The worktrees whose pull request has commits that they lack, as far as they were fetched. */
+export async function findWorktreesBehind({
+  worktrees,
+}: {
+  worktrees: { path: string; number: number }[]
+}): Promise<string[]> {
+  const behind = await Promise.all(
+    worktrees.map(async ({ path, number }) => {
+      const lacking = ['rev-list', '--count', '--max-count=1', `HEAD..${pullRefHere(number)}`]
+      const count = await runGit(path, lacking, { goodCodes: [128] }).catch(() => '')
+      return Number(count) > 0 ? path : []
+    }),
+  )
+  return behind.flat()
 }
 
 /** Everywhere that the pull request is checked out. */

@@ -5,6 +5,7 @@ import { readHeadFacts, previewPull, pushHead, readPullPatch } from './new-pull.
 import {
   addPullWorktree,
   checkOutPull,
+  findWorktreesBehind,
   forcePushPull,
   readPullCheckouts,
   type SyncPullCheckout,
@@ -27,6 +28,7 @@ export const pullTasks = {
     runAlone(request.cwd, () => checkOutPull(request)),
   fetchPull,
   fetchPullRef,
+  findWorktreesBehind,
   forcePushPull,
   previewPull,
   pushHead,

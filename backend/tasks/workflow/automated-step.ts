@@ -104,6 +104,7 @@ export async function runAutomatedStep(
     end: threadId => work.end(threadId),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
+    withdraw: threadId => work.withdraw(threadId),
     findWorkerIn: folder => work.findWorkerIn(folder),
     promptedBy: threadId => work.promptedBy(threadId),
     folderOf: threadId => work.folderOf(threadId),

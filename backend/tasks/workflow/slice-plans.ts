@@ -54,6 +54,8 @@ export class SlicePlans {
           edit.put({
             ...newTask(edit, this.records.store.takeNumber(task.projectId), task.projectId, id, status),
             ...content,
+            // Who was chosen for the whole is chosen for its parts.
+            ...(task.overrides?.ai && { overrides: { ai: task.overrides.ai } }),
           })
           setParent(edit, id, task.id, 'ai')
         }

@@ -50,6 +50,7 @@ function puppets(): AgentWork {
       }),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive() {},
+    withdraw() {},
     findWorkerIn: () => null,
     promptedBy: () => [],
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,

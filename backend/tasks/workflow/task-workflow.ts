@@ -214,6 +214,8 @@ export class TaskEngine {
         return
       }
       const isResumed = run.task.workflow.threads[step].length > 0 && !run.task.workflow.fixRounds
+      // Answered later, the former agent would go on beside the new one.
+      for (const threadId of run.task.workflow.threads[step]) this.work.withdraw(threadId)
       const handler = this.handlerOf(run.task, step, settings)
       if (!handler && this.automations) {
         const size = resolveTaskSize(run.task, flattenEffectiveTaskSettings(settings))!

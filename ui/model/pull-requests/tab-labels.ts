@@ -4,7 +4,7 @@ import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-request
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '../app/app-state.ts'
 import { formatPullRequestTabLabel } from './formatters.ts'
-import { unwrapPullRequestSummary } from './summaries.ts'
+import { findPullRequestSummary, unwrapPullRequestSummary } from './summaries.ts'
 
 type Capabilities = Pick<ForgeCapabilities, 'terminology'> | null | undefined
 
@@ -19,6 +19,17 @@ export function getPullRequestTabLabel(
     : binding.label
 }
 
+/** What a pane is called as soon as its pull request is known. */
+export function findPullRequestTabLabel(
+  state: Pick<AppState, 'data' | 'pullRequests'>,
+  binding: PullRequestBinding | PullRequestDiffBinding,
+): string | null {
+  const known = findPullRequestSummary(state, binding.projectId, binding.number)
+  if (!known) return null
+  const path = state.data.projects.find(({ id }) => id === binding.projectId)?.path
+  return getPullRequestTabLabel(binding, known, state.pullRequests.forgeCapabilitiesByCwd[path ?? ''])
+}
+
 /** Tabs that are there for this pull request alone carry its title. */
 export function refreshPullRequestTabLabels(
   { data, pullRequests, tabs }: Pick<AppState, 'data' | 'pullRequests' | 'tabs'>,
@@ -27,12 +38,14 @@ export function refreshPullRequestTabLabels(
   const { number, repoFullName } = detail.summary
   const shows = (binding: PullRequestBinding | PullRequestDiffBinding) =>
     binding.number === number && binding.repoFullName === repoFullName && isSameForge(binding, detail)
-  for (const { kind, root } of tabs) {
+  for (const tab of tabs) {
+    const { kind, root } = tab
     const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
     if (binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') continue
     if (!shows(binding)) continue
     const path = data.projects.find(({ id }) => id === binding.projectId)?.path
     const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
-    if (binding.label !== label) binding.label = label
+    // Layouts are replaced, never changed.
+    if (binding.label !== label) tab.root = { ...root!, binding: { ...binding, label } } as typeof root
   }
 }

@@ -114,5 +114,11 @@ export function describePullRequestTimelineEvent(
 }
 export function timelineEventDescriptor(entry: PullRequestTimelineItem): TimelineEventDescriptor | null {
   const event = describePullRequestTimelineEvent(entry)
-  return event?.objectLabel ? { ...event, objectLabel: replaceEmojiShortcodes(event.objectLabel) } : event
+  if (!event) return null
+  const { objectLabel, text } = event
+  return {
+    ...event,
+    text: replaceEmojiShortcodes(text),
+    ...(objectLabel && { objectLabel: replaceEmojiShortcodes(objectLabel) }),
+  }
 }

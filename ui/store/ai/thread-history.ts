@@ -150,6 +150,7 @@ export function createThreadHistory(
     findLiveAiSession: threadId => sessionsOf(threadId)[0] ?? null,
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
+      const isBusy = state.aiThreadSummaries[threadId]?.busy
       try {
         await archive(threadId, archived)
       } catch (error) {
@@ -161,7 +162,7 @@ export function createThreadHistory(
       if (!entry) return
       showUndoToast({
         title: 'Thread archived',
-        description: `"${threadDisplayTitle(entry)}" was archived.`,
+        description: `"${threadDisplayTitle(entry)}" was archived.${isBusy ? ' Its agent works on.' : ''}`,
         icon: 'lucide:archive',
         async undo() {
           await archive(threadId, false)

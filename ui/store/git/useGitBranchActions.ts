@@ -1,4 +1,5 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
+import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
@@ -55,9 +56,26 @@ export function useGitBranchActions(): GitBranchActions {
     return answer === true
   }
 
+  /** Asks before an agent that is at work goes on with other files. */
+  async function mayLeaveBranch(projectId: string, branch: string): Promise<boolean> {
+    const folder = store.getProjectById(projectId)?.path
+    const worker = Object.values(store.state.aiThreadSummaries).find(
+      thread => thread.cwd === folder && thread.activity === 'streaming',
+    )
+    if (!worker) return true
+    const answer = await askConfirmation({
+      title: `Switch to ${branch}?`,
+      description: `“${startedThreadTitle(worker) ?? worker.title}” works in this folder and would go on in ${branch}.`,
+      confirmLabel: 'Switch',
+      confirmColor: 'warning',
+    })
+    return answer === true
+  }
+
   return {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
+      if (before !== branch.shortName && !(await mayLeaveBranch(projectId, branch.shortName))) return false
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,

@@ -3,7 +3,6 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { markRaw } from 'vue'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
-import { keepPullRequestDetail } from '@/model/pull-requests/cache-updates.ts'
 import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { whileLoading } from '../app/while-loading.ts'
@@ -64,7 +63,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         context.read<PullRequestDetail | null>(projectId, 'detail', [number], {
           forceRefresh,
           read: cwd => invokeBackend('get_pull_request', { cwd, number, forceRefresh }),
-          publish: detail => detail && keepPullRequestDetail(state, key, detail),
+          publish: detail => detail && context.keepDetail(key, detail),
         }),
       ).catch(error => console.error('[pull-requests] detail lookup failed', error))
     return pullRequests.detailsByKey[key] ?? null

@@ -1,4 +1,7 @@
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { keepPullRequestDetail } from '@/model/pull-requests/cache-updates.ts'
+import { refreshPullRequestTabLabels } from '@/model/pull-requests/tab-labels.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
 import { createSupersedingReader } from '../app/superseding-reader.ts'
@@ -10,6 +13,8 @@ export interface PullRequestStoreContext {
   /** Null when nobody can be asked about the project. */
   getPath: (projectId: string) => string | null
   requirePath: (projectId: string) => string
+  /** Keeps a pull request as it is now, wherever it is shown. */
+  keepDetail: (key: string, detail: PullRequestDetail) => void
   /** Runs a read that others of the same kind, project and arguments share. */
   read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
   /** Reads of the project that are running count for nothing. */
@@ -39,6 +44,10 @@ export function createPullRequestStoreContext(
   return {
     state,
     getPath,
+    keepDetail(key, detail) {
+      keepPullRequestDetail(state, key, detail)
+      refreshPullRequestTabLabels(state, detail)
+    },
     requirePath(projectId) {
       const path = getPath(projectId)
       if (!path) throw new Error('This project is not available on this device.')

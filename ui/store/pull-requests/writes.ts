@@ -4,7 +4,6 @@ import { pullRequestKey } from '@/model/app/keys.ts'
 import {
   applyPullRequestLabels,
   applyReactionSummary,
-  keepPullRequestDetail,
   patchPullRequestDetail,
   toggleReactionOptimistically,
 } from '@/model/pull-requests/cache-updates.ts'
@@ -33,7 +32,7 @@ type DetailCommand = {
 type Extra<N extends CommandName> = Omit<CommandPayload<N> & object, keyof OfPullRequest>
 
 export function createPullRequestWrites(
-  { state, requirePath }: PullRequestStoreContext,
+  { state, keepDetail, requirePath }: PullRequestStoreContext,
   store: Pick<PullRequestActionReads, 'reloadPullRequestActions'> &
     Pick<PullRequestReadOperations, 'loadPullRequest' | 'loadPullRequestTimeline'> &
     Pick<PullRequestReviewReadOperations, 'loadPullRequestReviewThreads'>,
@@ -51,7 +50,7 @@ export function createPullRequestWrites(
     return whileLoading(pendingActionKeys, key, async () => {
       const reply = await send({ cwd, number })
       const detail = detailOf(reply)
-      if (detail) keepPullRequestDetail(state, key, detail)
+      if (detail) keepDetail(key, detail)
       await store.reloadPullRequestActions(projectId, number)
       return reply
     })

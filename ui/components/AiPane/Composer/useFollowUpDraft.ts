@@ -12,6 +12,9 @@ const listAsked = (session: PageAiSession | undefined): string[] =>
       ]
     : []
 
+/** Nobody has read a request by then. */
+const UNREAD_MS = 700
+
 /** Whether what stands in the prompt was begun before the agent asked what it now asks: then it is no answer to that. */
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
@@ -22,11 +25,15 @@ export function useFollowUpDraft(options: {
   const { hasContent, session } = options
   const isFollowUp = ref(false)
   const asked = () => listAsked(session())
+  let askedAt = -Infinity
   watch(asked, (now, before) => {
-    if (hasContent() && now.some(id => !before.includes(id))) isFollowUp.value = true
+    if (!now.some(id => !before.includes(id))) return
+    askedAt = performance.now()
+    if (hasContent()) isFollowUp.value = true
   })
   watch(hasContent, has => {
     if (!has) isFollowUp.value = false
+    else if (performance.now() - askedAt < UNREAD_MS) isFollowUp.value = true
   })
   void options.whenRestored.then(() => {
     if (hasContent() && asked().length) isFollowUp.value = true

@@ -4,13 +4,12 @@ import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
-import {
-  checkoutPullRequest,
-  checkoutPullRequestEnv,
-  findPullRequestEnvId,
-} from '@/store/pull-requests/pull-request-envs.ts'
+import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { checkoutPullRequest, checkoutPullRequestEnv } from '@/store/pull-requests/pull-request-envs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import type { PullRequestReviewState } from '../Changes/usePullRequestReviewState.ts'
 import type { PullRequestTabShortcuts } from '../Review/pane-keyboard-actions.ts'
+import { usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
 import { usePullRequestForgeLink } from '../usePullRequestForgeLink.ts'
 import type { PullRequestWrite } from './usePullRequestWrite.ts'
 
@@ -31,18 +30,34 @@ export function usePullRequestToolbar(source: {
   binding: () => PullRequestBinding | PullRequestDiffBinding | null
   pullRequest: () => PullRequestDetail | null
   write: PullRequestWrite
+  /** What the pane knows of the changes, for agents. */
+  session: PullRequestReviewState
   refresh: () => unknown
   focusComposer: () => boolean
 }): PullRequestToolbar {
-  const { binding, focusComposer, paneId, pullRequest, refresh, write } = source
+  const { binding, focusComposer, paneId, pullRequest, refresh, session, write } = source
   const store = useVelmora()
   const kbdsOf = useShortcutKbds()
   const { copyLink, openOnForge, origin } = usePullRequestForgeLink(binding, pullRequest)
 
-  const checkedOut = computed(() => {
-    const bound = binding()
-    return !!bound && findPullRequestEnvId(bound.projectId, bound.number) !== null
+  const scope = requirePaneScope()
+  const { data, files } = session
+  const ai = usePullRequestAiReview({
+    place() {
+      const bound = binding()
+      if (!bound) return null
+      const { cwd, number, projectId, repoFullName } = bound
+      return { cwd, number, projectId, repoFullName, tabId: scope.tabId, paneId: scope.paneId }
+    },
+    pullRequest,
+    files: () => files.value,
+    omittedFileCount: () => data.diff.value?.omittedFileCount ?? 0,
+    threads: () => data.reviewThreads.value?.threads ?? [],
+    threadsLoaded: () => data.reviewThreads.value !== null,
+    loadFileText: file => data.loadFileDiff({ file }),
+    ensureData: data.ensureLoaded,
   })
+  const { checkedOut } = ai
   const onBinding = (act: (projectId: string, number: number) => unknown) => () => {
     const bound = binding()
     if (bound) void act(bound.projectId, bound.number)
@@ -58,9 +73,31 @@ export function usePullRequestToolbar(source: {
     kbds: command ? kbdsOf(command) : [],
     onSelect: () => void run(),
   })
+  const aiItem = (...parts: Parameters<typeof item>) => ({
+    ...item(...parts),
+    disabled: !ai.canCapture.value,
+  })
   const toolbarItems = computed((): DropdownMenuItem[] => [
     ...write.menuItems.value,
     item('Files changed', 'file-diff', null, () => store.setPullRequestPaneTab(paneId(), 'changes')),
+    aiItem('Review with AI', 'scan-search', 'pullRequestReviewWithAi', () => ai.reviewWithAi()),
+    ...(checkedOut.value
+      ? []
+      : [
+          aiItem('Review the diff only with AI', 'file-diff', null, () =>
+            ai.reviewWithAi({ diffOnly: true }),
+          ),
+        ]),
+    {
+      ...aiItem(
+        'Address review comments',
+        'wrench',
+        'pullRequestAddressReviewComments',
+        ai.addressReviewComments,
+      ),
+      disabled: !ai.canAddressComments.value,
+    },
+    aiItem('Add pull request to AI prompt', 'sparkles', 'pullRequestAddToAiPrompt', ai.capturePullRequest),
     item('Check out', 'git-branch', 'pullRequestCheckOut', checkOut),
     checkedOut.value
       ? item('Switch to environment', 'split', 'pullRequestCheckOutInNewEnvironment', checkOutEnv)
@@ -86,6 +123,7 @@ export function usePullRequestToolbar(source: {
     checkOut,
     checkOutEnv,
     shortcuts: {
+      ...ai.shortcuts,
       refresh: refreshBound,
       comment: focusComposer,
       openOnForge,

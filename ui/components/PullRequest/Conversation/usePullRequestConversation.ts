@@ -11,6 +11,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { type PullRequestToolbar, usePullRequestToolbar } from '../Actions/usePullRequestToolbar.ts'
 import { type PullRequestWrite, usePullRequestWrite } from '../Actions/usePullRequestWrite.ts'
 import { usePullRequestAvailabilityCopy } from '../Changes/usePullRequestAvailabilityCopy.ts'
+import type { PullRequestReviewState } from '../Changes/usePullRequestReviewState.ts'
 import {
   type PullRequestCommentActions,
   usePullRequestCommentActions,
@@ -39,10 +40,11 @@ export interface PullRequestConversation {
 /** Everything that a conversation's tab shows and does. */
 export function usePullRequestConversation(source: {
   pane: () => LayoutLeaf
+  session: PullRequestReviewState
   active: () => boolean
   focusComposer: () => boolean
 }): PullRequestConversation {
-  const { active, focusComposer, pane } = source
+  const { active, focusComposer, pane, session } = source
   const { state } = useVelmora()
   const binding = computed(() => {
     const bound = pane().binding
@@ -75,6 +77,7 @@ export function usePullRequestConversation(source: {
       binding: () => binding.value,
       pullRequest: () => data.pullRequest.value,
       write,
+      session,
       refresh: data.refresh,
       focusComposer,
     }),

@@ -5,6 +5,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export type TaskSettingsSource = { task: Task } | { projectId: string }
 
+const UNCHANGED = ''
+
 /** What holds for a task or a project, asked anew when something changes it. Null until it is known. */
 export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null): {
   resolution: Ref<EffectiveTaskSettings | null>
@@ -18,6 +20,8 @@ export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null
   const asked = () => {
     const of = source()
     if (!of) return null
+    // What was known holds until a new backend can be asked.
+    if (store.state.backendHealth.status !== 'ready') return UNCHANGED
     if ('projectId' in of) return JSON.stringify([of, used(), store.state.backendHealth.generation])
     const { id, overrides, projectId, size } = of.task
     return JSON.stringify([id, overrides, projectId, size, used(), store.state.backendHealth.generation])
@@ -25,6 +29,7 @@ export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null
   watch(
     asked,
     async key => {
+      if (key === UNCHANGED) return
       const own = ++generation
       const of = source()
       if (!key || !of) {

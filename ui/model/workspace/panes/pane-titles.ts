@@ -5,6 +5,7 @@ import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { AppState } from '../../app/app-state.ts'
 import { startedThreadTitle } from '../../ai/threads/thread-entries.ts'
+import { findPullRequestTabLabel } from '../../pull-requests/tab-labels.ts'
 import { getBindingEnvId } from './pane-environments.ts'
 
 type FindScript = (id: string) => ProjectScript | null
@@ -14,6 +15,8 @@ type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppS
 const liveTitles: LiveTitles = {
   automation: ({ automationId }, { data }) =>
     data.automations.find(({ id }) => id === automationId)?.name ?? null,
+  pullRequest: (binding, state) => findPullRequestTabLabel(state, binding),
+  pullRequestDiff: (binding, state) => findPullRequestTabLabel(state, binding),
   // Several agents of one project would all have its name.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }

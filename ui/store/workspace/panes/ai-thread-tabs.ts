@@ -12,6 +12,8 @@ import {
   threadTabsForReuse,
   withThreadContexts,
 } from '@/model/ai/threads/pane-threads.ts'
+import type { AiBindingFields } from '@/model/ai/threads/thread-panes.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
@@ -119,11 +121,14 @@ export function createAiThreadTabs(
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
   /** With the agent that the settings name now, where the pane follows them. */
-  function freshFields({ followsDefaultProvider, provider }: AiBinding) {
+  function freshFields({ followsDefaultProvider, provider, threadId }: AiBinding): AiBindingFields {
     const { defaultAiModel, defaultAiProvider } = state.settings
+    const shown = threadId ? findSession(threadId) : undefined
+    // What a task lets its agent do was allowed for the task alone.
+    const own = isAiSessionView(shown) && shown.link ? { mode: null, permissionMode: null } : {}
     return followsDefaultProvider
-      ? { provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
-      : { provider }
+      ? { ...own, provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
+      : { ...own, provider }
   }
   function isElsewhere(former: PaneBinding | null, next: AiBinding, isFresh: boolean): boolean {
     if (former?.kind !== 'ai') return true
@@ -268,8 +273,10 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      const { cwd, label, followsDefaultProvider, projectRootPath } = binding
+      const { cwd, followsDefaultProvider, projectRootPath } = binding
       const { provider } = freshFields(binding)
+      // The pane may be named after the thread before.
+      const label = `AI · ${context.getProjectForBinding(binding)?.name ?? 'Agent'}`
       const place = { followsDefaultProvider, projectRootPath }
       reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
     },

@@ -31,6 +31,7 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
     { template, projectId },
     paneId,
   ) => {
+    const { root } = tab
     const made = await invokeBackend('apply_workspace_template_to_pane', {
       templateId: template.id,
       projectId,
@@ -39,6 +40,7 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
       tabKind: tab.kind,
       tabName: tab.name,
     })
+    if (tab.root !== root) return null
     if (tab.kind === 'dashboard' && made.workspaceName) tab.name = made.workspaceName
     context.changeLayout(tab, renewExtensionInstances(made.root, paneId))
     return made.paneId
@@ -75,10 +77,11 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
     if (candidate && (await isWanted(candidate)) && !tab.root) {
       const binding = context.bindInTab(tab, wanted)
       const paneId = await applyTemplateToPane(tab, binding, candidate, createLayoutNodeId('terminal'))
-      if (findTab(state, tab.id)) context.focusPane(tab.id, paneId)
-      if (state.settings.defaultWorkspaceTemplateBehavior === 'auto')
+      if (paneId && findTab(state, tab.id)) context.focusPane(tab.id, paneId)
+      if (paneId && state.settings.defaultWorkspaceTemplateBehavior === 'auto')
         toasts.showAutoApplied({ tab, paneId, binding, beforeName }, candidate)
-      return paneId
+      // Something else was opened there meanwhile: this one goes beside it.
+      return paneId ?? place()
     }
     const paneId = place()
     if (candidate && state.settings.defaultWorkspaceTemplateBehavior === 'confirmToast')

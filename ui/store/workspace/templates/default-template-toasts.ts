@@ -12,12 +12,13 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 const DURATION_MS = 10_000
 
 export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
+/** Null when the tab was changed before the panes were there, which then stays as it is. */
 export type ApplyTemplateToPane = (
   tab: WorkspaceTab,
   binding: PaneBinding,
   candidate: DefaultTemplateCandidate,
   paneId: string,
-) => Promise<string>
+) => Promise<string | null>
 interface DefaultTemplateSnapshot {
   tab: WorkspaceTab
   paneId: string
@@ -106,6 +107,7 @@ export function createDefaultTemplateToasts(
         await context.commitHistoryMutationAsync(async () => {
           const binding = leaf.binding ?? placed.binding
           const paneId = await applyTemplateToPane(tab, binding, { ...candidate, template }, leaf.id)
+          if (!paneId) return
           const { envBindings, pinnedEnvId, titleOverride } = leaf
           const kept = replaceLeaf(tab.root!, paneId, next => ({
             ...next,

@@ -77,6 +77,13 @@ test('the first pane of a tab gets the default template around it, which can be 
   expect(panes()).toHaveLength(3)
 })
 
+test('of two panes that are opened at once in an empty tab none is lost', async () => {
+  store.newWorkspace()
+  await Promise.all([store.newTerminalInActiveTab(), store.newGitCommitPaneInActiveTab()])
+  const kinds = panes().flatMap(({ binding }) => binding?.kind ?? [])
+  expect(kinds.toSorted()).toEqual(['gitCommit', 'shell'])
+})
+
 test('a template that is only offered comes around the pane as it is by then', async () => {
   store.state.settings.defaultWorkspaceTemplateBehavior = 'confirmToast'
   const { paneId } = (await store.openScriptInDedicatedTab('s'))!

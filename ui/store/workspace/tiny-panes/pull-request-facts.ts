@@ -15,7 +15,12 @@ import {
   isSpinningBadge,
   type ToneBadge,
 } from '@/model/pull-requests/tone-badges.ts'
-import type { TinyPaneFacts, TinyPanePillSpec, TinyPaneTone } from '@/model/workspace/panes/tiny-pane.ts'
+import {
+  countOf,
+  type TinyPaneFacts,
+  type TinyPanePillSpec,
+  type TinyPaneTone,
+} from '@/model/workspace/panes/tiny-pane.ts'
 
 type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
 type State = Pick<AppState, 'pullRequests'>
@@ -85,7 +90,7 @@ export function buildPullRequestTinyPaneFacts(
     ],
     progress: viewed && total ? { done, total } : undefined,
     strip: pending
-      ? { text: `${pending} pending comments`, tone: 'primary', icon: 'i-lucide-message-square' }
+      ? { text: countOf(pending, 'pending comment'), tone: 'primary', icon: 'i-lucide-message-square' }
       : undefined,
     footer: {
       ...(detail && { counts: detail, files: detail.changedFiles }),

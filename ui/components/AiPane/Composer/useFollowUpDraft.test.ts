@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, ref, shallowRef } from 'vue'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { useFollowUpDraft } from './useFollowUpDraft.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  ['before the request', -50, true],
+  ['before anybody can have read it', 100, true],
+  ['as an answer to it', 1500, false],
+])('a draft begun %s', async (_, beganMs, expected) => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  const hasContent = ref(false)
+  const quiet = { pendingPermissions: [], pendingQuestions: [] } as unknown as PageAiSession
+  const session = shallowRef(quiet)
+  const scope = effectScope()
+  const isFollowUp = scope.run(() =>
+    useFollowUpDraft({
+      session: () => session.value,
+      hasContent: () => hasContent.value,
+      whenRestored: Promise.resolve(),
+    }),
+  )!
+  await nextTick()
+  const begin = () => (hasContent.value = true)
+  if (beganMs < 0) begin()
+  await nextTick()
+  session.value = { ...quiet, pendingPermissions: [{ requestId: 'one' }] } as unknown as PageAiSession
+  await nextTick()
+  vi.advanceTimersByTime(Math.max(0, beganMs))
+  begin()
+  await nextTick()
+  expect(isFollowUp.value).toBe(expected)
+  hasContent.value = false
+  await nextTick()
+  expect(isFollowUp.value).toBe(false)
+  scope.stop()
+})
