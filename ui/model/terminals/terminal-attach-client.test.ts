@@ -160,3 +160,17 @@ test('a hidden view stops drawing a flood, and shows its end when it is seen aga
   send(600_016, 'live')
   expect(screen).toBe('end of it;live')
 })
+
+test('the rest of a line goes nowhere when its beginning was lost', async () => {
+  await open()
+  replies.push(Promise.reject(new Error('gone')) as never)
+  client.input('rm -r old')
+  await settle()
+  client.input('/')
+  await settle()
+  client.input('\r')
+  await vi.advanceTimersByTimeAsync(700)
+  client.input('ls')
+  await settle()
+  expect([written, errors]).toEqual([['ls'], ['Error: gone']])
+})
