@@ -49,6 +49,7 @@ function createAreas(backend: Backend): Service[] {
   }
   const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
+  pullRequests.tell(tasks.pulls)
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
@@ -87,7 +88,7 @@ function createAreas(backend: Backend): Service[] {
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
   Object.assign(handlers, automations.handlers)
-  pullRequests.followAgents(invoke)
+  pullRequests.followAgents(invoke, ai.linkThread)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }

@@ -3,6 +3,7 @@ import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
+import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
@@ -26,11 +27,15 @@ interface OfPull {
   number: number
 }
 
+type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unknown }) => void
+
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
-  /** Lets it ask what agents are at. */
-  followAgents: (invoke: Invoke) => void
+  /** Who follows what becomes of pull requests. */
+  tell: (listener: PullListener) => void
+  /** Lets it ask what agents are at, and say what a thread belongs to. */
+  followAgents: (invoke: Invoke, linkThread: LinkThread) => void
 }
 
 /** Code forges: the person's accounts there, and the pull requests of their projects. */
@@ -46,7 +51,9 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
   const grouping = createSemanticGrouping(backend, work, reader, local)
+  let linkThread: LinkThread = () => {}
   reader.followLines = local.followLines
+  let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
     repos.forget()
     // It was told to somebody else.
@@ -191,7 +198,12 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_form_defaults: ({ cwd, head }) => created.defaults(cwd, head),
     list_pull_request_reviewer_candidates: ({ cwd }) => created.reviewerCandidates(cwd),
     get_git_branch_merge_preview: ({ cwd, base, head }) => created.preview(cwd, base, head),
-    create_pull_request: ({ cwd, draft }) => created.create(cwd, draft),
+    async create_pull_request({ cwd, draft }) {
+      const made = await created.create(cwd, draft)
+      const { forge, instance, summary } = made.pullRequest
+      listener?.opened(cwd, { forge, instance, repoFullName: summary.repoFullName, number: summary.number })
+      return made
+    },
     prepare_pull_request_description: wanted => created.prepareDescription(wanted),
     normalize_generated_pull_request_description: ({ raw }) => normalizeDescription(raw),
     checkout_pull_request: ({ cwd, number }) => checkouts.checkOut(cwd, number),
@@ -209,7 +221,11 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),
     link_ai_thread_to_pull_request_chat({ threadId, ...of }) {
       // Of two panes that begin one at once, the first keeps it.
-      if (!readChat(of)) backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
+      if (!readChat(of)) {
+        const { number: pullRequestNumber, repoFullName } = of
+        linkThread(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })
+        backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
+      }
       return { chatThreadId: readChat(of) }
     },
   }
@@ -220,7 +236,14 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
 
   return {
     handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around, ...grouping.handlers },
-    followAgents: grouping.follow,
+    tell(to) {
+      listener = to
+      reader.onMerged = to.merged
+    },
+    followAgents(invoke, link) {
+      grouping.follow(invoke)
+      linkThread = link
+    },
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     close: () => poller.close(),
