@@ -105,8 +105,9 @@ test('a renderer that falls far behind is given only the end', async () => {
 
 test('what is typed arrives in its order, also when it is refused once', async () => {
   replies = [{ accepted: false, reason: 'notAttached' }]
-  await open()
   client.input('l')
+  await settle()
+  await open()
   client.input('s')
   await settle()
   client.input('\r')

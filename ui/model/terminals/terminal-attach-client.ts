@@ -147,7 +147,9 @@ export class TerminalAttachClient {
 
   input(text: string): void {
     if (this.disposed || !text) return
-    if (this.current === 'detached' && !this.retryTimer) return this.sinks.onInputRejected?.('notAttached')
+    // A new terminal has the keyboard before it knows its size: what is typed by then is sent once it is attached.
+    const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
+    if (isOver) return this.sinks.onInputRejected?.('notAttached')
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
     if (!text.startsWith('\x1b') && performance.now() - this.lostAt < PAUSE_MS) {
       this.lostAt = performance.now()
