@@ -48,6 +48,8 @@ export function createAiService(backend: Backend): Service & {
   archiveThreadsIn: WorkThreads['archiveIn']
   findWorkerIn: WorkThreads['findWorkerIn']
   stopThreadsIn: WorkThreads['stopIn']
+  /** Says what a thread belongs to. */
+  linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
@@ -355,6 +357,7 @@ export function createAiService(backend: Backend): Service & {
     archiveThreadsIn: folder => work.archiveIn(folder),
     findWorkerIn: folder => work.findWorkerIn(folder),
     stopThreadsIn: folder => work.stopIn(folder),
+    linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
     terminalListener: news,
     followAround(invoke, listTerminals) {
       news.follow(backend, invoke)

@@ -27,13 +27,15 @@ interface OfPull {
   number: number
 }
 
+type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unknown }) => void
+
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
   /** Who follows what becomes of pull requests. */
   tell: (listener: PullListener) => void
-  /** Lets it ask what agents are at. */
-  followAgents: (invoke: Invoke) => void
+  /** Lets it ask what agents are at, and say what a thread belongs to. */
+  followAgents: (invoke: Invoke, linkThread: LinkThread) => void
 }
 
 /** Code forges: the person's accounts there, and the pull requests of their projects. */
@@ -49,6 +51,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
   const grouping = createSemanticGrouping(backend, work, reader, local)
+  let linkThread: LinkThread = () => {}
   reader.followLines = local.followLines
   let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
@@ -218,7 +221,11 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),
     link_ai_thread_to_pull_request_chat({ threadId, ...of }) {
       // Of two panes that begin one at once, the first keeps it.
-      if (!readChat(of)) backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
+      if (!readChat(of)) {
+        const { number: pullRequestNumber, repoFullName } = of
+        linkThread(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })
+        backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
+      }
       return { chatThreadId: readChat(of) }
     },
   }
@@ -233,7 +240,10 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       listener = to
       reader.onMerged = to.merged
     },
-    followAgents: grouping.follow,
+    followAgents(invoke, link) {
+      grouping.follow(invoke)
+      linkThread = link
+    },
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     close: () => poller.close(),

@@ -60,14 +60,17 @@ export function usePullRequestDiffData(source: {
   async function load({ forceRefresh = false, isFirst = false } = {}): Promise<void> {
     const [at, begun] = [place.value, key.value]
     if (!at) return
-    // The parts of another head would be dropped.
+    const loadParts = () =>
+      Promise.allSettled([
+        store.loadPullRequestDiff(...at, { forceRefresh }),
+        store.loadPullRequestReviewThreads(...at, { forceRefresh }),
+        store.loadPullRequestViewedFiles(...at, { forceRefresh }),
+      ])
+    // Side by side while nothing is known: parts are dropped only when they belong to another commit than a known one.
+    const early = isFirst && !pullRequest.value ? loadParts() : null
     await store.loadPullRequest(...at, { forceRefresh }).catch(() => null)
     if (isFirst && (!enabled() || key.value !== begun)) return
-    await Promise.allSettled([
-      store.loadPullRequestDiff(...at, { forceRefresh }),
-      store.loadPullRequestReviewThreads(...at, { forceRefresh }),
-      store.loadPullRequestViewedFiles(...at, { forceRefresh }),
-    ])
+    await (early ?? loadParts())
     if (key.value === begun) settledKey.value = begun
   }
   // What is out of sight may have changed until it is shown again.

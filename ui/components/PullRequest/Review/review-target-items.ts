@@ -37,7 +37,8 @@ export function createReviewTargetItemsResolver(source: {
     }
     const place = readPullRequestThreadContext(element)
     const thread = place && source.threads().find(({ id }) => id === place.threadId)
-    if (!thread) return []
+    // Selected text has the menu of selections.
+    if (!thread || !getSelection()?.isCollapsed) return []
     const groups = buildThreadMenuItems(
       buildThreadActionTarget(thread, place.commentId, source.viewerLogin()),
       { isActive: source.activeThreadId() === thread.id, forgeName: forgeName.value, can },

@@ -7,6 +7,10 @@ import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcri
 import type { DiffSide } from '@/model/git/diff-types.ts'
 import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
 import { anchorAtLines, extendReviewAnchor, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { draftLocation } from '@/model/pull-requests/review-drafts.ts'
+import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 
@@ -44,6 +48,8 @@ export interface PullRequestReviewInput {
   anchorFromSelection: () => void
   anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
   clearAnchor: () => void
+  /** The same for a person who doesn't want to go on; it can be taken back. */
+  cancelComment: () => void
   /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. */
   claimComposerFocus: () => boolean
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
@@ -75,6 +81,7 @@ function withMember(ids: ReadonlySet<ForgeItemId>, id: ForgeItemId, isIn: boolea
 export function usePullRequestReviewInput(source: ReviewInputSource): PullRequestReviewInput {
   const { projectId, number, headSha, diffRoot, forgeName } = source
   const store = usePullRequests()
+  const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
   const path =
     (...parts: string[]) =>
     () => ['pull-request', projectId(), number(), ...parts]
@@ -124,10 +131,29 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
 
   let anchored = 0
   let focused = 0
-  function setAnchor(anchor: ReviewAnchor, body: string): void {
+  function setComposer(draft: ComposerDraft): void {
     anchorError.value = composerError.value = null
-    composer.value.value = { anchor, body }
+    composer.value.value = draft
     anchored++
+  }
+  /** A click beside it is enough to throw away what was written, so that can be taken back. */
+  function throwAway({ anchor, body }: ComposerDraft): void {
+    if (!anchor || !body.trim()) return
+    showUndoToast({
+      title: 'Comment discarded',
+      description: draftLocation(anchor),
+      finalize: () => {},
+      undo() {
+        const now = composer.value.value
+        setComposer({ anchor, body })
+        throwAway(now)
+      },
+    })
+  }
+  function setAnchor(anchor: ReviewAnchor, body: string): void {
+    const before = composer.value.value
+    setComposer({ anchor, body })
+    if (!body) throwAway(before)
   }
 
   return {
@@ -174,6 +200,12 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     clearAnchor() {
       anchorError.value = composerError.value = null
       composer.clear()
+    },
+    cancelComment() {
+      const before = composer.value.value
+      anchorError.value = composerError.value = null
+      composer.clear()
+      throwAway(before)
     },
     claimComposerFocus() {
       const isNew = focused !== anchored

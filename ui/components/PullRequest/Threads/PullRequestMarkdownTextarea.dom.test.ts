@@ -1,0 +1,90 @@
+import { mount } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h, nextTick, ref } from 'vue'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+
+const uploads: { name: string; answer: (result: { markdown: string } | Error) => void }[] = []
+const backend = new FakeBackend()
+Object.assign(backend.answers, {
+  upload_forge_attachment: ({ name }: { name: string }) =>
+    new Promise((resolve, reject) =>
+      uploads.push({ name, answer: result => (result instanceof Error ? reject(result) : resolve(result)) }),
+    ),
+})
+await backend.openPage()
+const toasts: string[] = []
+vi.doMock('@/platform/backend-bridge.ts', async original => ({
+  ...(await original<object>()),
+  useToastQueue: () => ({ add: ({ title }: { title: string }) => toasts.push(title) }),
+}))
+const context = await import('../view-context.ts')
+const { default: PullRequestMarkdownTextarea } = await import('./PullRequestMarkdownTextarea.vue')
+
+const text = ref('')
+const canUpload = ref(true)
+function open() {
+  const Field = defineComponent(() => {
+    context.providePullRequestMarkdownCwd(() => '/code/shop')
+    context.providePullRequestForgeCapabilities({
+      snapshot: { support: {}, links: {} },
+      can: () => canUpload.value,
+    })
+    return () =>
+      h(PullRequestMarkdownTextarea, {
+        modelValue: text.value,
+        'onUpdate:modelValue': (value: string) => (text.value = value),
+      })
+  })
+  const view = mount(Field, { attachTo: document.body })
+  return {
+    view,
+    drop: async (...files: File[]) => {
+      const event = new Event('drop', { bubbles: true, cancelable: true })
+      Object.assign(event, { dataTransfer: { files, items: [], types: ['Files'] } })
+      view.find('textarea').element.dispatchEvent(event)
+      await nextTick()
+    },
+  }
+}
+const file = (name: string, size = 1) => Object.defineProperty(new File(['x'], name), 'size', { value: size })
+beforeEach(() => {
+  text.value = 'See'
+  canUpload.value = true
+  uploads.splice(0)
+  toasts.splice(0)
+})
+
+test('files come into the text one after another while the person types on', async () => {
+  const { drop } = open()
+  await drop(file('a.png'), file('huge.mov', 2 ** 27), file('b.png'))
+  expect(toasts).toEqual(['Could not upload huge.mov'])
+  expect(text.value).toMatch(/^See\n!\[Uploading a\.png…\]\(#uploading-\d+\)\n!\[Uploading b\.png…\]/)
+  text.value += 'and so on'
+  await vi.waitFor(() => expect(uploads).toHaveLength(1))
+  uploads[0]!.answer({ markdown: '![a](/a)' })
+  await vi.waitFor(() => expect(uploads).toHaveLength(2))
+  uploads[1]!.answer(new Error('too tired'))
+  await vi.waitFor(() => expect(toasts).toHaveLength(2))
+  expect(text.value).toBe('See\n![a](/a)\nand so on')
+})
+
+test('a file whose place was deleted, or whose field has gone, is dropped', async () => {
+  const { drop, view } = open()
+  await drop(file('a.png'), file('b.png'))
+  await vi.waitFor(() => expect(uploads).toHaveLength(1))
+  text.value = 'Sent'
+  await nextTick()
+  uploads[0]!.answer({ markdown: '![a](/a)' })
+  await drop(file('c.png'))
+  await vi.waitFor(() => expect(uploads.map(({ name }) => name)).toEqual(['a.png', 'c.png']))
+  view.unmount()
+  uploads[1]!.answer({ markdown: '![c](/c)' })
+  await nextTick()
+  expect(text.value.trim()).toBe('Sent')
+})
+
+test('a forge that takes no files says so', async () => {
+  canUpload.value = false
+  await open().drop(file('a.png'))
+  expect([text.value, toasts]).toEqual(['See', ['GitHub does not accept file uploads from the app']])
+})
