@@ -35,6 +35,7 @@ export class FakeBackend {
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],
+    get_pull_request_signals: () => [],
     get_registry_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
     get_agent_auth_statuses: () => ({}),
     get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
