@@ -49,6 +49,7 @@ function createAreas(backend: Backend): Service[] {
   }
   const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
+  pullRequests.tell(tasks.pulls)
   const areas = [
     createLaterAnswers(),
     createAppService(backend),

@@ -50,6 +50,17 @@ test.each([
   expect(turns[1]!.fileChanges).toMatchObject({ fileList: [{ kind: 'created', additions: 1 }] })
 })
 
+test('an agent that knows no full access needs nobody at its side when the person gave it that', async () => {
+  const thread = await ThreadClient.open(backend, {
+    cwd: project,
+    agentId: 'small',
+    permissionMode: 'fullAccess',
+  })
+  await thread.send('edit free.md by itself')
+  await thread.idle()
+  expect(readFileSync(join(project, 'free.md'), 'utf8')).toBe('by itself\n')
+})
+
 test.each(['scripted', 'small'])(
   'three queued prompts of the %s agent: one goes first, one is edited, each runs once',
   async agentId => {

@@ -12,8 +12,7 @@ let app: OpenApp
 beforeEach(async () => {
   sample.makeRepository('team/shop')
   forge = await new GitLabForge(sample.root).listen()
-  const token = forge.addPerson('bob')
-  expect(token).toBe('glpat-bob')
+  forge.addPerson('bob')
   const project = forge.addProject('team/shop', ['ann', 'bob'])
   await forge.openRequest(project, { title: 'Say twenty in words', source: 'feature', author: 'ann' })
   app = await openApp()
@@ -31,7 +30,7 @@ test('somebody connects a forge while cloning, and follows its pull requests als
   const folderOfClones = join(folder, 'home', 'code')
   mkdirSync(folderOfClones)
   await page.getByRole('button', { name: 'Add project' }).first().click()
-  await page.keyboard.press('c')
+  await page.getByRole('button', { name: 'Clone repository' }).click()
   await page.getByRole('button', { name: 'Other forge…' }).click()
   await page.getByRole('button', { name: 'GitLab', exact: true }).last().click()
   await page.getByRole('textbox', { name: 'Instance URL' }).fill(forge.host)
@@ -55,7 +54,7 @@ test('somebody connects a forge while cloning, and follows its pull requests als
 
   forge.interfere = request => !!request.socket.destroy()
   await panel.getByRole('treeitem', { name: 'All open' }).focus()
-  await page.keyboard.press('F5')
+  await page.keyboard.press('Control+Alt+r')
   await panel.getByText('Can’t reach GitLab').first().waitFor()
   expect(await panel.getByRole('treeitem', { name: 'Say twenty in words' }).count()).toBeGreaterThan(0)
   forge.interfere = undefined

@@ -156,6 +156,17 @@ function findPermission(option: AgentConfigOption | undefined, mode: string | nu
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
 
+/** Some agents have no word for it: then whoever grants it has to answer their requests. */
+export const offersFullAccess = (options: readonly AgentConfigOption[]): boolean =>
+  options.some(
+    option =>
+      option.category === 'permissions' ||
+      (option.category === 'mode' &&
+        listSelectOptions(option).some(
+          ({ autoAcceptPermissionMode, value }) => autoAcceptPermissionMode || isFullAccessModeValue(value),
+        )),
+  )
+
 /** Some agents let everything run by a switch of its own. */
 const findConsent = (option: AgentConfigOption | undefined): string | null =>
   option?.selectOptions

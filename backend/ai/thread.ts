@@ -9,10 +9,10 @@ import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session
 import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import type { AiMode } from '@shared/ai-modes.ts'
+import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
 import type { TurnEnd } from '../agents/agent-session.ts'
-import { isPlanning } from '../agents/config-options.ts'
+import { isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
@@ -149,7 +149,8 @@ export class Thread {
     this.record.change(view => (view.queuedPrompts = queue))
     const chosen = queue.find(({ id }) => id === action.id)
     if (!chosen || (action.kind !== 'steer' && action.kind !== 'resend')) return
-    if (!this.working) this.begin(chosen, { queueKind: chosen.kind, recordHistory: false })
+    // With no turn to steer it is a prompt as any other that waited.
+    if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
   }
@@ -252,10 +253,13 @@ export class Thread {
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()
-    // What is written from now on goes out as usual.
+    this.holdQueue()
+    this.cutTurn('stop')
+  }
+  /** What is written from now on goes out as usual. */
+  private holdQueue(): void {
     if (this.working && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
-    this.cutTurn('stop')
   }
   /**
    * Agents can't be asked to end a single sub-agent, only all that they are at. So their step is cut, and they go on
@@ -339,11 +343,18 @@ export class Thread {
   }
   /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {
-    const rule = this.host.ruleFor(this.view, request)
+    const given = this.host.ruleFor(this.view, request)
+    const rule = given === 'ask' && this.isGranted(request) ? 'allow' : given
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
     setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
     return true
+  }
+  /** The person gave full access to an agent that can't be told so; the rules of their own agents go before. */
+  private isGranted({ planApproval }: PermissionRequest): boolean {
+    const { agent, configOptions, permissionMode } = this.view
+    const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
+    return isAllowed && !planApproval && !offersFullAccess(configOptions)
   }
   private findCall(id: string | undefined): AiToolCall | undefined {
     const items = this.view.turns.at(-1)?.items
@@ -380,6 +391,7 @@ export class Thread {
   async close(): Promise<void> {
     this.isClosing = true
     this.goal.pause()
+    this.holdQueue()
     if (this.working) this.cut = 'stop'
     void this.agent.close()
     await this.working
@@ -404,10 +416,15 @@ export class Thread {
   // What waits for the person
 
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
-    if (feedback?.trim()) this.addToQueue(toSteering(feedback))
+    const said = feedback?.trim() ? toSteering(feedback) : null
+    if (said) this.addToQueue(said)
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)
-    if (!recovered) throw new Error('This was answered already.')
+    if (!recovered) {
+      // Whoever wrote it gets it back.
+      this.record.change(view => (view.queuedPrompts = view.queuedPrompts.filter(prompt => prompt !== said)))
+      throw new Error('This was answered already.')
+    }
     const { kind: inputKind, shown, told } = recovered
     this.noteAnswer({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[answer.action] })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))

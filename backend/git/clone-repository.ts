@@ -2,7 +2,8 @@ import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
-import { GitError, runGit } from './run-git.ts'
+import { type GitLogin, runAtForge } from '../pull-requests/git/network.ts'
+import { GitError } from './run-git.ts'
 
 /** A large repository on a slow line takes its time. */
 const TIMEOUT_MS = 6 * 60 * 60_000
@@ -11,9 +12,11 @@ const TIMEOUT_MS = 6 * 60 * 60_000
 export async function cloneRepository({
   url,
   parentDir,
+  login = null,
 }: {
   url: string
   parentDir: string
+  login?: GitLogin | null
 }): Promise<string> {
   const folder = /^~(?=$|\/)/.test(parentDir) ? join(homedir(), parentDir.slice(1)) : parentDir
   if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
@@ -23,6 +26,6 @@ export async function cloneRepository({
   const name = cloneFolderName(address)
   if (!address || /^\.*$|[/\\:]/.test(name)) throw new GitError('This address names no repository.')
   await mkdir(folder, { recursive: true })
-  await runGit(folder, ['clone', '--quiet', '--', address, name], { timeoutMs: TIMEOUT_MS })
+  await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   return join(folder, name)
 }

@@ -136,7 +136,6 @@ export function createGitService(
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
-      clone_git_repository: request => gitClient.run('cloneRepository', request),
       get_git_commit_message_generation_target({ projectId, cwd }) {
         try {
           return messageTarget(projectId, cwd)

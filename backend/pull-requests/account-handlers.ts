@@ -1,11 +1,13 @@
 import { DEFAULT_FORGE_REF, forgeDisplayName } from '@shared/forge-refs.ts'
 import type { ForgeRepositoryListing } from '@shared/pull-requests/forge-accounts.ts'
+import { gitClient } from '../git/git-client.ts'
 import type { Handlers } from '../service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import { DeviceSignIn } from './accounts/device-sign-in.ts'
 import { probeInstance } from './accounts/probe-instance.ts'
 import { tokenHint } from './accounts/token-hints.ts'
 import { createForge } from './forges/create-forge.ts'
+import { isRefused } from './git/network.ts'
 
 const USUAL_LIMIT = 50
 
@@ -66,6 +68,16 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
     sign_out_github() {
       accounts.remove(DEFAULT_FORGE_REF)
       return null
+    },
+    async clone_git_repository(request) {
+      try {
+        return await gitClient.run('cloneRepository', request)
+      } catch (error) {
+        // Only now: to ask for accounts may take a while, and most repositories need none.
+        const login = isRefused(error as Error) ? await accounts.gitLoginAt(request.url) : null
+        if (!login) throw error
+        return await gitClient.run('cloneRepository', { ...request, login })
+      }
     },
     list_forge_repositories: ({ query, limit }) => listRepositories(accounts, query, limit),
   }

@@ -1,3 +1,4 @@
+import type { PullListener } from '../tasks/follow-pulls.ts'
 import { isDeepStrictEqual } from 'node:util'
 import { type CheckRun, type PullRequestChecks, summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
 import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
@@ -68,6 +69,8 @@ export class PullReader {
     private readonly kept: KeptAnswers,
     private readonly availability: AvailabilityBook,
   ) {}
+
+  onMerged: PullListener['merged'] = () => {}
 
   /** Null for a folder at no forge that we know. */
   async find(cwd: string): Promise<Place | null> {
@@ -165,7 +168,10 @@ export class PullReader {
       subject: { ...place, number },
       family: 'facts',
       ask: () => place.forge.readFacts(place.repo.repoFullName, number),
-      tell: kept => this.backend.emit('git:pull-request', this.toDetail(place, kept)),
+      tell: kept => {
+        this.backend.emit('git:pull-request', this.toDetail(place, kept))
+        if (kept.value.detail.summary.merged) this.onMerged(this.about(place, number))
+      },
     }
   }
   facts(place: Place, number: number, force: boolean): Promise<Kept<PullRequestFacts>> {

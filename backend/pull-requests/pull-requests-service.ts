@@ -3,6 +3,7 @@ import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
+import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
@@ -31,6 +32,8 @@ type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unk
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
+  /** Who follows what becomes of pull requests. */
+  tell: (listener: PullListener) => void
   /** Lets it ask what agents are at, and say what a thread belongs to. */
   followAgents: (invoke: Invoke, linkThread: LinkThread) => void
 }
@@ -50,6 +53,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const grouping = createSemanticGrouping(backend, work, reader, local)
   let linkThread: LinkThread = () => {}
   reader.followLines = local.followLines
+  let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
     repos.forget()
     // It was told to somebody else.
@@ -194,7 +198,12 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_form_defaults: ({ cwd, head }) => created.defaults(cwd, head),
     list_pull_request_reviewer_candidates: ({ cwd }) => created.reviewerCandidates(cwd),
     get_git_branch_merge_preview: ({ cwd, base, head }) => created.preview(cwd, base, head),
-    create_pull_request: ({ cwd, draft }) => created.create(cwd, draft),
+    async create_pull_request({ cwd, draft }) {
+      const made = await created.create(cwd, draft)
+      const { forge, instance, summary } = made.pullRequest
+      listener?.opened(cwd, { forge, instance, repoFullName: summary.repoFullName, number: summary.number })
+      return made
+    },
     prepare_pull_request_description: wanted => created.prepareDescription(wanted),
     normalize_generated_pull_request_description: ({ raw }) => normalizeDescription(raw),
     checkout_pull_request: ({ cwd, number }) => checkouts.checkOut(cwd, number),
@@ -227,6 +236,10 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
 
   return {
     handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around, ...grouping.handlers },
+    tell(to) {
+      listener = to
+      reader.onMerged = to.merged
+    },
     followAgents(invoke, link) {
       grouping.follow(invoke)
       linkThread = link

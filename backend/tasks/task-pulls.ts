@@ -10,7 +10,7 @@ function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
   const fields = nonDefaultForgeFields(given) as Pick<TaskPullRequestRef, 'forge' | 'instance'>
   return { ...fields, repoFullName: given.repoFullName.trim(), number: given.number }
 }
-const isSame = (a: TaskPullRequestRef, b: TaskPullRequestRef) =>
+export const isSamePull = (a: TaskPullRequestRef, b: TaskPullRequestRef) =>
   isSameForge(a, b) && a.number === b.number && a.repoFullName.toLowerCase() === b.repoFullName.toLowerCase()
 
 /** Where repositories keep more than one template. */
@@ -38,7 +38,7 @@ export function linkPull(
 ): void {
   const pull = toRef(given)
   const known = edit.get(taskId).pullRequests ?? []
-  if (known.some(other => isSame(other, pull))) return
+  if (known.some(other => isSamePull(other, pull))) return
   edit.update(taskId, { pullRequests: [...known, pull] })
   const { repoFullName, number } = pull
   edit.event(taskId, by, { kind: 'pullRequestLinked', unlinked: false, repoFullName, number })
@@ -55,13 +55,13 @@ export function taskPullHandlers(records: TaskRecords, rootOf: (projectId: strin
       records.store
         .listProjects()
         .flatMap(projectId => [...records.tasksOf(projectId).values()])
-        .filter(task => task.pullRequests?.some(known => isSame(known, pull))),
+        .filter(task => task.pullRequests?.some(known => isSamePull(known, pull))),
     link_task_pull_request: ({ taskId, ...pull }) =>
       change(taskId, edit => linkPull(edit, taskId, pull, 'user')),
     unlink_task_pull_request: ({ taskId, ...pull }) =>
       change(taskId, edit => {
         const known = edit.get(taskId).pullRequests ?? []
-        const left = known.filter(other => !isSame(other, pull))
+        const left = known.filter(other => !isSamePull(other, pull))
         if (left.length === known.length) return
         edit.update(taskId, { pullRequests: left })
         const { repoFullName, number } = pull

@@ -12,6 +12,7 @@ import { moveTask, putInStatus } from './move-task.ts'
 import { TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { resolveTaskNotification } from './task-notification.ts'
+import { followPulls, type PullListener } from './follow-pulls.ts'
 import { taskPullHandlers } from './task-pulls.ts'
 import { TaskRecords } from './task-records.ts'
 import { setBlockers, setParent } from './task-relations.ts'
@@ -42,6 +43,8 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
 interface TasksService extends Service {
   /** Lets tasks end with a pull request. */
   useForge: (forge: TaskForge) => void
+  /** Lets tasks follow the pull requests that came of them. */
+  pulls: PullListener
   /** Lets automations carry out steps of tasks. */
   useAutomations: (automations: WorkflowAutomations) => void
   /** How commits in a folder point back to the task that is worked on there. */
@@ -101,6 +104,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     return workflows
   }
 
+  const pulls = followPulls(records, places, completion)
   let hasBegun = false
   /** With the first that a page asks, which after a fall may be anything. Earlier the records may need a repair. */
   function begin(): void {
@@ -254,6 +258,16 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     }),
     useForge(forge) {
       completion.forge = forge
+    },
+    pulls: {
+      opened(cwd, pull) {
+        begin()
+        pulls.opened(cwd, pull)
+      },
+      merged(pull) {
+        begin()
+        pulls.merged(pull)
+      },
     },
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)

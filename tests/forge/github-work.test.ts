@@ -11,6 +11,7 @@ let seeded: SeededForge
 let backend: BackendClient
 let repo: Repository
 let cwd: string
+let projectId: string
 const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
 /** Ann commits to a branch, past the person's own checkout. */
@@ -35,6 +36,8 @@ beforeAll(async () => {
     ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs'),
     ORVO_SCRIPTED_STEP_MS: '1',
   })
+  const { projects } = await backend.invoke('add_project', { path: cwd })
+  projectId = projects![0]!.id
 })
 afterAll(async () => {
   await backend.end()
@@ -111,6 +114,43 @@ test('a checkout follows its pull request, and one with work of its own is asked
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)
 })
 
+test('the pull request of a task is known to it, and its merge ends the task', async () => {
+  const blank = { body: '', status: null, size: null, parentId: null, attachments: [] }
+  const { id } = await backend.invoke('create_task', { projectId, draft: { title: 'Go dark', ...blank } })
+  const { worktree } = await backend.invoke('create_task_env', { taskId: id })
+  // Else it would bring the branch along that is checked out in the project.
+  git(worktree.path, 'reset', '--quiet', '--hard', 'origin/main')
+  writeFileSync(join(worktree.path, 'dark.txt'), 'dark\n')
+  git(worktree.path, 'add', '--all')
+  git(worktree.path, 'commit', '--quiet', '--message', 'Go dark')
+  await backend.invoke('move_task', {
+    taskId: id,
+    status: 'humanReview',
+    beforeTaskId: null,
+    afterTaskId: null,
+  })
+  const draft = {
+    base: 'main',
+    head: worktree.branch!,
+    title: 'Go dark',
+    body: '',
+    draft: false,
+    reviewers: [],
+  }
+  const { pullRequest } = await backend.invoke('create_pull_request', { cwd: worktree.path, draft })
+  const { number } = pullRequest.summary
+  const task = async () => (await backend.invoke('get_task', { taskId: id }))!.task
+  expect(await task()).toMatchObject({ pullRequests: [{ repoFullName: 'acme/app', number }], closedAt: null })
+
+  const request = { method: 'merge', commitTitle: '', commitMessage: '', deleteBranch: false } as const
+  await backend.invoke('merge_pull_request', {
+    cwd,
+    number,
+    request: { ...request, headSha: pullRequest.headSha },
+  })
+  await expect.poll(task).toMatchObject({ status: 'done', closedAt: expect.any(Number) })
+})
+
 test("a stranger's pull request opens in a folder of its own, from which nothing can be pushed", async () => {
   const { forge, sample } = seeded
   execFileSync('git', [
@@ -152,8 +192,6 @@ test("a stranger's pull request opens in a folder of its own, from which nothing
 })
 
 test('a task ends with a pull request, and knows it from then on', async () => {
-  const { projects } = await backend.invoke('add_project', { path: cwd })
-  const projectId = projects[0]!.id
   const rest = { status: null, size: null, parentId: null, attachments: [] }
   const draft = { title: 'Greet people', body: 'Say hello', ...rest }
   const { id: taskId } = await backend.invoke('create_task', { projectId, draft })

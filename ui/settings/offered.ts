@@ -27,17 +27,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
-  pullRequests: {
-    settings: [
-      'notifications.pull-requests',
-      'tasks.pull-request-state',
-      'tasks.pull-request-template',
-      'tasks.pull-request-body-template',
-      'tasks.pull-request-body-task',
-      'tasks.pull-request-body-ai-summary',
-    ],
-    scopes: ['pullRequestDialog'],
-  },
   automations: {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],

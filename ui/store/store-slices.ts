@@ -52,7 +52,7 @@ function createAreas(store: Velmora) {
     createTasksArea(state, store),
     createAutomationsArea(state, store),
     createInboxArea(state, store, notifications),
-    createPullRequestSignalsArea(state),
+    createPullRequestSignalsArea(state, notifications),
   ] as const
 }
 

@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AiTurn, TurnFileChanges } from '@shared/ai/session-records.ts'
+import { relative } from 'node:path'
+import type { AiTurn, ChangedFile, TurnFileChanges } from '@shared/ai/session-records.ts'
+import { sumFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
 import type { Database } from '../../storage/database.ts'
 import type { ThreadRecord } from '../thread-record.ts'
@@ -79,9 +81,13 @@ export class ThreadFiles {
     const turn = this.find(turnId)
     if (!turn?.fileChanges) throw new Error('Of this turn no changes are known that could be undone.')
     if (turn.fileChanges.reverted) return
-    const { restored, left } = await this.files.revert(ownTurnId(turn.fileChanges))
-    if (restored || !left.length) this.show(turnId, { ...turn.fileChanges, reverted: true })
-    if (!left.length) return
+    const ownId = ownTurnId(turn.fileChanges)
+    const { restored, left } = await this.files.revert(ownId)
+    if (!left.length) return this.show(turnId, { ...turn.fileChanges, reverted: true })
+    // What is still as the agent left it stays on the list.
+    const isLeft = ({ path }: ChangedFile) => left.includes(relative(this.record.view.cwd, path))
+    const kept = turn.fileChanges.fileList.filter(isLeft)
+    if (restored && kept.length) this.show(turnId, sumFileChanges(ownId, kept, Date.now()))
     this.record.answer()
     const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
     throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)

@@ -79,7 +79,7 @@ test('a long change can be read whole until the file is changed again', async ()
   note('1', 'a', false)
   const newText = `${LINES}\n`.repeat(100)
   write('a', newText)
-  note('1', 'a', true)
+  note('1', 'a', true, { oldText: LINES, newText })
   const [change] = (await files.summarize('turn'))!.fileList
   expect(change!.newText.length).toBeLessThan(newText.length)
   expect(await files.readTexts('turn', path('a'))).toEqual({ oldText: LINES, newText })
@@ -107,6 +107,22 @@ test('an agent that has written before it names the file, and tells the change a
   expect((await files.summarize('turn'))!.fileList).toMatchObject([{ oldText: 'one\ntwo\n' }])
   await files.revert('turn')
   expect(read('a')).toBe('one\ntwo\n')
+})
+
+test.each([
+  ['what its end tells', { oldText: 'two', newText: 'TWO' }, 'one\ntwo\n'],
+  ['nothing, where only a half was seen', undefined, 'one\nTWO\n'],
+])('a file that was read while the agent wrote it is put back by %s', async (_, diff, expected) => {
+  for (const half of ['', 'one\n', 'one\nTWO\n\0\0']) {
+    await files.begin(`turn-${half.length}`)
+    write('a', half)
+    note('1', 'a', false)
+    write('a', 'one\nTWO\n')
+    note('1', 'a', true, diff)
+    await files.summarize(`turn-${half.length}`)
+    await files.revert(`turn-${half.length}`)
+    expect(read('a')).toBe(expected)
+  }
 })
 
 test('a file that the agent tried in vain to change stands in no way', async () => {

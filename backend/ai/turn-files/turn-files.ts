@@ -52,8 +52,8 @@ interface Tracked extends Snapshot {
   stamp: string
   /** The words of the file after that edit. */
   words?: string
-  /** What the file held when the agent named it, if that may have been its own work already. */
-  unclear?: string
+  /** The file as it was when the agent named it, if that may have been its own work already, or half of it. */
+  unclear?: FileState
   /** What it should have held when a later call named it: as long as that one's end doesn't explain it, it is mixed. */
   expected?: string
 }
@@ -84,6 +84,14 @@ const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
 const isEdit = ({ kind, diffs }: Call): boolean => diffs.length > 0 || EDITS.includes(kind ?? '')
 
 const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
+
+/** Who reads a file while it is written gets the beginning, and maybe zeros up to its old length. */
+function isBeginningOf(part: Buffer | null, whole: Buffer | null): boolean {
+  if (!part || !whole) return false
+  let end = part.length
+  while (part[end - 1] === 0) end--
+  return part.subarray(0, end).equals(whole.subarray(0, end))
+}
 
 function missingFolder(path: string): string | undefined {
   let missing: string | undefined
@@ -201,16 +209,18 @@ export class TurnFiles {
     if (!file.toolIds.includes(toolId)) file.toolIds.push(toolId)
     if (ended) {
       Object.assign(file, { after: found.digest, stamp: found.stamp, words: wordsOf(found) })
-      // Had the agent written only after it named the file, it would hold something else now.
-      const isEarly = file.unclear === found.digest && !failed
+      const { expected, unclear } = file
       const before =
-        (isEarly || file.expected !== undefined) && !found.isLarge
-          ? beforeEdit(found.bytes, diffs)
-          : undefined
-      if (before !== undefined && digest(before) === file.expected) file.mixed = false
-      if (isEarly) {
+        (unclear ?? expected) !== undefined && !found.isLarge ? beforeEdit(found.bytes, diffs) : undefined
+      if (before !== undefined && digest(before) === expected) file.mixed = false
+      if (unclear && !failed) {
+        // Had the agent written only after it named the file, it would hold something else now.
+        const isDone = unclear.digest === found.digest
         if (before !== undefined && digest(before) !== found.digest) this.keep(path, file, before)
-        else this.lookups.push(this.lookUp(path, file, found.digest))
+        else if (isDone || isBeginningOf(unclear.bytes, found.bytes)) {
+          if (!isDone) file.lost = true
+          this.lookups.push(this.lookUp(path, file, found.digest))
+        }
       }
       delete file.unclear
       delete file.expected
@@ -237,7 +247,7 @@ export class TurnFiles {
       toolIds: [toolId],
       after: null,
       stamp: found.stamp,
-      ...(!diffs.length && !isAllowed && isJustChanged(found) && { unclear: found.digest }),
+      ...((!diffs.length || known === undefined) && !isAllowed && isJustChanged(found) && { unclear: found }),
     }
     this.tracked.set(path, file)
     this.database()

@@ -156,6 +156,12 @@ export class ForgeAccounts {
     const name = forgeDisplayName(origin)
     throw new ForgeError('unauthorized', `You aren't connected to ${name}. Connect an account in Settings.`)
   }
+  /** Of the account at the host of a repository's address. */
+  async gitLoginAt(address: string): Promise<GitLogin | null> {
+    const host = URL.parse(address)?.origin
+    const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
+    return origin ? await this.gitLogin(origin) : null
+  }
   async gitLogin(origin: ForgeRef): Promise<GitLogin | null> {
     const connected = await this.connect(origin)
     if (!connected) return null

@@ -15,6 +15,8 @@ interface HandleOptions {
   suggestCommand: () => boolean
   /** Of what lies around the terminal; null where nothing does. */
   readSelection: () => string | null
+  /** The list that the terminal is the end of; null where it stands alone or fills the pane. */
+  list: () => { selectAll: () => void; scrollToTop: () => void; scrollToBottom: () => void } | null
   peekBlocks: () => boolean
   toggleRawMode: () => boolean
   paste: () => Promise<void>
@@ -29,6 +31,7 @@ export function useTerminalPaneShortcutHandles({
   completeCommand,
   suggestCommand,
   readSelection,
+  list,
   peekBlocks,
   toggleRawMode,
   paste,
@@ -43,7 +46,12 @@ export function useTerminalPaneShortcutHandles({
     const key = getBindingRuntimeKey(binding, paneId)
     if (key && binding?.kind !== 'shell') store.resetScriptStatus(key)
   }
-  const scroll = (move: (widget: Terminal) => void) => () => {
+  const scroll = (move: (area: Pick<Terminal, 'scrollToTop' | 'scrollToBottom'>) => void) => () => {
+    const around = list()
+    if (around) {
+      move(around)
+      return true
+    }
     const widget = terminal.value
     if (!widget || widget.buffer.active.type === 'alternate') return false
     move(widget)
@@ -61,11 +69,12 @@ export function useTerminalPaneShortcutHandles({
       else return false
       return true
     },
-    scrollToTop: scroll(widget => widget.scrollToTop()),
-    scrollToBottom: scroll(widget => widget.scrollToBottom()),
+    scrollToTop: scroll(area => area.scrollToTop()),
+    scrollToBottom: scroll(area => area.scrollToBottom()),
     selectAll() {
-      terminal.value?.selectAll()
-      return terminal.value !== null
+      const all = list() ?? terminal.value
+      all?.selectAll()
+      return !!all
     },
     openLinks() {
       if (!terminal.value) return false

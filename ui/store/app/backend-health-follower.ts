@@ -40,6 +40,8 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
       await operations.recover(isCurrent)
       if (!isCurrent()) return
       state.backendRecoveredGeneration = generation
+      // What failed meanwhile says that we reconnect, which is over.
+      if (state.error.endsWith('Reconnecting.')) state.error = ''
       appendAppLog(state, { level: 'info', source: 'backend', message: 'Backend recovered.' })
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)

@@ -28,9 +28,20 @@ async function openTerminal(state: AppState, store: Opener, inboxKey: string): P
 export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {
-    const { inboxKey, projectId, requestId, taskId } = isPlainRecord(target) ? target : {}
+    const { inboxKey, projectId, pullRequest, repoFullName, requestId, taskId } = isPlainRecord(target)
+      ? target
+      : {}
     if (typeof projectId === 'string' && typeof taskId === 'string') {
       await attempt(state, store.openTaskPane(projectId, taskId))
+      return
+    }
+    if (
+      typeof projectId === 'string' &&
+      typeof pullRequest === 'number' &&
+      typeof repoFullName === 'string'
+    ) {
+      const { openPullRequestPaneFromGitSurface } = await import('../pull-requests/link-routing.ts')
+      await attempt(state, openPullRequestPaneFromGitSurface(projectId, pullRequest, repoFullName))
       return
     }
     if (typeof inboxKey !== 'string') return

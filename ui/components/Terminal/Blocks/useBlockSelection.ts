@@ -25,6 +25,7 @@ interface SelectionOptions {
 export interface BlockSelection {
   /** What is selected, in the list or in the running terminal. */
   readText: () => string
+  selectAll: () => void
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
 
@@ -34,10 +35,20 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
   const held = shallowRef<PaneSelection | null>(null)
 
   const isInList = (node: Node) => area.value?.contains(node) === true && !terminal()?.element?.contains(node)
+  /** Everything is selected, also what isn't drawn. */
+  function readAll(range: Range): ReturnType<typeof readRange> {
+    const { items } = model.list.value
+    const [first, last] = [items[0], items.at(-1)]
+    if (!first || !last) return null
+    const isHeader = last.kind === 'header'
+    const end = { blockId: last.blockId, row: isHeader ? null : last.rowEnd - 1, offset: Infinity }
+    return { range, start: { blockId: first.blockId, row: null, offset: 0 }, end }
+  }
   function readRange(): { range: Range; start: BlockPosition | null; end: BlockPosition | null } | null {
     const selection = getSelection()
     if (!selection?.rangeCount || selection.isCollapsed) return null
     const range = selection.getRangeAt(0)
+    if (range.startContainer === area.value && range.endContainer === area.value) return readAll(range)
     if (!isInList(range.startContainer) || !isInList(range.endContainer)) return null
     return {
       range,
@@ -114,6 +125,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     )
   return {
     readText,
+    selectAll: () => area.value && getSelection()?.selectAllChildren(area.value),
     handleClick(event, openLink) {
       if (event.button !== 0 || getSelection()?.isCollapsed === false) return
       const link = event.target instanceof Element && readLinkElement(event.target)

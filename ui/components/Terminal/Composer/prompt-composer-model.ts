@@ -130,7 +130,8 @@ export function createPromptComposerModel({
   )
   onScopeDispose(() => clearTimeout(timer))
   function submit(line = text.value): boolean {
-    if (typesAhead.value && line.trim() && line === text.value) {
+    const isStarting = !stream.atPrompt.value && stream.blocks.value.at(-1)?.status !== 'running'
+    if ((typesAhead.value || isStarting) && line.trim() && line === text.value) {
       ahead.push(line)
       draft.clear()
     }

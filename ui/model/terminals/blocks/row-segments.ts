@@ -2,22 +2,35 @@ import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { RowHighlight } from './block-search.ts'
 import type { BlockRow, StyledRun } from './packed-rows.ts'
 
+/** A task that the output names, by its project and number. */
+export interface TaskLink {
+  kind: 'task'
+  text: string
+  reference: string
+}
 /** The part of a link that lies in a row. */
 export interface RowLink {
   start: number
   end: number
-  link: TerminalLink
+  link: TerminalLink | TaskLink
+}
+/** The same in a line that may go on over several rows. */
+export interface FoundLink {
+  startOffset: number
+  endOffset: number
+  link: RowLink['link']
 }
 export interface RowSegment {
   text: string
   /** Gives its look; null for plain text. */
   run: StyledRun | null
-  link: TerminalLink | null
+  link: RowLink['link'] | null
   /** Tells the page what a click on it means. */
   attributes?: Record<string, string>
 }
 
-function linkAttributes(link: TerminalLink): Record<string, string> {
+function linkAttributes(link: RowLink['link']): Record<string, string> {
+  if (link.kind === 'task') return { 'data-task-ref': link.reference }
   if (link.kind === 'url') return { 'data-url': link.url, 'data-link-text': link.text }
   const { path, line, column, text } = link
   return {

@@ -53,6 +53,14 @@ type ContinuationInput = PlanContinuationRequest['pending']
 const rejectOptionOf = ({ options }: PendingPermission) =>
   options.find(({ kind }) => kind === 'reject_once') ?? options.find(({ kind }) => kind.startsWith('reject'))
 
+const isPending = (
+  { pendingPermissions, pendingPlan, pendingQuestions }: PageAiSession,
+  id: string,
+): boolean =>
+  pendingPermissions.some(({ requestId }) => requestId === id) ||
+  pendingQuestions.some(question => pendingQuestionKey(question) === id) ||
+  pendingPlan?.toolId === id
+
 export function createPendingInputResponders({ state, ai, answers }: AiContext): PendingInputResponders {
   function sessionOf(key: string): PageAiSession {
     const session = state.aiSessions[key]
@@ -100,7 +108,9 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     } catch (error) {
       console.error('[ai-session] respondPendingInput failed:', error)
       const now = state.aiSessions[key]
-      if (now) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
+      // Answered elsewhere: the agent has gone on, and nothing is wrong with the thread.
+      const isMoot = isAiSessionView(now) && !isPending(now, requestId)
+      if (now && !isMoot) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
       throw error
     }
   }

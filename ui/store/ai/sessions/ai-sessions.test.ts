@@ -223,6 +223,37 @@ test('what is written for a thread while it is on its way is kept with it', asyn
   expect(session()).toMatchObject({ composer: { text: 'half a th' }, pendingAttachments: attachments })
 })
 
+test('an answer that comes after another one leaves the thread at work', async () => {
+  const permission = { requestId: 'r1', toolTitle: 'Edit', toolKind: 'edit', options: [] }
+  const asking = { status: 'awaiting-input', pendingPermissions: [permission] } as unknown as AiSessionView
+  backend.answers.ensure_ai_session_view = () => viewOf({ ...asking, backendSessionId: 's1' })
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.respond_ai_pending_input = () => {
+    const fields = { status: 'streaming' as const, pendingPermissions: [] }
+    const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+    backend.emit('ai-session-view:patch', { ...patch, ops: [{ kind: 'setFields', fields }] })
+    throw new Error('This was answered already.')
+  }
+  await expect(store.respondPermission(KEY, 'yes', 'r1')).rejects.toThrow('answered already')
+  expect(session()).toMatchObject({ status: 'streaming', error: null })
+})
+
+test('what is written while the backend is away is kept by the next one', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  store.markBackendSessionsLost('The backend ended.')
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('No backend.')
+  }
+  store.updateAiSessionComposer(KEY, { text: 'half a thought', document: null })
+  const kept: unknown[] = []
+  backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
+  await store.retryAiSessionRecovery(KEY)
+  expect(kept).toMatchObject([{ threadId: 't1', text: 'half a thought' }])
+  expect(session().composer).toMatchObject({ text: 'half a thought' })
+})
+
 test('what is chosen while a thread is on its way holds for its first prompt', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = payload =>

@@ -12,7 +12,6 @@ import {
   threadTabsForReuse,
   withThreadContexts,
 } from '@/model/ai/threads/pane-threads.ts'
-import type { AiBindingFields } from '@/model/ai/threads/thread-panes.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
@@ -121,7 +120,7 @@ export function createAiThreadTabs(
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
   /** With the agent that the settings name now, where the pane follows them. */
-  function freshFields({ followsDefaultProvider, provider, threadId }: AiBinding): AiBindingFields {
+  function freshFields({ followsDefaultProvider, provider, threadId }: AiBinding) {
     const { defaultAiModel, defaultAiProvider } = state.settings
     const shown = threadId ? findSession(threadId) : undefined
     // What a task lets its agent do was allowed for the task alone.

@@ -3,6 +3,7 @@ import { type App, ref } from 'vue'
 import type { AppData, Project, WorkspaceTemplate } from '@shared/contract/workspace.ts'
 import { createBoundLeaf, createSplitNode, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -78,10 +79,15 @@ test('the first pane of a tab gets the default template around it, which can be 
 })
 
 test('of two panes that are opened at once in an empty tab none is lost', async () => {
-  store.newWorkspace()
-  await Promise.all([store.newTerminalInActiveTab(), store.newGitCommitPaneInActiveTab()])
-  const kinds = panes().flatMap(({ binding }) => binding?.kind ?? [])
-  expect(kinds.toSorted()).toEqual(['gitCommit', 'shell'])
+  const { tabId } = store.newWorkspace()
+  const drop = (scriptId: string) =>
+    store.dropScriptOnTab(tabId, null, 'center', createScriptBinding(scriptId))
+  drop('s')
+  drop('other')
+  await vi.waitFor(() => expect(backend.countCalls('apply_workspace_template_to_pane')).toBe(2))
+  await new Promise(done => setTimeout(done, 50))
+  const shown = panes().flatMap(({ binding }) => (binding?.kind === 'script' ? binding.scriptId : []))
+  expect(shown.toSorted()).toEqual(['other', 's'])
 })
 
 test('a template that is only offered comes around the pane as it is by then', async () => {
