@@ -2,6 +2,8 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 
 const TABS = ['comments', 'changes', 'semanticChanges'] as const
 export type PullRequestPaneTab = (typeof TABS)[number]
+/** What there is to see, in the order in which keys go through it. */
+export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = ['comments', 'changes']
 
 export function normalizePullRequestTab(value: unknown): PullRequestPaneTab | null {
   return TABS.find(tab => tab === value) ?? null

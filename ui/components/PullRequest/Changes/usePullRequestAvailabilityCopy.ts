@@ -1,10 +1,11 @@
 import type { ForgeFields } from '@shared/forge-refs.ts'
 import { isDefaultForgeRef, resolveForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, watch } from 'vue'
 import { useSharedNow } from '@/components/Common/Time/useSharedNow.ts'
 import { buildForgeAccessNotice, type ForgeAccessNotice } from '@/model/forges/access-notice.ts'
 import { formatPullRequestSubject } from '@/model/pull-requests/formatters.ts'
+import { useForges } from '@/store/forges/forges-area.ts'
 import { useForgeCapabilities } from '@/store/forges/useForgeCapabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -20,6 +21,12 @@ export function usePullRequestAvailabilityCopy(source: {
   const { state } = useVelmora()
   const { snapshot } = useForgeCapabilities(() => binding()?.projectId)
   const now = useSharedNow()
+  // Only with that can a token that was refused be told from none at all.
+  watch(
+    () => availability()?.kind === 'unauthorized' && isDefaultForgeRef(origin()),
+    isAsked => isAsked && void useForges().loadGitHubAuthStatus(),
+    { immediate: true },
+  )
   return computed(() => {
     const github = state.git.clonePicker.githubAuthStatus
     return buildForgeAccessNotice({

@@ -78,6 +78,12 @@ export function usePullRequestConversationData(source: {
     { immediate: true },
   )
 
+  // Whoever connects an account for this pull request has asked for it already.
+  watch(
+    () => state.forgeAccounts.list,
+    () => active.value && !pullRequest.value && void load(true),
+  )
+
   const { runRefresh } = usePullRequestRefreshWithSync({
     projectId,
     number,

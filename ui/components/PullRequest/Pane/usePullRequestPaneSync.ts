@@ -1,11 +1,10 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { type ComputedRef, nextTick } from 'vue'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
-import type { PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
+import { offeredPullRequestTabs, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { usePullRequestCheckoutSyncState } from '@/store/pull-requests/checkout-sync.ts'
 import { usePullRequestCheckoutSyncRunner } from '../CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
-import { pullRequestSideTabs } from '../Review/pane-keyboard-actions.ts'
 import { type PullRequestSyncNoticeItem, usePullRequestSyncNotices } from './usePullRequestSyncNotices.ts'
 
 /** The notices above a pull request about its checkouts here, and what their buttons do. */
@@ -49,7 +48,7 @@ export function usePullRequestPaneSync(source: {
   /** The head at the forge is another one now. */
   async function reloadTabs(): Promise<void> {
     const shown = activeTab()
-    for (const tab of [shown, ...pullRequestSideTabs.filter(other => other !== shown)])
+    for (const tab of [shown, ...offeredPullRequestTabs.filter(other => other !== shown)])
       await reloadOf(tab)?.()
   }
 

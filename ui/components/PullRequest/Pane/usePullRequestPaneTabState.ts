@@ -1,11 +1,12 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, nextTick, ref, type Ref, watch } from 'vue'
 import { useLateFocus } from '@/components/Git/useLateFocus.ts'
-import { initialPullRequestTab, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
+import {
+  initialPullRequestTab,
+  offeredPullRequestTabs,
+  type PullRequestPaneTab,
+} from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-
-/** What there is to see, in the order in which keys go through it. */
-export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = ['comments', 'changes']
 
 /** The tab that a pull request's pane shows; it is kept with the pane. */
 export function usePullRequestPaneTabState(source: {

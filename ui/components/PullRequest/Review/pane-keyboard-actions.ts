@@ -6,10 +6,7 @@ import {
   type PullRequestReviewVerbs,
   pullRequestReviewShortcutActions,
 } from '@/commands/shortcuts/pull-request-handles.ts'
-import type { PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
-
-/** In the order in which the keys go through them. */
-export const pullRequestSideTabs: readonly PullRequestPaneTab[] = ['comments', 'changes', 'semanticChanges']
+import { offeredPullRequestTabs, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 
 type Verbs<Verb extends keyof PullRequestPaneVerbs> = Partial<Pick<PullRequestPaneVerbs, Verb>>
 /** What each tab can do, whichever it is. */
@@ -52,8 +49,8 @@ export function createPullRequestPaneKeyboardActions(source: {
   const stepTab = (step: 1 | -1) => () => {
     const tab = activeTab()
     if (!tab) return false
-    const { length } = pullRequestSideTabs
-    setTab(pullRequestSideTabs[(pullRequestSideTabs.indexOf(tab) + step + length) % length]!)
+    const { length } = offeredPullRequestTabs
+    setTab(offeredPullRequestTabs[(offeredPullRequestTabs.indexOf(tab) + step + length) % length]!)
     return true
   }
   const diffVerbs = Object.keys({

@@ -1,0 +1,41 @@
+import type { PullRequestActions, PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { expect, test } from 'vitest'
+import {
+  type PullRequestActionHandlers,
+  pullRequestMergeMessage,
+  pullRequestPrimaryAction,
+  pullRequestSecondaryActions,
+} from './pull-request-actions.ts'
+
+test.each<[given: Partial<PullRequestActions>, main: string | undefined, menu: string[]]>([
+  [{ showMerge: true, canMerge: true, canClose: true }, 'Merge', ['Close pull request']],
+  [{ showMerge: true, canEnableAutoMerge: true }, 'Enable auto-merge', ['Merge']],
+  [{ showMerge: true, mergeabilityChecking: true }, 'Checking if it can be merged…', []],
+  [{ canMarkReady: true, canEditMetadata: true }, 'Ready for review', ['Edit…']],
+  [{ canReopen: true }, 'Reopen', []],
+  [{}, undefined, []],
+])('the main action is not offered twice: %j', (given, main, menu) => {
+  const actions = given as PullRequestActions
+  const handlers = {} as PullRequestActionHandlers
+  const primary = pullRequestPrimaryAction(actions, handlers, false)
+  expect(primary?.label).toBe(main)
+  const entries = pullRequestSecondaryActions(actions, handlers, primary?.id ?? null)
+  expect(entries.map(({ label }) => label)).toEqual(menu)
+})
+
+test('a merge is named after where it comes from, a squash after its commits, a rebase not at all', () => {
+  const pull = {
+    summary: { number: 7, title: ' Pay by card ' },
+    headRef: 'cards',
+    headRepoFullName: 'ann/shop',
+    isCrossRepository: true,
+  } as PullRequestDetail
+  const textOf = (method: 'merge' | 'squash' | 'rebase') =>
+    pullRequestMergeMessage(method, pull, [{ subject: 'Add cards' }, { subject: 'Fix cards' }])
+  expect(textOf('merge')).toEqual({
+    title: 'Merge pull request #7 from ann/cards',
+    message: 'Pay by card',
+  })
+  expect(textOf('squash')).toEqual({ title: 'Pay by card (#7)', message: '* Add cards\n* Fix cards' })
+  expect(textOf('rebase')).toEqual({ title: '', message: '' })
+})
