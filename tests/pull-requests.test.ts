@@ -46,6 +46,36 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
+test('a review that is written while the backend is killed goes on, and is sent with its comments', async () => {
+  const { forge } = seeded
+  const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
+  await page.getByRole('tab', { name: /^Changes/ }).click()
+  const line = page.locator('[data-context-line="20"][data-context-line-side="new"]').first()
+  await line.hover()
+  await line.getByRole('button', { name: 'Comment on this line' }).click()
+  await page.keyboard.type('Words are')
+  process.kill(app.backendPid(), 'SIGKILL')
+  await page.keyboard.type(' fine.')
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('1 pending comment').waitFor()
+  // Until the backend is back, nothing can be sent, and nothing is lost.
+  await expect
+    .poll(
+      async () => {
+        await page.getByRole('button', { name: 'Approve', exact: true }).click()
+        return await page.getByText('0 pending comments').isVisible()
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true)
+  expect(pull.threads.map(({ path, line: at, comments }) => [path, at, comments[0]!.body])).toContainEqual([
+    'app.txt',
+    20,
+    'Words are fine.',
+  ])
+  await page.getByRole('tab', { name: /^Comments/ }).click()
+})
+
 test('what is written while the forge is away stays, and is there once it was posted', async () => {
   const { forge } = seeded
   const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
