@@ -38,11 +38,11 @@ function open() {
     composer,
     unfinished,
     written,
-    begin() {
+    begin: () => {
       blocks.value = [{ status: 'running' } as HeldTerminalBlock]
       atPrompt.value = false
     },
-    end() {
+    end: () => {
       blocks.value = [{ status: 'done' } as HeldTerminalBlock]
       atPrompt.value = true
     },
