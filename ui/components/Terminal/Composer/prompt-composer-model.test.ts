@@ -20,7 +20,7 @@ function open() {
     bracketedPaste: () => true,
     unfinished,
     typedAhead: shallowRef(null),
-    readText: () => Promise.resolve(''),
+    readRecentText: () => Promise.resolve(''),
   }
   const create = () =>
     createPromptComposerModel({
