@@ -27,6 +27,7 @@ import {
   watchSidecarBinary,
   RENDERER_URL,
 } from './sidecar-process.ts'
+import { readFirstState } from './first-state.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
 import { createWindow } from './window-placement.ts'
@@ -79,6 +80,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   sidecar.onEvent((event, payload, data) =>
     sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
+  const takeFirstState = readFirstState(sidecar)
   let told = ''
   sidecar.onHealth(health => {
     // It is looked after every few seconds, and a window in which nothing happens should sleep.
@@ -143,7 +145,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar)
+  registerIpcHandlers(answer, sidecar, takeFirstState)
   registerAboutHandlers(answer, runtime)
   runtime.handle('window:raise', from => from.focus())
   answer('notification:show', (from, { target, ...notification }) =>

@@ -24,8 +24,15 @@ export function answerOn(runtime: Runtime): Answer {
     runtime.handle(channel, answer as (from: AppWindow, ...args: never[]) => unknown)
 }
 
-export function registerIpcHandlers(answer: Answer, sidecar: Sidecar): void {
-  answer('backend:invoke', (_, { command, payload }) => sidecar.invoke(command, payload, { asText: true }))
+export function registerIpcHandlers(
+  answer: Answer,
+  sidecar: Sidecar,
+  takeFirstState: () => Promise<unknown>,
+): void {
+  answer('backend:invoke', async (_, { command, payload }) => {
+    const known = command === 'get_app_state' ? await takeFirstState() : null
+    return known ?? sidecar.invoke(command, payload, { asText: true })
+  })
   answer('backend:get-health', () => sidecar.getHealth())
   answer('app:getVersion', () => APP_VERSION)
 

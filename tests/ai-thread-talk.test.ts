@@ -86,6 +86,26 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
   },
 )
 
+test('what another agent says waits behind a request that outlived a restart', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('edit NOTES.md')
+  await thread.until(view => view.pendingPermissions.length > 0)
+  await backend.end('SIGKILL')
+  backend = await start()
+  const { threadId } = thread
+  const again = await ThreadClient.open(backend, { cwd: project, threadId })
+  const other = await ThreadClient.open(backend, { cwd: project })
+  await other.send(`use message_thread ${JSON.stringify({ threadId, text: 'say later' })}`)
+  await other.idle()
+  const view = await again.until(({ queuedPrompts }) => queuedPrompts.length === 1)
+  expect(view.pendingPermissions).toHaveLength(1)
+  await again.answer()
+  await again.until(({ pendingPermissions, turns }) => turns.length === 4 && pendingPermissions.length === 1)
+  await again.answer()
+  await again.until(({ turns }) => turns.length === 6)
+  expect(textOfTurn(await again.idle())).toContain('later')
+})
+
 test('an approved plan is kept and ends the plan mode', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')

@@ -120,7 +120,9 @@ export class Thread {
   /** Without an author or a source the prompt is the person's. */
   send(request: AiPromptRequest, from: { author?: TurnAuthor; source?: TurnSource } = {}): PromptReply {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
-    if (!this.working) {
+    // A question that outlived its agent still waits for the person, and for nobody else.
+    const waits = !this.working && from.author !== undefined && hasPendingInput(this.view)
+    if (!this.working && !waits) {
       this.dropPendingInput()
       this.begin(prompt, request)
       return this.record.answer()
@@ -428,7 +430,10 @@ export class Thread {
     const { kind: inputKind, shown, told } = recovered
     this.noteAnswer({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[answer.action] })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
-    if (answer.action === 'cancel') return this.record.tellSummary()
+    if (answer.action === 'cancel') {
+      if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
+      return this.record.tellSummary()
+    }
     const prompt = { ...toSteering(shown), modelText: told }
     if (this.working) this.addToQueue(prompt)
     else this.begin(prompt, { recordHistory: false })

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { relative } from 'node:path'
 import type { AiTurn, ChangedFile, TurnFileChanges } from '@shared/ai/session-records.ts'
-import { sumFileChanges } from '@shared/ai/turn-file-changes.ts'
+import { sumFileChanges, turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
 import type { Database } from '../../storage/database.ts'
 import type { ThreadRecord } from '../thread-record.ts'
@@ -49,7 +49,8 @@ export class ThreadFiles {
 
   /** What a turn changed, as far as that is known soon; `late` settles when all of it stands in the transcript. */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
-    const summary = keep(() => this.files.summarize(turnId))
+    const turn = this.find(turnId)
+    const summary = keep(() => this.files.summarize(turnId, turn && turnFileChanges(turn)?.fileList))
     this.summarizing = { turnId, changes: summary }
     const changes = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
     if (changes !== undefined) return { changes }

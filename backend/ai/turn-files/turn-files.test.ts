@@ -125,6 +125,17 @@ test.each([
   }
 })
 
+test('what somebody else changed before the turn ended is not counted as the agent’s', async () => {
+  write('a', 'one\ntwo\n')
+  note('1', 'a', false)
+  write('a', 'ONE\ntwo\n')
+  note('1', 'a', true)
+  write('a', 'ONE\nTWO\n')
+  const counts = { additions: 1, deletions: 1, toolCallIds: ['1'] }
+  const told = { path: path('a'), kind: 'modified', oldText: 'one', newText: 'ONE', ...counts } as const
+  expect(await files.summarize('turn', [told])).toMatchObject({ totalAdditions: 1, totalDeletions: 1 })
+})
+
 test('a file that the agent tried in vain to change stands in no way', async () => {
   write('a', 'one')
   write('b', 'one')

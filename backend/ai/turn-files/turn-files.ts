@@ -312,8 +312,11 @@ export class TurnFiles {
     return before ? await unpack(before) : null
   }
 
-  /** What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. */
-  async summarize(turnId: string): Promise<TurnFileChanges | null> {
+  /**
+   * What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. Where
+   * somebody else has changed a file since, what the agent told of its own edits counts.
+   */
+  async summarize(turnId: string, told: readonly ChangedFile[] = []): Promise<TurnFileChanges | null> {
     await Promise.allSettled(this.lookups)
     const fileList: ChangedFile[] = []
     // An agent that was stopped may be writing the file that it named last.
@@ -327,6 +330,11 @@ export class TurnFiles {
       // The turn was cut before the agent said that it had finished.
       if (after === null) this.save(path, { ...state, after: found.digest, stamp: found.stamp }, turnId)
       if (found.digest === state.was) continue
+      const own = after !== null && found.digest !== after && told.find(file => file.path === path)
+      if (own) {
+        fileList.push(own)
+        continue
+      }
       const toolIds = state.toolIds.filter(isToolCall)
       if (state.lost || found.isLarge) {
         const text = '(not kept)'

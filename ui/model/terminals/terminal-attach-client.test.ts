@@ -105,8 +105,9 @@ test('a renderer that falls far behind is given only the end', async () => {
 
 test('what is typed arrives in its order, also when it is refused once', async () => {
   replies = [{ accepted: false, reason: 'notAttached' }]
-  await open()
   client.input('l')
+  await settle()
+  await open()
   client.input('s')
   await settle()
   client.input('\r')
@@ -159,4 +160,18 @@ test('a hidden view stops drawing a flood, and shows its end when it is seen aga
   await settle()
   send(600_016, 'live')
   expect(screen).toBe('end of it;live')
+})
+
+test('the rest of a line goes nowhere when its beginning was lost', async () => {
+  await open()
+  replies.push(Promise.reject(new Error('gone')) as never)
+  client.input('rm -r old')
+  await settle()
+  client.input('/')
+  await settle()
+  client.input('\r')
+  await vi.advanceTimersByTimeAsync(700)
+  client.input('ls')
+  await settle()
+  expect([written, errors]).toEqual([['ls'], ['Error: gone']])
 })

@@ -59,6 +59,9 @@ const HIDDEN_CAP = 512 * 1024
 const CONFIRM_EVERY = 32 * 1024
 const RESET = [27, 99] // ESC c
 
+/** Keys that follow each other quicker belong together. */
+const PAUSE_MS = 600
+
 /**
  * Shows one terminal's output without a byte lost or doubled, and sends what is typed in its order. The stream is counted
  * in bytes within an epoch; whenever the count doesn't fit, the view is filled anew from what the backend keeps.
@@ -79,6 +82,8 @@ export class TerminalAttachClient {
   private hidden = false
   private hiddenBytes = 0
 
+  /** When something that was typed never got there, as the backend had just gone. */
+  private lostAt = -Infinity
   private typed = ''
   private flushScheduled = false
   private writing = false
@@ -142,7 +147,14 @@ export class TerminalAttachClient {
 
   input(text: string): void {
     if (this.disposed || !text) return
-    if (this.current === 'detached' && !this.retryTimer) return this.sinks.onInputRejected?.('notAttached')
+    // A new terminal has the keyboard before it knows its size: what is typed by then is sent once it is attached.
+    const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
+    if (isOver) return this.sinks.onInputRejected?.('notAttached')
+    // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
+    if (!text.startsWith('\x1b') && performance.now() - this.lostAt < PAUSE_MS) {
+      this.lostAt = performance.now()
+      return
+    }
     this.typed += text
     if (this.flushScheduled) return
     this.flushScheduled = true
@@ -302,6 +314,8 @@ export class TerminalAttachClient {
     try {
       reply = await this.transport.write(text)
     } catch (error) {
+      this.typed = ''
+      this.lostAt = performance.now()
       if (!this.disposed) this.sinks.onError?.(error)
     }
     this.writing = false

@@ -10,7 +10,10 @@ export interface InboxNotificationTarget {
   requestId?: string
 }
 export interface NotificationOptions {
-  target?: InboxNotificationTarget | { projectId: string; taskId: string }
+  target?:
+    | InboxNotificationTarget
+    | { projectId: string; taskId: string }
+    | { projectId: string; pullRequest: number; repoFullName: string }
   inboxKind?: InboxItemKind
   urgency?: NotificationUrgency
   /** False for one that the person asked for. */

@@ -39,10 +39,6 @@ beforeEach(async () => {
   Object.assign(backend.answers, {
     get_git_status: () => null,
     list_git_worktrees: () => [],
-    get_pull_request_signals: () => [],
-    get_pull_request_availability: () => [],
-    get_pull_request_poll_status: () => null,
-    set_pull_request_demand: () => null,
     list_pull_requests: () => list(1),
     get_pull_request: () => detail(1),
     get_pull_request_actions: () => ({ canMerge: true, mergeabilityChecking: false }),

@@ -16,18 +16,26 @@ export function useMetadataPickerDraft(source: {
 } {
   const { current, onCommit, onOpen } = source
   const draft = ref<string[] | null>(null)
+  let opened: readonly string[] = []
+
+  /** What the person changed, on top of what others did while the list was open. */
+  function applyTo(now: readonly string[], chosen: readonly string[]): string[] {
+    const kept = now.filter(value => chosen.includes(value) || !opened.includes(value))
+    return [...kept, ...chosen.filter(value => !opened.includes(value) && !now.includes(value))]
+  }
   return {
     model: computed(() => draft.value ?? [...current()]),
     update: values => (draft.value = [...(values ?? [])]),
     toggle(isOpen) {
       if (isOpen) {
         onOpen()
-        draft.value = [...current()]
+        opened = [...current()]
+        draft.value = [...opened]
         return
       }
-      const chosen = draft.value
+      const next = draft.value && applyTo(current(), draft.value)
       draft.value = null
-      if (chosen && !sameMembers(current(), chosen)) onCommit(chosen)
+      if (next && !sameMembers(current(), next)) onCommit(next)
     },
   }
 }

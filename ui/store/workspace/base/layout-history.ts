@@ -93,8 +93,18 @@ export function createLayoutHistory(
     { detached: true },
   )
 
+  const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
+  /** Snapshots share the copy of a tab for as long as nothing in it changes. */
+  function copyTab(tab: WorkspaceTab): WorkspaceTab {
+    const current = toRaw(tab)
+    const known = copies.get(current)
+    if (known && equal(known, current)) return known
+    const copy = { ...current }
+    copies.set(current, copy)
+    return copy
+  }
   const capture = (): LayoutHistorySnapshot => ({
-    tabs: state.tabs.map(tab => ({ ...toRaw(tab) })),
+    tabs: state.tabs.map(copyTab),
     activeTabId: state.activeTabId,
     focusedPaneByTab: { ...state.focusedPaneByTab },
     fullscreenPane: state.fullscreenPane && { ...state.fullscreenPane },
