@@ -9,15 +9,14 @@ beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'orvo-attachments-'))))
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 test.each([
-  ['a short text', Buffer.from('Grüße'), true, 'resource'],
-  ['a long text', Buffer.alloc(100_000, 'a'), true, 'resource_link'],
-  ['no text', Buffer.from([0xff, 0xfe, 0]), true, 'resource_link'],
-  ['a text for an agent that only takes links', Buffer.from('a'), false, 'resource_link'],
-])('%s reaches the agent', async (_, bytes, embeddedContext, type) => {
+  ['a short text', Buffer.from('Grüße'), true, { type: 'resource', resource: { text: 'Grüße' } }],
+  ['a long text', Buffer.alloc(100_000, 'a'), true, { type: 'resource_link' }],
+  ['no text', Buffer.from([0xff, 0xfe, 0]), true, { type: 'resource_link' }],
+  ['a text for an agent that only takes links', Buffer.from('a'), false, { type: 'resource_link' }],
+])('%s reaches the agent', async (_, bytes, embeddedContext, expected) => {
   const path = join(folder, 'notes.txt')
   writeFileSync(path, bytes)
   const file = { kind: 'file', name: 'notes.txt', mimeType: 'text/plain', size: bytes.length } as const
   const block = await attachmentBlock({ ...file, path, dataBase64: null }, { embeddedContext })
-  expect(block).toMatchObject({ type })
-  if (type === 'resource') expect(block).toMatchObject({ resource: { text: 'Grüße' } })
+  expect(block).toMatchObject(expected)
 })

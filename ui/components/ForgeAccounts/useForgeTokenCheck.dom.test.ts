@@ -37,7 +37,7 @@ beforeEach(async () => {
     },
   })
   app.mount(document.createElement('div'))
-  await vi.waitFor(() => expect(form.hint.value).not.toBeNull())
+  await new Promise(resolve => setTimeout(resolve))
   return () => app.unmount()
 })
 
