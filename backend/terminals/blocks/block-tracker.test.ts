@@ -48,3 +48,22 @@ test.each(recordings)('$name: every command has its block', recording => {
   })
   expect(found).toEqual(recording.blocks)
 })
+
+test('only the letters typed too early begin the next command, not the keys that a program has left behind', () => {
+  const tracker = new BlockTracker()
+  const print = (text: string, letter?: string) => {
+    const mark = { letter: letter ?? '', rest: '', start: 0, end: 0 }
+    tracker.take(Buffer.from(text), letter ? [mark] : [], 0)
+  }
+  const typedAhead = () => tracker.snapshot(1, 0).shell.typedAhead?.text ?? null
+  print('', 'P')
+  print('\x1b[?2004h$ \x1b]633;B\x07')
+  tracker.noteTyping('\x1b[A')
+  tracker.noteTyping('\x1b[<0;10;4m')
+  expect(typedAhead()).toBeNull()
+  tracker.noteTyping('l')
+  tracker.noteTyping('\x1b[200~s -a\x1b[201~')
+  expect(typedAhead()).toBe('ls -a')
+  tracker.noteTyping('\x15')
+  expect(typedAhead()).toBeNull()
+})

@@ -26,6 +26,11 @@ const LINE_FEED = 10
 const ESCAPE = 27
 const PASTES_ON = '\x1b[?2004h'
 const PASTES_OFF = '\x1b[?2004l'
+// eslint-disable-next-line no-control-regex
+const PASTE_BORDER = /\x1b\[20[01]~/g
+/** A key without a letter, or a report of the mouse. */
+// eslint-disable-next-line no-control-regex
+const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
 const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
 /** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
@@ -180,8 +185,8 @@ export class BlockTracker {
     const found = end < 0 ? '' : findEchoed(this.typed, this.gap.slice(end))
     if (found.length > this.echoed.length) this.echoed = found
     const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
-    if (text && this.shell.typedAhead?.text !== text)
-      this.changeShell({ typedAhead: { text, at: this.promptAt } })
+    if ((this.shell.typedAhead?.text ?? '') !== text)
+      this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
   private forgetTyping(): void {
     this.typed = this.added = this.echoed = ''
@@ -371,7 +376,8 @@ export class BlockTracker {
   noteTyping(data: string): void {
     this.isTyped = true
     const line = this.phase === 'waiting' ? 'added' : 'typed'
-    for (const letter of Buffer.from(data).toString('latin1')) {
+    const keys = data.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
+    for (const letter of Buffer.from(keys).toString('latin1')) {
       if (letter < ' ') this.forgetTyping()
       else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
       else this[line] = (this[line] + letter).slice(-MAX_TYPED)

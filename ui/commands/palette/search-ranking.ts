@@ -257,17 +257,19 @@ function scorePaletteItem(
 
 /** Touches most of the search: words that begin alike, a slip of the finger, letters that are scattered. */
 const TRIAL = 'te rnu oe'
+const TRIED_ITEMS = 2000
 
 /**
  * Prepares the search while nothing else is to do, so that the first key doesn't wait for it: the items, and by trying it
- * on them also the code, which the browser makes fast only once it has run for a while.
+ * on some also the code, which the browser makes fast only once it has run for a while.
  */
 export function prepareInIdleTime(items: readonly CommandPaletteItem[]): () => void {
   const trials = cachedSearchText(TRIAL).words.map(({ text }) => cachedSearchText(text))
   let next = 0
   const prepare = (deadline: IdleDeadline) => {
     for (; next < items.length && deadline.timeRemaining() > 1; next++)
-      if (!itemFields.has(items[next]!))
+      if (next >= TRIED_ITEMS) getItemSearchFields(items[next]!)
+      else if (!itemFields.has(items[next]!))
         for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
     if (next < items.length) request = requestIdleCallback(prepare)
   }

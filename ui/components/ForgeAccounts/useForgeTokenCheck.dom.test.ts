@@ -37,7 +37,7 @@ beforeEach(async () => {
     },
   })
   app.mount(document.createElement('div'))
-  await vi.waitUntil(() => form.hint.value !== null)
+  await new Promise(resolve => setTimeout(resolve))
   return () => app.unmount()
 })
 

@@ -164,6 +164,12 @@ export class TerminalAttachClient {
     })
   }
 
+  /** What was typed and not sent yet, for the view that takes over. */
+  takeTyped(): string {
+    const { typed } = this
+    this.typed = ''
+    return typed
+  }
   /** A later `attach` or `resync` begins again. */
   detach(): void {
     this.generation++

@@ -44,6 +44,10 @@ export interface TerminalViewBinding {
   dispose: () => void
 }
 
+/** A terminal may get another view just as somebody types into it. By pane and runtime. */
+const unsent = new Map<string, string>()
+const HANDOVER_MS = 2000
+
 let counter = 0
 export const newTerminalViewId = (paneId: string): string =>
   `${paneId}:view:${Date.now().toString(36)}:${++counter}`
@@ -89,11 +93,19 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       client.resync()
     })
     client.setHidden(isHidden)
+    const place = `${paneId} ${getBindingRuntimeKey(binding, paneId)}`
+    client.input(unsent.get(place) ?? '')
+    unsent.delete(place)
     current = {
       viewId,
       client,
       close() {
         unfollow()
+        const typed = client.takeTyped()
+        if (typed) {
+          unsent.set(place, typed)
+          setTimeout(() => unsent.get(place) === typed && unsent.delete(place), HANDOVER_MS)
+        }
         client.dispose()
         connection.close()
       },

@@ -96,3 +96,12 @@ test('what failed waits for a click, or for another revision', async () => {
   await answer('mended')
   expect(tell('a')).toBe('ready mended')
 })
+
+test('a file that was deleted meanwhile no longer shows what had changed in it', async () => {
+  const { requestFiles, entries, answer, tell } = open([entry('a')])
+  requestFiles(['a'])
+  await answer('old')
+  const { file } = entry('a')
+  entries.value = [entry('a', { revision: 2, file: { ...file, kind: 'deleted' } })]
+  expect(tell('a')).toBe('undefined ')
+})

@@ -49,7 +49,10 @@ export function useDiffFileTexts(options: {
         const { file, key, revision } = entry
         const old = states.value.get(key)
         // A mended file is tried again.
-        const isOver = old?.status === 'error' && old.revision !== revision
+        const isMended = old?.status === 'error' && old.revision !== revision
+        // What a deleted file held is read only when it is asked for; until then its old changes would stand there.
+        const isDeleted = file.kind === 'deleted' && old?.file.kind !== 'deleted'
+        const isOver = isMended || isDeleted
         if (old && old.status !== 'loading' && !isOver)
           next.set(key, old.refreshing ? { ...old, refreshing: false } : old)
         const needsNothing = file.binary || isPureRename(file) || (hasText(entry) && !isLargeDiff(file))

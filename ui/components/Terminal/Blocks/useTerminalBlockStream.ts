@@ -74,14 +74,15 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
   let told: { unfinished?: number; typedAhead?: number } | null = null
 
   function publish(): void {
-    liveBlockId.value = filter.liveBlockId
-    if (revision.value === store.revision) return
-    revision.value = store.revision
+    // Whoever hears of a change at once finds the blocks that it is about.
+    if (listed !== store.listRevision) {
+      listed = store.listRevision
+      blocks.value = [...store.blocks]
+    }
     sawMarks.value = store.shell.sawMarks
     atPrompt.value = store.shell.atPrompt
-    if (listed === store.listRevision) return
-    listed = store.listRevision
-    blocks.value = [...store.blocks]
+    revision.value = store.revision
+    liveBlockId.value = filter.liveBlockId
   }
   async function outputOf(block: HeldTerminalBlock, maxBytes?: number): Promise<Uint8Array[]> {
     if (!isBlockOutputIncomplete(block)) return block.bytes

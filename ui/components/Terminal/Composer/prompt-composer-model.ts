@@ -1,5 +1,9 @@
 import type { UnfinishedLine } from '@shared/contract/terminals.ts'
-import { encodePromptSubmission, quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import {
+  encodePromptSubmission,
+  quoteShellWord,
+  readPromptSubmission,
+} from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
@@ -48,6 +52,8 @@ interface PromptComposerOptions {
   paneId: string
   runtimeKey: () => string | null
   projectId: () => string | null
+  /** One that has ended will never wait for a command. */
+  isShellRunning: () => boolean
   focusProcess: () => void
   onError: (error: unknown) => void
 }
@@ -60,6 +66,7 @@ export function createPromptComposerModel({
   paneId,
   runtimeKey,
   projectId,
+  isShellRunning,
   focusProcess,
   onError,
 }: PromptComposerOptions): PromptComposer {
@@ -74,6 +81,10 @@ export function createPromptComposerModel({
 
   /** What the text begins with because it was typed too early. */
   let taken: UnfinishedLine | null = null
+  /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
+  let sent: string | null = null
+  /** The text was there before the command was: it is meant for the shell and for no program. */
+  let isStanding = false
 
   function fill(next: string): void {
     text.value = next
@@ -86,8 +97,10 @@ export function createPromptComposerModel({
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
     taken = null
+    sent = readPromptSubmission(data)
     writeInput(data)
     if (line === text.value) draft.clear()
+    isStanding = text.value !== ''
     history.reset()
     return true
   }
@@ -106,41 +119,70 @@ export function createPromptComposerModel({
   /** Sent before the shell was ready again. */
   let ahead: string[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
+  const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
   /** As in any terminal, a program that runs on is given what was typed since it started. */
   function yieldKeyboard(): void {
     clearTimeout(timer)
     if (!typesAhead.value) return
     typesAhead.value = false
-    const typed = `${ahead.map(line => `${line}\r`).join('')}${text.value}`.replaceAll('\n', '\r')
+    const typed = isStanding ? '' : text.value
+    const keys = `${ahead.map(line => `${line}\r`).join('')}${typed}`.replaceAll('\n', '\r')
     ahead = []
-    if (!typed) return
-    writeInput(typed)
-    draft.clear()
+    if (!keys) return
+    writeInput(keys)
+    if (typed) draft.clear()
+  }
+  function awaitProgram(): void {
+    clearTimeout(timer)
+    // Nothing else would read what is typed: a shell that starts has no prompt yet, and one that has gone never will.
+    if (typesAhead.value && isRunning()) timer = setTimeout(yieldKeyboard, TYPES_AHEAD_MS)
   }
   watch(
     stream.atPrompt,
     isReady => {
-      clearTimeout(timer)
       typesAhead.value = !isReady && stream.sawMarks.value
-      if (typesAhead.value) timer = setTimeout(yieldKeyboard, TYPES_AHEAD_MS)
+      if (!isReady && sent === null) isStanding = text.value !== ''
+      if (isReady) sent = null
+      awaitProgram()
       const next = isReady && ahead.shift()
       if (next) send(next)
     },
     { flush: 'sync' },
   )
+  watch(
+    stream.blocks,
+    () => {
+      // A short command may have come and gone at once.
+      if (stream.atPrompt.value && !isRunning()) sent = null
+      awaitProgram()
+    },
+    { flush: 'sync' },
+  )
   onScopeDispose(() => clearTimeout(timer))
   function submit(line = text.value): boolean {
-    const isStarting = !stream.atPrompt.value && stream.blocks.value.at(-1)?.status !== 'running'
-    if ((typesAhead.value || isStarting) && line.trim() && line === text.value) {
+    const isAhead = !stream.atPrompt.value && (typesAhead.value || !isRunning()) && isShellRunning()
+    if (isAhead && line.trim() && line === text.value) {
       ahead.push(line)
       draft.clear()
+      isStanding = false
     }
     if (!stream.atPrompt.value || !line.trim()) return false
     if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
     void askToSend(line).catch(onError)
     return false
   }
-  watch(stream.unfinished, line => line && !text.value && fill(`${line.text}\n`))
+  // What was typed since goes on with the line.
+  watch(
+    stream.unfinished,
+    line => {
+      if (!line || line.text !== sent) return
+      const lines = [line.text, ...ahead, text.value]
+      ahead = []
+      sent = null
+      fill(lines.join('\n'))
+    },
+    { flush: 'sync' },
+  )
   // Keys that were pressed until a command ended stand at the shell's own prompt; those pressed since follow them.
   watch(
     stream.typedAhead,

@@ -22,7 +22,14 @@ export interface TerminalPromptOptions {
   container: () => HTMLElement | null
   runtimeKey: () => string | null
   projectId: () => string | null
+  isShellRunning: () => boolean
   onError: (error: unknown) => void
+}
+
+/** Who writes in a field beside the two, or selects what a command has printed, keeps the keyboard. */
+function isBusyElsewhere({ activeElement: active }: Document): boolean {
+  if (!active || active.closest('.xterm, .cm-editor')) return false
+  return active.matches('input, textarea') || getSelection()?.isCollapsed === false
 }
 
 /** The composer of one terminal, and which of the two has the keyboard. */
@@ -57,7 +64,7 @@ export function useTerminalPromptController({
   watch(
     () => idle.value || (shown.value && composer.typesAhead.value),
     isHere => {
-      if (!container()?.contains(document.activeElement)) return
+      if (!container()?.contains(document.activeElement) || isBusyElsewhere(document)) return
       if (isHere) composer.focus()
       else composer.focusProcess()
     },

@@ -116,7 +116,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     },
     onState: next => store.handleTerminalState({ state: next }),
     claimScriptOwner: store.claimScriptOwner,
-    onBytes: options.onBytes,
+    get onBytes() {
+      return options.onBytes
+    },
     onError,
   })
 

@@ -58,6 +58,16 @@ test('lines that were left out of a flood are missed, and then fetched', () => {
   expect(text(held('a').bytes)).toBe(`${'x'.repeat(106)}last`)
 })
 
+test('who reads a command along hears that a piece of its output was missed', () => {
+  const { store, held } = open([block('a', 0)])
+  store.routeBytes(0, bytes('first\n'))
+  const { gaps } = held('a')
+  store.routeBytes(6, bytes('next\n'))
+  expect(held('a').gaps).toBe(gaps)
+  store.routeBytes(100, bytes('last'))
+  expect(held('a').gaps).toBeGreaterThan(gaps)
+})
+
 test('with too much held, ended commands lose their output first, the oldest before others', () => {
   const { store, held } = open([block('a', 0, 4), block('b', 4, 8), block('c', 8)], 8)
   store.routeBytes(0, bytes('aaaabbbbcccccc'))

@@ -83,6 +83,8 @@ export function createTerminalBlockStore({
     const { bytesStart, bytesEnd } = block
     const holds = bytesEnd > bytesStart || block.hasStandIn
     if (holds && stop <= bytesEnd) return false
+    // A view that was hidden for long is only given the end of what it has missed.
+    if (start > bytesEnd) block.gaps++
     if (!holds || start > bytesEnd) empty(block, start)
     // The transport's own buffer would keep more than this piece.
     block.bytes.push(bytes.slice(block.bytesEnd - start))

@@ -1,0 +1,102 @@
+import type { UnfinishedLine } from '@shared/contract/terminals.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, effectScope, ref, shallowRef } from 'vue'
+import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
+import { createPromptComposerModel } from './prompt-composer-model.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A composer at the prompt of a shell that may have other views. */
+function open() {
+  const atPrompt = ref(true)
+  const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
+  const unfinished = shallowRef<UnfinishedLine | null>(null)
+  const written: string[] = []
+  const stream = {
+    blocks,
+    sawMarks: ref(true),
+    atPrompt,
+    bracketedPaste: () => true,
+    unfinished,
+    typedAhead: shallowRef(null),
+    readText: () => Promise.resolve(''),
+  }
+  const create = () =>
+    createPromptComposerModel({
+      stream,
+      writeInput: data => written.push(data),
+      paneId: 'pane',
+      runtimeKey: () => null,
+      projectId: () => null,
+      isShellRunning: () => true,
+      focusProcess: () => {},
+      onError: () => {},
+    })
+  const composer = createApp({}).runWithContext(() => effectScope().run(create)!)
+  return {
+    composer,
+    unfinished,
+    written,
+    begin: () => {
+      blocks.value = [{ status: 'running' } as HeldTerminalBlock]
+      atPrompt.value = false
+    },
+    end: () => {
+      blocks.value = [{ status: 'done' } as HeldTerminalBlock]
+      atPrompt.value = true
+    },
+    leavePrompt: () => (atPrompt.value = false),
+  }
+}
+
+test('a program is given what was typed since it started', () => {
+  const { begin, composer, written } = open()
+  composer.submit('cat')
+  begin()
+  composer.text.value = 'one'
+  composer.submit()
+  composer.text.value = 'two'
+  vi.advanceTimersByTime(1000)
+  expect(written.at(-1)).toBe('one\rtwo')
+  expect(composer.text.value).toBe('')
+})
+
+test('a draft is never typed into what another view has started, nor into a shell that starts anew', () => {
+  const { begin, composer, end, leavePrompt, written } = open()
+  composer.submit('true')
+  end()
+  composer.text.value = 'rm a\nrm b'
+  begin()
+  vi.advanceTimersByTime(1000)
+  end()
+  leavePrompt()
+  vi.advanceTimersByTime(1000)
+  expect(written).toEqual(['\x05\x15true\r'])
+  expect(composer.text.value).toBe('rm a\nrm b')
+})
+
+test('a folder that is changed beside a draft leaves the draft alone', () => {
+  const { begin, composer, written } = open()
+  composer.text.value = 'make'
+  composer.changeDirectory('/far')
+  begin()
+  vi.advanceTimersByTime(1000)
+  expect(written).toEqual(['\x05\x15cd /far\r'])
+  expect(composer.text.value).toBe('make')
+})
+
+test('lines that are typed quickly after an unfinished one belong to it', () => {
+  const { composer, leavePrompt, unfinished, written } = open()
+  composer.submit('for i in 1 2; do')
+  leavePrompt()
+  composer.text.value = 'echo $i'
+  composer.submit()
+  composer.text.value = 'do'
+  unfinished.value = { text: 'for i in 1 2; do', at: 1 }
+  expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
+  expect(written).toHaveLength(1)
+  // Another view's line is none of this one's.
+  unfinished.value = { text: 'echo "', at: 2 }
+  expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
+})
