@@ -186,6 +186,8 @@ export class BlockTracker {
     const end = this.typed ? this.gap.lastIndexOf(PROMPT_END) : -1
     const found = end < 0 ? '' : findEchoed(this.typed, this.gap.slice(end))
     if (found.length > this.echoed.length) this.echoed = found
+    // A whole line is run at once.
+    if (this.added.includes('\r')) return
     const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
     if ((this.shell.typedAhead?.text ?? '') !== text)
       this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
@@ -282,7 +284,10 @@ export class BlockTracker {
       this.tail = ''
     }
     this.submitted = null
+    // The shell runs the first line of what was typed ahead; the others still wait.
+    const keys = this.typed + this.added
     this.forgetTyping()
+    if (keys.includes('\r')) this.typed = keys.slice(keys.indexOf('\r') + 1)
     this.enter('running', at)
     this.changeShell({ atPrompt: false, typedAhead: null })
   }
@@ -392,7 +397,8 @@ export class BlockTracker {
     const line = this.phase === 'waiting' ? 'added' : 'typed'
     const keys = data.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
     for (const letter of Buffer.from(keys).toString('latin1')) {
-      if (letter < ' ') this.forgetTyping()
+      if (letter === '\r') this[line] += letter
+      else if (letter < ' ') this.forgetTyping()
       else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
       else this[line] = (this[line] + letter).slice(-MAX_TYPED)
     }

@@ -11,6 +11,8 @@ import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
 const USUAL_COLS = 80
 const RESIZE_MS = 100
+/** A longer one has lost its beginning. */
+const MAX_BLOCK_ROWS = 100_000
 const GONE = new TextEncoder().encode('\x1b[2m(output no longer retained)\x1b[0m')
 
 interface ViewModelOptions {
@@ -81,7 +83,10 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   function rowCountOf(block: HeldTerminalBlock): number {
     if (isLive(block)) return live.scrollback.value.length
     if (block.status === 'running') return 0
-    return (frozen.value >= 0 ? freezer.peek(block, cols.value)?.length : 0) ?? block.lineCount
+    return (
+      (frozen.value >= 0 ? freezer.peek(block, cols.value)?.length : 0) ??
+      Math.min(block.lineCount, MAX_BLOCK_ROWS)
+    )
   }
 
   const build = createBlockListBuilder()

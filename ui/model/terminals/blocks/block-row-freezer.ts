@@ -20,6 +20,8 @@ export interface BlockRowFreezer {
   /** What there is to draw. */
   peek: (block: HeldTerminalBlock, cols: number) => BlockRows | null
   isFrozen: (block: HeldTerminalBlock, cols: number) => boolean
+  /** These are in sight: they stay, however many rows they have. */
+  hold: (blocks: readonly HeldTerminalBlock[], cols: number) => void
   clear: () => void
 }
 
@@ -30,6 +32,7 @@ export function createBlockRowFreezer(
 ): BlockRowFreezer {
   const entries = new Map<string, Entry>()
   let rowCount = 0
+  let held: ReadonlySet<string> = new Set()
   const keyOf = (block: HeldTerminalBlock, cols: number) => `${cols}|${block.id}`
 
   function remove(key: string): void {
@@ -46,7 +49,7 @@ export function createBlockRowFreezer(
     entry.isReady = true
     for (const [other, { rows: old }] of entries) {
       if (rowCount <= maxRows) break
-      if (old && other !== key) remove(other)
+      if (old && other !== key && !held.has(other)) remove(other)
     }
   }
   return {
@@ -92,6 +95,7 @@ export function createBlockRowFreezer(
       const entry = entries.get(keyOf(block, cols))
       return entry?.outputEnd === block.outputEnd && entry.isReady
     },
+    hold: (blocks, cols) => void (held = new Set(blocks.map(block => keyOf(block, cols)))),
     clear() {
       entries.clear()
       rowCount = 0
@@ -129,7 +133,8 @@ export function createBackgroundFreezer(
   const freeze = (block: HeldTerminalBlock) => freezer.freeze(block, width).then(onFrozen, onError)
   function takeNext(): HeldTerminalBlock[] {
     const batch: HeldTerminalBlock[] = []
-    while (queue.length && batch.length < BATCH) {
+    // More would only take the place of those that are there.
+    while (queue.length && batch.length < BATCH && freezer.rowCount < MAX_ROWS) {
       const block = queue.pop()!
       const key = `${width}|${block.id}|${block.outputEnd}`
       if (tried.has(key) || freezer.isFrozen(block, width)) continue
@@ -154,6 +159,7 @@ export function createBackgroundFreezer(
   return {
     freezeVisible(blocks, cols) {
       width = cols
+      freezer.hold(blocks, cols)
       for (const block of blocks)
         if (block.status !== 'running' && !freezer.isFrozen(block, cols)) void freeze(block)
     },
