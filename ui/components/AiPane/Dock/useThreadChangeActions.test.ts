@@ -7,7 +7,7 @@ test('a thread in a worktree that isn’t known never offers the changes of the 
   const find = (cwd: string, projectRootPath: string | null, isKnown = true) =>
     findThreadCheckout(
       {
-        getGitLinkedWorktreeForPath: path =>
+        getGitLinkedWorktreeForPath: (path: string) =>
           isKnown && path === worktree.path ? { projectId: 'p', worktree } : null,
         getProjectById: () => project,
         getProjectForCwd: () => project,
