@@ -35,6 +35,8 @@ interface Run {
   cwd: string
   changes: PullChunks
   isOver: boolean
+  /** Names the groups that can be read meanwhile. */
+  previewId?: string
 }
 interface OfPull {
   cwd: string
@@ -171,6 +173,8 @@ export function createSemanticGrouping(
         return (place && documents().get<Kept>(KIND, keyOf(place, number))?.stored) ?? null
       },
       async get_pull_request_semantic_snapshot({ cwd, number, snapshotId }) {
+        const preview = [...runs.values()].find(({ previewId }) => previewId === snapshotId)
+        if (preview) return { chunks: preview.changes.chunks }
         const kept = documents().get<Kept>(KIND, keyOf(await reader.require(cwd), number))
         if (kept?.stored.grouping.snapshotId !== snapshotId) throw new Error('These groups were made anew.')
         return { chunks: kept.chunks }
@@ -190,6 +194,7 @@ export function createSemanticGrouping(
         const newChunkCount = carried?.fresh.length ?? chunks.length
         const run = startRun ? await start(of, now, kept) : null
         if (!run) return { kind: 'needsRun', newChunkCount }
+        runs.get(run.threadId)!.previewId = next?.stored.grouping.snapshotId
         return { kind: 'started', ...run, ...(next && { preview: next.stored }) }
       },
       cancel_pull_request_semantic_grouping({ threadId }) {

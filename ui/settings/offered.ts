@@ -24,14 +24,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
-  reviewGroups: {
-    settings: ['default-models.task-pr-semantic-grouping'],
-    commands: [
-      'pullRequestSemanticChangesNextGroup',
-      'pullRequestSemanticChangesPreviousGroup',
-      'pullRequestSemanticChangesOpenGroupList',
-    ],
-  },
   agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
   automations: {

@@ -96,7 +96,14 @@ export function addComposerSummary(
   anchor: ReviewAnchor | null,
 ): LineThreadSummaries {
   const fileKey = anchor && indexFileKeys(files).get(anchor.path)
-  if (!anchor || fileKey === undefined || fileKey === null) return summaries
+  return anchor && fileKey ? addComposerAt(summaries, fileKey, anchor) : summaries
+}
+/** The same for one of several entries that show a file. */
+export function addComposerAt(
+  summaries: LineThreadSummaries,
+  fileKey: string,
+  anchor: ReviewAnchor,
+): LineThreadSummaries {
   const key = threadLineKey(anchor.side, anchor.line)
   const lines = summaries.get(fileKey)
   const summary = { ...(lines?.get(key) ?? EMPTY_SUMMARY), hasComposer: true }

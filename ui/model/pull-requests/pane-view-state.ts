@@ -3,7 +3,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 const TABS = ['comments', 'changes', 'semanticChanges'] as const
 export type PullRequestPaneTab = (typeof TABS)[number]
 /** What there is to see, in the order in which keys go through it. */
-export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = ['comments', 'changes']
+export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = TABS
 
 export function normalizePullRequestTab(value: unknown): PullRequestPaneTab | null {
   return TABS.find(tab => tab === value) ?? null

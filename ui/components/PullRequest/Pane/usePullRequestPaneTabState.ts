@@ -20,6 +20,7 @@ export function usePullRequestPaneTabState(source: {
   activeTab: ComputedRef<PullRequestPaneTab>
   /** A tab is drawn when it is first wanted, and then stays. */
   changesMounted: Ref<boolean>
+  semanticChangesMounted: Ref<boolean>
   setTab: (tab: PullRequestPaneTab) => void
   focusActiveTab: () => boolean
 } {
@@ -30,7 +31,15 @@ export function usePullRequestPaneTabState(source: {
     return offeredPullRequestTabs.includes(tab) ? tab : 'comments'
   })
   const changesMounted = ref(false)
-  watch(activeTab, tab => (changesMounted.value ||= tab === 'changes'), { immediate: true })
+  const semanticChangesMounted = ref(false)
+  watch(
+    activeTab,
+    tab => {
+      changesMounted.value ||= tab === 'changes'
+      semanticChangesMounted.value ||= tab === 'semanticChanges'
+    },
+    { immediate: true },
+  )
 
   function focusActiveTab(): boolean {
     const root = rootOf(activeTab.value)
@@ -53,6 +62,7 @@ export function usePullRequestPaneTabState(source: {
   return {
     activeTab,
     changesMounted,
+    semanticChangesMounted,
     focusActiveTab,
     setTab(tab) {
       if (!offeredPullRequestTabs.includes(tab)) return

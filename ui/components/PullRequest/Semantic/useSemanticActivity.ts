@@ -1,0 +1,41 @@
+import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
+import { isSameForge } from '@shared/forge-refs.ts'
+import { computed, type ComputedRef, ref, watch } from 'vue'
+import type { PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { type GroupedPullRequest, isGroupingInFlight } from '@/store/pull-requests/semantic-grouping-runs.ts'
+import type { SemanticGroupingStatus } from '@/model/pull-requests/semantic/grouping-run.ts'
+
+/** What to tell of the grouping on its tab; that it is ready only until somebody looks. */
+export function useSemanticActivity(source: {
+  binding: () => GroupedPullRequest | null
+  activeTab: () => PullRequestPaneTab
+  /** Null until the tab was first shown. */
+  status: () => SemanticGroupingStatus | null
+}): ComputedRef<AiThreadActivity | null> {
+  const { activeTab, binding, status } = source
+  const { state } = useVelmora()
+  /** Another pane may have begun it. */
+  function isGroupedElsewhere(): boolean {
+    const place = binding()
+    return Object.values(state.aiThreadSummaries).some(
+      ({ link, status: now }) =>
+        link?.kind === 'pullRequestSemanticGrouping' &&
+        isGroupingInFlight(now) &&
+        link.repoFullName === place?.repoFullName &&
+        link.pullRequestNumber === place?.number &&
+        isSameForge(link, place),
+    )
+  }
+  const isNew = ref(false)
+  watch([status, activeTab], ([now, tab], [before]) => {
+    if (now !== 'ready' || tab === 'semanticChanges') isNew.value = false
+    else if (before === 'loading') isNew.value = true
+  })
+  return computed(() => {
+    const now = status()
+    if (now === 'loading' || (now === null && isGroupedElsewhere())) return 'streaming'
+    if (now === 'error') return 'error'
+    return isNew.value ? 'completion' : null
+  })
+}

@@ -1,0 +1,100 @@
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
+import { toolServerAndName } from '../tools/tool-kinds.ts'
+import { isDeniedToolFailure } from '../transcript/turn-failure.ts'
+
+/** What an agent does that works with tools of its own and ends by handing in a result. */
+export interface ReportRunProgress {
+  turns: number
+  activity: string | null
+  percent: number | null
+}
+export const NO_PROGRESS: ReportRunProgress = { turns: 0, activity: null, percent: null }
+
+export interface ReportRunTools {
+  /** What to tell while a tool is used. */
+  labels: Readonly<Record<string, string>>
+  fileReadTool: string
+  progressTool: string
+  /** Its success means that the result is stored. */
+  reportTool: string
+}
+interface ToolCall {
+  name: string
+  input?: unknown
+  locations?: readonly { path: string }[] | null
+}
+const OWN_SERVER = /^velmora-/
+
+/** Follows such a run by its events. */
+export function createReportRunReader(tools: ReportRunTools) {
+  const { fileReadTool, labels, progressTool, reportTool } = tools
+  const isKnown = (tool: string) => tool === progressTool || Object.hasOwn(labels, tool)
+  /** The end of a call doesn't name its tool. */
+  const calls = new Map<string, ToolCall>()
+  let deniedToolCalls = 0
+
+  function ownToolOf({ input, name }: ToolCall): string | null {
+    const { server, tool } = toolServerAndName(name, input)
+    return server && OWN_SERVER.test(server) && isKnown(tool) ? tool : null
+  }
+  function percentOf(call: ToolCall): number | null {
+    if (ownToolOf(call) !== progressTool) return null
+    const input = parseMaybeJson(call.input)
+    if (!isRecord(input)) return null
+    const percent = input.percent ?? (isRecord(input.arguments) ? input.arguments.percent : null)
+    if (typeof percent !== 'number' || !Number.isFinite(percent)) return null
+    return Math.min(100, Math.max(0, Math.round(percent)))
+  }
+  function activityOf(call: ToolCall): string | null {
+    const { tool } = toolServerAndName(call.name, call.input)
+    if (tool === progressTool) return null
+    const input = parseMaybeJson(call.input)
+    const path = call.locations?.[0]?.path || (isRecord(input) && textOf(input.path)) || null
+    if (tool === fileReadTool && path) return `Reading ${path}`
+    return labels[tool] ?? (path ? `${tool} ${path}` : tool)
+  }
+  function withCall(progress: ReportRunProgress, call: ToolCall): ReportRunProgress {
+    const percent = percentOf(call)
+    return {
+      ...progress,
+      activity: activityOf(call) ?? progress.activity,
+      // An estimate never goes back.
+      percent: percent === null ? progress.percent : Math.max(percent, progress.percent ?? 0),
+    }
+  }
+
+  return {
+    reset(): void {
+      calls.clear()
+      deniedToolCalls = 0
+    },
+    deniedToolCalls: () => deniedToolCalls,
+    follow(progress: ReportRunProgress, event: AiSessionEvent): ReportRunProgress {
+      if (event.kind === 'turn-complete') return { ...progress, turns: progress.turns + 1 }
+      if (event.kind === 'tool-start') {
+        const call = { name: event.toolName, input: event.input, locations: event.locations }
+        calls.set(event.toolId, call)
+        return withCall(progress, call)
+      }
+      const isOwn = (toolId: string) => !!calls.get(toolId) && ownToolOf(calls.get(toolId)!) !== null
+      if (isDeniedToolFailure(event, ({ toolId }) => isOwn(toolId))) deniedToolCalls++
+      return progress
+    },
+    isReport(event: AiSessionEvent): boolean {
+      const call = event.kind === 'tool-complete' && event.success && calls.get(event.toolId)
+      return !!call && toolServerAndName(call.name, call.input).tool === reportTool
+    },
+    /** For a run that was found at work. */
+    readView({ turns }: Pick<AiSessionView, 'turns'>): ReportRunProgress {
+      const answers = turns.filter(({ role }) => role === 'assistant')
+      const done = { ...NO_PROGRESS, turns: answers.filter(({ streaming }) => !streaming).length }
+      const used = answers.flatMap(({ items }) =>
+        items.flatMap(item => (item.kind === 'tool' ? item.call : [])),
+      )
+      for (const call of used) calls.set(call.id, call)
+      return used.reduce<ReportRunProgress>(withCall, done)
+    },
+  }
+}

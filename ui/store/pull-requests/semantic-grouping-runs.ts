@@ -1,0 +1,56 @@
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { SemanticGroupingRun } from '@shared/pull-requests/semantic-grouping.ts'
+import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+
+export type GroupedPullRequest = PullRequestBinding | PullRequestDiffBinding
+export function groupingPlace({ cwd, number, repoFullName }: GroupedPullRequest): {
+  cwd: string
+  repoFullName: string
+  number: number
+} {
+  return { cwd: cwd ?? '', repoFullName, number }
+}
+export interface FoundGroupingRun extends SemanticGroupingRun {
+  view: AiSessionView
+  /** It works on groups that were there before. */
+  update: boolean
+}
+
+const IN_FLIGHT = ['submitted', 'streaming', 'cancelling', 'awaiting-input', 'authenticating']
+
+export const isGroupingInFlight = (status: string): boolean => IN_FLIGHT.includes(status)
+
+const toFound = (view: AiSessionView): FoundGroupingRun | null =>
+  view.backendSessionId === null
+    ? null
+    : {
+        sessionKey: view.backendSessionId,
+        threadId: view.threadId,
+        view,
+        update: !!view.link?.pullRequestBaseSnapshotId,
+      }
+
+/** The agent that groups the changes of a pull request now, whoever asked for it. */
+export async function findSemanticGroupingRun(binding: GroupedPullRequest): Promise<FoundGroupingRun | null> {
+  const { forge, instance } = binding
+  const payload = { ...groupingPlace(binding), forge, instance }
+  const found = await invokeBackend('find_pull_request_semantic_grouping_run', payload)
+  const view = found && (await invokeBackend('get_ai_session_view', { threadId: found.threadId }))
+  const isSame =
+    view?.backendSessionId === found?.sessionKey &&
+    view?.viewEpoch === found?.viewEpoch &&
+    (view?.revision ?? 0) >= (found?.revision ?? 0)
+  return view && isSame ? toFound(view) : null
+}
+/** How an agent gets on that is known. */
+export async function readSemanticGroupingRun(
+  binding: GroupedPullRequest,
+  { threadId }: SemanticGroupingRun,
+): Promise<{ view: AiSessionView | null; isOver: boolean }> {
+  const view = await invokeBackend('get_ai_session_view', { threadId })
+  if (view && isGroupingInFlight(view.status)) return { view, isOver: false }
+  // Between its start and its first prompt it looks as if it had nothing to do.
+  const found = await findSemanticGroupingRun(binding)
+  return { view, isOver: found?.threadId !== threadId }
+}
