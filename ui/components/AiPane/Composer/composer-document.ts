@@ -1,5 +1,5 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
-import type { Editor, JSONContent } from '@tiptap/core'
+import { type Editor, getText, getTextSerializersFromSchema, type JSONContent } from '@tiptap/core'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText } from '@/model/ai/prompt/mention-text.ts'
@@ -12,11 +12,15 @@ export interface ComposerDocument {
   version: 1
   content: JSONContent
 }
-export const composerDocument = (editor: Editor): ComposerDocument => ({
+export const composerDocument = ({ state }: Pick<Editor, 'state'>): ComposerDocument => ({
   version: 1,
-  content: editor.getJSON(),
+  content: state.doc.toJSON() as JSONContent,
 })
-export const composerText = (editor: Editor): string => editor.getText({ blockSeparator: '\n' })
+export const composerText = ({ state }: Pick<Editor, 'state'>): string =>
+  getText(state.doc, {
+    blockSeparator: '\n',
+    textSerializers: getTextSerializersFromSchema(state.schema),
+  })
 
 export function focusComposer(editor: Editor | undefined): boolean {
   // The command waits for the next picture, by when the prompt may be closed for a moment; but a new one is in the page then.

@@ -39,9 +39,14 @@ export function useComposerDraftSync(options: {
     save?.()
     save = null
   }
-  function remember(editor: Editor): void {
-    const [key, text, document] = [options.sessionKey(), composerText(editor), composerDocument(editor)]
-    save = () => store.updateAiSessionComposer(key, { text, document })
+  function remember({ state }: Editor): void {
+    const key = options.sessionKey()
+    // A long text isn't gone through at each letter.
+    save = () =>
+      store.updateAiSessionComposer(key, {
+        text: composerText({ state }),
+        document: composerDocument({ state }),
+      })
   }
   watch(
     options.editor,
