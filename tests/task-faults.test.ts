@@ -95,7 +95,7 @@ test('no agent goes on with a task that was deleted, however early', async () =>
   // Some of them must have got an agent, which takes its time on a busy machine.
   for (let time = 0; time < 10 || (await listThreads()).length < 3; time++) {
     const task = await add('long')
-    await sleep(time * 20)
+    await sleep(time * (time < 10 ? 20 : 100))
     await backend.invoke('delete_task', { taskId: task.id, deleteChildren: false })
   }
   await sleep(1000)

@@ -98,6 +98,7 @@ test('who closes it is asked once while something runs, and not when nothing doe
   await page.reload()
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('treeitem', { name: 'serve' }).click()
+  await page.getByRole('region', { name: 'serve', exact: true }).waitFor()
   await page.keyboard.press('Control+Enter')
   await page.getByRole('treeitem', { name: 'serve' }).getByRole('img', { name: 'Running' }).waitFor()
 

@@ -45,10 +45,15 @@ export interface ToolFiles {
   failed?: boolean
   /** It does nothing before the person has allowed it. */
   waits?: boolean
+  /** The agent says that there was no such file before. */
+  made?: boolean
 }
 
-export function toolFiles({ toolCallId, kind, status, content, locations }: ToolCallUpdate): ToolFiles {
+export function toolFiles(update: ToolCallUpdate): ToolFiles {
+  const { toolCallId, kind, status, content, locations, rawOutput } = update
   const diffs = toolDiffs(content)
+  // Some tell of a new file without a change that would show it.
+  const { metadata } = (rawOutput ?? {}) as { metadata?: { exists?: unknown } | null }
   return {
     toolId: toolCallId,
     kind: kind ?? null,
@@ -56,6 +61,7 @@ export function toolFiles({ toolCallId, kind, status, content, locations }: Tool
     diffs,
     ended: status === 'completed' || status === 'failed',
     failed: status === 'failed',
+    ...(metadata?.exists === false && { made: true }),
   }
 }
 

@@ -185,6 +185,29 @@ test('what an agent wrote before it named the file is shown by what git has of i
   ])
 })
 
+test('a new file that the agent tells of only once it is written goes away, unless it may hold a person’s text', async () => {
+  commit('clean')
+  write('mine', 'not committed')
+  await files.begin('turn')
+  for (const name of ['clean', 'mine', 'made', 'overwritten']) {
+    write(name, 'by the agent')
+    note(name, name, false)
+    const paths = [path(name)]
+    files.note({ toolId: name, kind: 'edit', paths, diffs: [], ended: true, made: name !== 'overwritten' })
+  }
+  await files.summarize('turn')
+  write('made', 'by hand')
+  await expect(files.revert('turn')).rejects.toThrow('made was changed since')
+  write('made', 'by the agent')
+  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'overwritten'] })
+  expect(['clean', 'mine', 'made', 'overwritten'].map(name => existsSync(path(name)))).toEqual([
+    true,
+    true,
+    false,
+    true,
+  ])
+})
+
 test('what the person changed while a permission waited is not the agent’s', async () => {
   write('a', 'one\n')
   note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })

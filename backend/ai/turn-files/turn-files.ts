@@ -75,6 +75,7 @@ interface FileNews {
   failed: boolean
   /** The agent waited for the person's word until now, and so has written nothing. */
   isAllowed: boolean
+  made: boolean
 }
 
 const digest = (bytes: Buffer | null): string =>
@@ -136,7 +137,8 @@ export class TurnFiles {
     return this.committed.look()
   }
 
-  note({ toolId, kind, paths, diffs, ended, failed, waits: asks }: ToolFiles, isAllowed = false): void {
+  note(news: ToolFiles, isAllowed = false): void {
+    const { toolId, kind, paths, diffs, ended, failed, made = false, waits: asks } = news
     const known = this.calls.get(toolId)
     const call = {
       kind: kind ?? known?.kind ?? null,
@@ -158,7 +160,7 @@ export class TurnFiles {
       // Whatever an agent says of a call that was refused: it wasn't made.
       const isIdle = failed === true || (ended && known?.waits === true)
       if (full && call.waits) this.forget(full, toolId, call.wasAllowed)
-      else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed })
+      else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed, made })
     }
   }
   /** The person allowed a call: what they changed while it waited is not the agent's. */
@@ -183,7 +185,7 @@ export class TurnFiles {
   }
 
   private noteFile(path: string, news: FileNews): void {
-    const { diffs, ended, failed, isAllowed, toolId } = news
+    const { diffs, ended, failed, isAllowed, made: isMade, toolId } = news
     const found = readFileState(path)
     if (!found) return
     const known = this.tracked.get(path)
@@ -219,7 +221,7 @@ export class TurnFiles {
         if (before !== undefined && digest(before) !== found.digest) this.keep(path, file, before)
         else if (isDone || isBeginningOf(unclear.bytes, found.bytes)) {
           if (!isDone) file.lost = true
-          this.lookups.push(this.lookUp(path, file, found.digest))
+          this.lookups.push(this.lookUp(path, file, found.digest, isMade))
         }
       }
       delete file.unclear
@@ -257,11 +259,12 @@ export class TurnFiles {
       .run(this.threadId, this.turnId, path, before ? gzipSync(before, { level: 1 }) : null, null, '{}')
   }
   /** The agent may have written already: what git has of the file is then what it held before. */
-  private async lookUp(path: string, file: Tracked, seen: string): Promise<void> {
+  private async lookUp(path: string, file: Tracked, seen: string, isMade: boolean): Promise<void> {
     const { committed, tracked, turnId } = this
     const before = await committed!.read(path).catch(() => undefined)
     if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
-    file.isOlder = true
+    // Only where both say that there was no file can't it hold anything of the person's.
+    file.isOlder = before !== null || !isMade
     this.keep(path, file, before, turnId)
     this.save(path, file, turnId)
   }

@@ -67,3 +67,19 @@ test('only the letters typed too early begin the next command, not the keys that
   tracker.noteTyping('\x15')
   expect(typedAhead()).toBeNull()
 })
+
+test('a line is taken back only while the shell wants more of it, however long its command takes to start', () => {
+  const takenBack: string[] = []
+  const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
+  const print = (text: string, letter: string) =>
+    tracker.take(Buffer.from(text), [{ letter, rest: '', start: 0, end: 0 }], 0)
+  for (const line of ['make', 'echo "']) {
+    print('\x1b[?2004h$ \x1b]633;B\x07', 'P')
+    tracker.submit(line)
+    expect(tracker.hasAnswered).toBe(false)
+    print(`${line}\r\n`, line === 'make' ? 'E' : '')
+    expect(tracker.hasAnswered).toBe(true)
+    tracker.takeBack(line)
+  }
+  expect(takenBack).toEqual(['echo "'])
+})

@@ -85,6 +85,8 @@ export class BlockTracker {
   private tail = ''
   private drawnAt = -Infinity
   private submitted: string | null = null
+  /** The shell has told the line that it is about to run. */
+  private isAccepted = false
   private command = ''
   /** Keys have been typed at the prompt itself: what follows is their echo. */
   private isTyped = false
@@ -228,10 +230,20 @@ export class BlockTracker {
     this.changeShell({ atPrompt: true })
   }
 
+  /** A busy machine may let a shell wait before it even shows the line. */
+  get hasAnswered(): boolean {
+    return this.phase !== 'submitted' || this.gap !== ''
+  }
   /** The shell waits for more of the line, which can't be seen: the next command would become a part of it. */
   takeBack(line = this.submitted): void {
     const text = this.submitted
-    if (text === null || text !== line || (this.phase !== 'submitted' && this.phase !== 'taken')) return
+    if (
+      text === null ||
+      text !== line ||
+      this.isAccepted ||
+      (this.phase !== 'submitted' && this.phase !== 'taken')
+    )
+      return
     this.submitted = null
     this.enter('cancelled', this.offset)
     this.changeShell({ unfinished: { text, at: this.offset } })
@@ -241,6 +253,7 @@ export class BlockTracker {
   private takeMark({ letter, rest }: ShellMark, start: number, end: number): void {
     if (!this.shell.sawMarks) this.changeShell({ sawMarks: true })
     if (letter === 'E' || letter === 'e') {
+      this.isAccepted = true
       // The history may not have kept the line, and then the shell tells the one before.
       const isUncertain = letter === 'e' || this.submitted?.trim() === unescapeMarkText(rest).trim()
       this.command = (isUncertain && this.submitted) || unescapeMarkText(rest)
@@ -367,6 +380,7 @@ export class BlockTracker {
   submit(text: string): void {
     if (this.phase !== 'waiting') return
     this.submitted = text
+    this.isAccepted = false
     this.forgetTyping()
     this.piece = null
     this.enter('submitted', this.offset)

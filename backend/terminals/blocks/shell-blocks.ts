@@ -49,7 +49,13 @@ export class ShellBlocks {
     const line = readPromptSubmission(data)
     if (line === null) return this.tracker.noteTyping(data)
     this.tracker.submit(line)
-    if (this.shell?.keepsLines) setTimeout(() => this.tracker.takeBack(line), UNFINISHED_MS)
+    if (this.shell?.keepsLines) this.awaitStart(line)
+  }
+  private awaitStart(line: string): void {
+    setTimeout(() => {
+      if (this.tracker.hasAnswered) this.tracker.takeBack(line)
+      else this.awaitStart(line)
+    }, UNFINISHED_MS)
   }
   noteResize(): void {
     this.tracker.noteResize(performance.now())

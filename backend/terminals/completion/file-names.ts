@@ -7,7 +7,24 @@ import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-p
 const PROGRAMS_MS = 60_000
 const MAX_LINKS = 200
 
-const readFolder = (path: string) => readdir(path, { withFileTypes: true }).catch((): Dirent[] => [])
+/** A folder on another machine may take long to answer: nobody waits for it at each key, nor asks it again meanwhile. */
+const PATIENCE_MS = 500
+const reading = new Map<string, Promise<Dirent[]>>()
+function readFolder(path: string): Promise<Dirent[]> {
+  let entries = reading.get(path)
+  if (!entries) {
+    entries = readdir(path, { withFileTypes: true })
+      .catch((): Dirent[] => [])
+      .finally(() => reading.delete(path))
+    reading.set(path, entries)
+  }
+  return entries
+}
+async function orNothing<T>(found: Promise<T[]>): Promise<T[]> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<T[]>(resolve => (timer = setTimeout(resolve, PATIENCE_MS, [])))
+  return await Promise.race([found, late]).finally(() => clearTimeout(timer))
+}
 
 /** A name within a line, so that the shell takes it as it is. */
 const escapeName = (name: string) => name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
@@ -20,11 +37,18 @@ async function isFolder(path: string, entry: Dirent): Promise<boolean> {
   )
 }
 
+interface FileNameOptions {
+  onlyFolders: boolean
+  limit: number
+}
 /** The files that a word may begin to name, folders with a slash behind them. */
-export async function completeFileName(
+export const completeFileName = (cwd: string, word: string, options: FileNameOptions) =>
+  orNothing(findFileNames(cwd, word, options))
+
+async function findFileNames(
   cwd: string,
   word: string,
-  { onlyFolders, limit }: { onlyFolders: boolean; limit: number },
+  { onlyFolders, limit }: FileNameOptions,
 ): Promise<TerminalAutocompleteSuggestion[]> {
   const cut = word.lastIndexOf('/') + 1
   const [folder, begun] = [word.slice(0, cut), word.slice(cut)]
@@ -52,7 +76,8 @@ export async function completeFileName(
 
 let programs: { path: string; at: number; names: Promise<string[]> } | undefined
 /** What can be run by its name alone. */
-export function listPrograms(): Promise<string[]> {
+export const listPrograms = (): Promise<string[]> => orNothing(readPrograms())
+function readPrograms(): Promise<string[]> {
   const path = process.env.PATH ?? ''
   if (programs?.path === path && performance.now() - programs.at < PROGRAMS_MS) return programs.names
   const names = Promise.all(path.split(delimiter).filter(Boolean).map(readFolder)).then(folders => [

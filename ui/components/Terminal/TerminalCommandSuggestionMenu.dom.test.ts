@@ -12,7 +12,7 @@ test('a suggested command runs when the person says so, not by a key still held 
   const ran: string[] = []
   const suggestion = useTerminalCommandSuggestion({
     readContext: () => ({ cwd: null, projectRoot: null, recentOutput: '', currentInput: '' }),
-    run: command => ran.push(command),
+    run: command => ran.push(command) > 0,
     onClosed: () => {},
   })
   suggestion.open()

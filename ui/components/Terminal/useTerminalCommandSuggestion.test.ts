@@ -6,7 +6,7 @@ test('what was asked before goes along until the talk ends, and what comes after
   const store = await backend.openPage()
   await store.init()
   const { useTerminalCommandSuggestion } = await import('./useTerminalCommandSuggestion.ts')
-  const run = vi.fn()
+  const run = vi.fn(() => true)
   const context = { cwd: '/shop', projectRoot: null, recentOutput: '', currentInput: '' }
   const talk = useTerminalCommandSuggestion({ readContext: () => context, run, onClosed: () => {} })
   const command = 'generate_terminal_command_suggestion'

@@ -8,7 +8,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 interface SuggestionOptions {
   readContext: () => CommandSuggestionContext
-  run: (command: string) => void
+  /** Whether the terminal could take it. */
+  run: (command: string) => boolean
   /** Gives the keyboard back. */
   onClosed: () => void
 }
@@ -113,9 +114,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     close,
     submitPrompt: () => void ask(talk.currentPrompt.trim()),
     confirmCommand() {
-      if (talk.status !== 'review') return
-      options.run(talk.generatedCommand)
-      close()
+      if (talk.status === 'review' && options.run(talk.generatedCommand)) close()
     },
     requestModification() {
       if (talk.status === 'review') Object.assign(talk, { generatedCommand: '', status: 'input' })

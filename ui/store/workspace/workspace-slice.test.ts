@@ -270,3 +270,15 @@ test('a thread that comes back from the archive is shown again, unless its pane 
   reopenLate()
   expect(shown()).toBe(later)
 })
+
+test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
+  'a pane is no longer named after the thread before a new one: %s',
+  async start => {
+    backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+    const paneId = await openShell()
+    const tabId = active().id
+    store.reuseAiPaneForThread(tabId, paneId, 'claude', '/p', '#3 Implement', { threadId: 't1' })
+    store[start](tabId, paneId)
+    expect(store.getPaneTitle(paneId)).toMatch(/^AI · /)
+  },
+)

@@ -1,12 +1,15 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useGitPaneAutoRefresh } from '@/components/Git/useGitPaneAutoRefresh.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
 import {
   isThreadAtWork,
   type ThreadActivityLine,
   threadActivityLine,
 } from '@/model/ai/threads/thread-activity.ts'
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
+import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface ChangeCounts {
@@ -32,6 +35,21 @@ function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts |
   return files ? { files, additions: sum('additions'), deletions: sum('deletions') } : null
 }
 
+/** Whose changes a thread's work is among. */
+export function findThreadCheckout(
+  store: Pick<Velmora, 'getGitLinkedWorktreeForPath' | 'getProjectById' | 'getProjectForCwd'>,
+  { cwd, projectRootPath }: Pick<PageAiSession, 'cwd' | 'projectRootPath'>,
+) {
+  if (!cwd) return null
+  const linked = store.getGitLinkedWorktreeForPath(cwd)
+  const project = linked
+    ? store.getProjectById(linked.projectId)
+    : store.getProjectForCwd(projectRootPath ?? cwd)
+  // A worktree that isn't known yet, or is gone: what is changed in the project's own folder isn't the thread's.
+  if (!project || (!linked && !isPathInside(cwd, project.path))) return null
+  return { project, worktree: linked?.worktree ?? null }
+}
+
 /** What comes after a turn that changed files: looking at the changes, and committing them. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
   const store = useVelmora()
@@ -42,15 +60,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
   )
   const changes = computed(() => (summary.value?.finished ? summary.value.changes : null))
 
-  const place = computed(() => {
-    if (!session.value?.cwd) return null
-    const { cwd, projectRootPath } = session.value
-    const linked = store.getGitLinkedWorktreeForPath(cwd)
-    const project = linked
-      ? store.getProjectById(linked.projectId)
-      : store.getProjectForCwd(projectRootPath ?? cwd)
-    return project ? { project, worktree: linked?.worktree ?? null } : null
-  })
+  const place = computed(() => (session.value ? findThreadCheckout(store, session.value) : null))
   const snapshot = computed(() => {
     if (!place.value) return null
     const { project, worktree } = place.value

@@ -1,5 +1,5 @@
 import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
-import { isSameForge } from '@shared/forge-refs.ts'
+import { type ForgeFields, isSameForge } from '@shared/forge-refs.ts'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import type { PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -24,7 +24,7 @@ export function useSemanticActivity(source: {
         isGroupingInFlight(now) &&
         link.repoFullName === place?.repoFullName &&
         link.pullRequestNumber === place?.number &&
-        isSameForge(link, place),
+        isSameForge(link as ForgeFields, place ?? {}),
     )
   }
   const isNew = ref(false)

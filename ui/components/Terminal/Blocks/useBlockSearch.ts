@@ -1,6 +1,8 @@
 import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { watchThrottled } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, ref, shallowRef } from 'vue'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { type BlockMatch, findBlockMatches, isSameMatch } from '@/model/terminals/blocks/block-search.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { type BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
@@ -28,6 +30,7 @@ export interface BlockSearch
 /** Searches what all commands have printed, the newest first. */
 export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   const { model } = options
+  const scope = usePaneScope()
   const pattern = shallowRef<RegExp | null>(null)
   const found = shallowRef<ReadonlyMap<string, readonly BlockMatch[]>>(new Map())
   const index = ref(-1)
@@ -120,7 +123,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
       model.concealRevealed()
     },
     focusTerminal: options.focusTerminal,
-    binding: () => null,
+    binding: () => scope && getBindingRuntimeKey(scope.pane.binding, options.paneId),
   })
   return {
     ...bar,

@@ -14,6 +14,7 @@ const MAX_ROWS = 100_000
 /** Once nothing has come for so long, lines that were left out are read after all. */
 const QUIET_MS = 300
 const HOLD_MS = 500
+const RESIZE_MS = 100
 const NO_SCREEN: LiveScreen = { usedRows: 1, alternate: false, lastLine: '', lineCount: 0 }
 
 interface LiveBlockOptions {
@@ -49,7 +50,7 @@ interface Mirror {
 
 /** Turns the running command's output into rows as it scrolls away, and hands the command over to the list when it has ended. */
 export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
-  const { stream, size, onError } = options
+  const { stream, onError } = options
   const scrollback = shallowRef(NO_ROWS)
   const screen = shallowRef(NO_SCREEN)
   const usedRows = createShrinkHold(1)
@@ -59,6 +60,19 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   let holdTimer: ReturnType<typeof setTimeout> | undefined
   let quietTimer: ReturnType<typeof setTimeout> | undefined
   const asked = new Set<string>()
+
+  /** While a pane is pulled wider, everything would be read anew for each width. */
+  const size = shallowRef(options.size())
+  let resizing: ReturnType<typeof setTimeout> | undefined
+  watch(
+    options.size,
+    next => {
+      clearTimeout(resizing)
+      if (next && size.value) resizing = setTimeout(() => (size.value = next), RESIZE_MS)
+      else size.value = next
+    },
+    { flush: 'sync' },
+  )
 
   function show(next: LiveScreen): void {
     latest = next
@@ -134,7 +148,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   }
   function update(): void {
     const id = stream.liveBlockId.value
-    const now = size()
+    const now = size.value
     const block = id === null ? null : (stream.blocks.value.findLast(one => one.id === id) ?? null)
     if (!block || !now) return close()
     const isSame = mirror?.block === block && mirror.size.cols === now.cols && mirror.size.rows === now.rows
@@ -163,6 +177,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   watch([stream.revision, stream.liveBlockId, size], update, { immediate: true, flush: 'sync' })
   onScopeDispose(() => {
     clearTimeout(quietTimer)
+    clearTimeout(resizing)
     close()
   })
   return { blockId: stream.liveBlockId, scrollback, screen }

@@ -4,11 +4,13 @@ import { decodeBase64 } from '@/model/terminals/base64.ts'
 import { createTerminalBlockStore } from '@/model/terminals/blocks/block-store.ts'
 import { renderBlockRows } from '@/model/terminals/blocks/block-worker-client.ts'
 import { type HeldTerminalBlock, isBlockOutputIncomplete } from '@/model/terminals/blocks/held-block.ts'
-import { createLiveBlockFilter } from '@/model/terminals/blocks/live-block-filter.ts'
+import { createLiveBlockFilter, joinBytes } from '@/model/terminals/blocks/live-block-filter.ts'
 import { blockRowsText } from '@/model/terminals/blocks/packed-rows.ts'
 
-/** As plain text a line is as long as it was printed. */
-const TEXT_COLS = 1000
+/** Enough to know what a command was about. */
+const RECENT_BYTES = 64 * 1024
+const RECENT_ROWS = 40
+const TEXT_COLS = 160
 
 /** Reads what a command has printed, up to a place in the stream or its end. */
 export type LoadBlockOutput = (
@@ -30,8 +32,8 @@ export interface TerminalBlockStream {
   unfinished: Readonly<Ref<UnfinishedLine | null>>
   /** What was typed for a command that didn't read it: the beginning of the next one. */
   typedAhead: Readonly<Ref<UnfinishedLine | null>>
-  /** What a command has printed, as plain text. */
-  readText: (block: HeldTerminalBlock) => Promise<string>
+  /** The last lines that a command has printed, as plain text. */
+  readRecentText: (block: HeldTerminalBlock) => Promise<string>
 }
 /** The same for the view that shows them. */
 export interface TerminalBlockSource extends TerminalBlockStream {
@@ -133,6 +135,10 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
       store.prependBytes(block.id, startOffset, decodeBase64(dataBase64))
       publish()
     },
-    readText: async block => blockRowsText(await renderBlockRows(await outputOf(block), TEXT_COLS)),
+    async readRecentText(block) {
+      const bytes = joinBytes(await outputOf(block, RECENT_BYTES)).subarray(-RECENT_BYTES)
+      const text = blockRowsText(await renderBlockRows([bytes], TEXT_COLS))
+      return text.split('\n').slice(-RECENT_ROWS).join('\n')
+    },
   }
 }

@@ -20,7 +20,7 @@ function open() {
     bracketedPaste: () => true,
     unfinished,
     typedAhead: shallowRef(null),
-    readText: () => Promise.resolve(''),
+    readRecentText: () => Promise.resolve(''),
   }
   const create = () =>
     createPromptComposerModel({
@@ -51,7 +51,7 @@ function open() {
 }
 
 test('a program is given what was typed since it started', () => {
-  const { begin, composer, written } = open()
+  const { begin, composer, end, written } = open()
   composer.submit('cat')
   begin()
   composer.text.value = 'one'
@@ -60,6 +60,15 @@ test('a program is given what was typed since it started', () => {
   vi.advanceTimersByTime(1000)
   expect(written.at(-1)).toBe('one\rtwo')
   expect(composer.text.value).toBe('')
+  // As the history does: the command takes the place of what was written to find it.
+  end()
+  composer.text.value = 'ca'
+  composer.submit('cat')
+  composer.text.value = ''
+  begin()
+  composer.text.value = 'three'
+  vi.advanceTimersByTime(1000)
+  expect(written.at(-1)).toBe('three')
 })
 
 test('a draft is never typed into what another view has started, nor into a shell that starts anew', () => {

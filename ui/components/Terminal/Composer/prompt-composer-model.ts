@@ -86,6 +86,8 @@ export function createPromptComposerModel({
   /** The text was there before the command was: it is meant for the shell and for no program. */
   let isStanding = false
 
+  watch(text, now => (isStanding &&= now !== ''), { flush: 'sync' })
+
   function fill(next: string): void {
     text.value = next
     history.reset()
@@ -164,7 +166,6 @@ export function createPromptComposerModel({
     if (isAhead && line.trim() && line === text.value) {
       ahead.push(line)
       draft.clear()
-      isStanding = false
     }
     if (!stream.atPrompt.value || !line.trim()) return false
     if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)

@@ -16,6 +16,11 @@ interface Walk {
   shown: string | null
 }
 
+function noteFailure(error: unknown): [] {
+  console.warn('[terminal-autocomplete] history hydrate failed:', error)
+  return []
+}
+
 export function createPromptHistoryNavigator(options: {
   runtimeKey: () => string | null
   projectId: () => string | null
@@ -25,7 +30,7 @@ export function createPromptHistoryNavigator(options: {
   async function begin(draft: string): Promise<Walk> {
     const runtimeKey = options.runtimeKey()
     const place = runtimeKey ? { runtimeKey, projectId: options.projectId() } : null
-    const entries = place ? await loadCommandHistory(place).catch(() => []) : []
+    const entries = place ? await loadCommandHistory(place).catch(noteFailure) : []
     return { draft, commands: filterHistoryForPrefix(entries, draft), index: -1, shown: null }
   }
   return {

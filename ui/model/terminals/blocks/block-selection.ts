@@ -47,6 +47,7 @@ export function blockSelectionText(
   const [first, last] = [indexOf(start), indexOf(end)]
   if (first < 0 || last < first || findItemAt({ items, offsets }, 0) < 0) return null
   const parts: string[] = []
+  let before = ''
   for (const [index, item] of items.slice(first, last + 1).entries()) {
     const block = blocks.byId(item.blockId)
     if (!block || item.kind === 'tail-more') continue
@@ -63,7 +64,9 @@ export function blockSelectionText(
       const isLast = first + index === last && row === to
       const text = rows.textAt(row).slice(isFirst ? start.offset : 0, isLast ? end.offset : undefined)
       // A line that goes on in the next row is one line.
-      parts.push(parts.length && !(rows.isWrapped(row) && !isFirst) ? `\n${text}` : text)
+      const goesOn = rows.isWrapped(row) && before === `${block.id}:${row - 1}`
+      parts.push(parts.length && !goesOn ? `\n${text}` : text)
+      before = `${block.id}:${row}`
     }
   }
   return parts.join('')

@@ -19,7 +19,7 @@ export interface LiveBlockFilter {
   release: (blockId: string) => Uint8Array
 }
 
-function join(chunks: readonly Uint8Array[]): Uint8Array {
+export function joinBytes(chunks: readonly Uint8Array[]): Uint8Array {
   const full = chunks.filter(({ length }) => length)
   if (full.length < 2) return full[0] ?? NOTHING
   const joined = new Uint8Array(full.reduce((size, { length }) => size + length, 0))
@@ -51,7 +51,7 @@ export function createLiveBlockFilter(store: TerminalBlockStore): LiveBlockFilte
     const goesOn = !isFresh && shown?.id === id
     const fresh = goesOn ? bytes.slice(Math.max(0, shown!.chunks - firstChunk)) : bytes
     shown = { id, chunks: firstChunk + bytes.length }
-    return join(goesOn || isFresh ? fresh : [CLEAR, ...fresh])
+    return joinBytes(goesOn || isFresh ? fresh : [CLEAR, ...fresh])
   }
   return {
     get liveBlockId() {
@@ -73,7 +73,7 @@ export function createLiveBlockFilter(store: TerminalBlockStore): LiveBlockFilte
         shown = null
         return bytes
       }
-      return isSeed ? join([RESET, emit(true)]) : emit()
+      return isSeed ? joinBytes([RESET, emit(true)]) : emit()
     },
     release(blockId) {
       if (finished?.id !== blockId) return NOTHING

@@ -19,6 +19,8 @@ export interface TinyPaneChipSpec {
 }
 export interface TinyPaneRow {
   text: string
+  /** Drawn in place of an icon. */
+  state?: TinyPaneState
   icon?: string
   /** Initials. */
   avatar?: string

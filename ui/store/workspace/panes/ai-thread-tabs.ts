@@ -120,11 +120,14 @@ export function createAiThreadTabs(
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
   /** With the agent that the settings name now, where the pane follows them. */
-  function freshFields({ followsDefaultProvider, provider, threadId }: AiBinding) {
+  function freshFields(binding: AiBinding) {
+    const { followsDefaultProvider, provider, threadId } = binding
     const { defaultAiModel, defaultAiProvider } = state.settings
     const shown = threadId ? findSession(threadId) : undefined
     // What a task lets its agent do was allowed for the task alone.
-    const own = isAiSessionView(shown) && shown.link ? { mode: null, permissionMode: null } : {}
+    const access = isAiSessionView(shown) && shown.link ? { mode: null, permissionMode: null } : {}
+    // The pane may be named after the thread before.
+    const own = { ...access, label: `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}` }
     return followsDefaultProvider
       ? { ...own, provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
       : { ...own, provider }
@@ -273,9 +276,7 @@ export function createAiThreadTabs(
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
       const { cwd, followsDefaultProvider, projectRootPath } = binding
-      const { provider } = freshFields(binding)
-      // The pane may be named after the thread before.
-      const label = `AI · ${context.getProjectForBinding(binding)?.name ?? 'Agent'}`
+      const { label, provider } = freshFields(binding)
       const place = { followsDefaultProvider, projectRootPath }
       reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
     },

@@ -38,7 +38,7 @@ export function buildAutomationTinyPaneFacts(
   return {
     loaded: true,
     chip,
-    pills: whole[newest.executionId]?.steps.slice(-3).map(step => ({
+    rows: whole[newest.executionId]?.steps.slice(-3).map(step => ({
       text: step.label || step.nodeType,
       state: STATES[step.status] ?? 'pending',
     })),

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { findThreadCheckout } from './useThreadChangeActions.ts'
+
+test('a thread in a worktree that isn’t known never offers the changes of the project’s own folder', () => {
+  const project = { id: 'p', path: '/shop' }
+  const worktree = { path: '/trees/fix' }
+  const find = (cwd: string, projectRootPath: string | null, isKnown = true) =>
+    findThreadCheckout(
+      {
+        getGitLinkedWorktreeForPath: (path: string) =>
+          isKnown && path === worktree.path ? { projectId: 'p', worktree } : null,
+        getProjectById: () => project,
+        getProjectForCwd: () => project,
+      } as never,
+      { cwd, projectRootPath },
+    )
+  expect(find('/trees/fix', '/shop')).toEqual({ project, worktree })
+  expect(find('/trees/fix', '/shop', false)).toBeNull()
+  expect(find('/shop/api', '/shop')).toEqual({ project, worktree: null })
+  expect(find('/shop', null)).toEqual({ project, worktree: null })
+})
