@@ -93,13 +93,18 @@ export function useDiffScrollAnchor(options: {
       .slice(before.indexAtOffset(y - MARGIN_PX), before.indexAtOffset(y + viewHeight.value + MARGIN_PX) + 1)
       .some(({ kind }) => kind === 'placeholder')
 
+  /** The room above a separator needn't be seen. */
+  function topOf(index: number): number {
+    const row = rows.value.rowAt(index)
+    return rows.value.offsets[index]! + (row?.kind === 'separator' ? row.leadingSpace : 0)
+  }
   /** Where the row that was at the top stands now, or the one that was jumped to while its surroundings are loaded. */
   function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
     // The same rows are only higher or lower, as when their lines break elsewhere.
     const isSettling = before.length === rows.value.length || isLoadingAround(before, y)
     const target = isSettling ? findLanded() : null
-    if (target !== null) return rows.value.offsets[target]!
+    if (target !== null) return topOf(target)
     const index = before.indexAtOffset(y)
     const { rowId, fileKey } = before.rowAt(index)!
     const now = rows.value
@@ -141,7 +146,7 @@ export function useDiffScrollAnchor(options: {
     if (turn !== navigation) return
     const now = rows.value.findNear(row.rowId, index, rows.value.length)
     if (now >= 0) {
-      scrollTo(rows.value.offsets[now]!)
+      scrollTo(topOf(now))
       if (list.value) scrollTop.value = list.value.scrollTop
       const { rowId, fileKey } = row
       landed = { rowId, fileKey, belowHeader: now - headerOf(fileKey), offset: scrollTop.value }

@@ -18,14 +18,13 @@ export function useSemanticActivity(source: {
   /** Another pane may have begun it. */
   function isGroupedElsewhere(): boolean {
     const place = binding()
-    return Object.values(state.aiThreadSummaries).some(
-      ({ link, status: now }) =>
-        link?.kind === 'pullRequestSemanticGrouping' &&
-        isGroupingInFlight(now) &&
-        link.repoFullName === place?.repoFullName &&
-        link.pullRequestNumber === place?.number &&
-        isSameForge(link as ForgeFields, place ?? {}),
-    )
+    if (!place) return false
+    return Object.values(state.aiThreadSummaries).some(({ link, status: now }) => {
+      if (link?.kind !== 'pullRequestSemanticGrouping' || !isGroupingInFlight(now)) return false
+      const { forge, instance, repoFullName } = link as Record<string, string | undefined>
+      const isSame = repoFullName === place.repoFullName && link.pullRequestNumber === place.number
+      return isSame && isSameForge({ forge, instance } as ForgeFields, place)
+    })
   }
   const isNew = ref(false)
   watch([status, activeTab], ([now, tab], [before]) => {
