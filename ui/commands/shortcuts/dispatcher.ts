@@ -32,7 +32,7 @@ import {
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
-import { isPageLevelTarget, resolveShortcutScopes } from './scope-resolution.ts'
+import { isEditableElement, isPageLevelTarget, resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 
@@ -83,6 +83,15 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
  */
 let steppingKey: string | null = null
 
+/**
+ * A tab that is shown gives the keyboard to its text field: from there the way must lead on. Where the application has a
+ * menu of its own, that hears these keys.
+ */
+const LEADS_TO_TAB =
+  /^(?:cycleRecentTabs|goTo(?:Last)?WorkspaceTab|nextWorkspaceTab|previousWorkspaceTab|reopenClosed)/
+const isInTerminalPane = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-terminal-surface]') !== null
+
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
@@ -106,7 +115,14 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     treatAsNonEditable: inTerminal,
     extraScopes: isPageLevelTarget(event.target) ? (usePaneExtraShortcutScopes().get(before) ?? []) : [],
   })
-  for (const id of findShortcutActionsForEvent(event, bindings, scopes, getShortcutFeatureGates(settings))) {
+  const gates = getShortcutFeatureGates(settings)
+  const found = findShortcutActionsForEvent(event, bindings, scopes, gates)
+  if (!inTerminal && isEditableElement(event.target) && !isInTerminalPane(event.target)) {
+    const around = resolveShortcutScopes(event.target, { treatAsNonEditable: true })
+    const others = findShortcutActionsForEvent(event, bindings, around, gates)
+    found.push(...others.filter(id => LEADS_TO_TAB.test(id) && !found.includes(id)))
+  }
+  for (const id of found) {
     const isStep = id === 'undo' || id === 'redo'
     const isForShell = inTerminal && settings.terminalShellCtrlKeys && !(isStep && isStepping)
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
