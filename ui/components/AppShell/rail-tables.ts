@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
+import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
 import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
@@ -36,6 +37,11 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'gettingStarted',
     place: 'head',
     component: GettingStartedRailButton,
+  },
+  {
+    id: 'diskSpace',
+    place: 'foot',
+    component: DiskSpaceRailSlot,
   },
   {
     id: 'settings',
