@@ -37,6 +37,14 @@ const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
     usernameLabel: 'Email of your Atlassian account',
     tokenLabel: 'API token',
   }),
+  'azure-devops': web => ({
+    secretKind: 'app_password',
+    scopes: ['Code (Read & write)', 'Project and Team (Read)'],
+    // The page lies in the organization, which isn't known yet.
+    manualLocation: `Open your organization at ${new URL(web).host}. Personal access tokens are in its user settings.`,
+    usernameLabel: 'Organization',
+    tokenLabel: 'Personal access token',
+  }),
 }
 
 export const cannotConnect = (forge: string) => `${forgeKindName(forge)} can't be connected yet.`

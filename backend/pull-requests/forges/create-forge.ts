@@ -1,5 +1,6 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { Forge } from './forge.ts'
+import { createAzureDevOps } from './azure-devops/azure-devops.ts'
 import { createBitbucket } from './bitbucket/bitbucket.ts'
 import { createGitea } from './gitea/gitea.ts'
 import { createGitHub } from './github/github.ts'
@@ -23,6 +24,8 @@ export function createForge(origin: ForgeRef, { token, username }: Login): Forge
       return createGitea(origin, token)
     case 'bitbucket':
       return createBitbucket(origin, token, username)
+    case 'azure-devops':
+      return createAzureDevOps(origin, token, username)
     default:
       return null
   }
