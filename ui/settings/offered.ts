@@ -29,6 +29,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],
   },
+  sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },
