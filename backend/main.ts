@@ -1,5 +1,6 @@
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
@@ -75,6 +76,7 @@ function createAreas(backend: Backend): Service[] {
     pullRequests,
     tasks,
     createLibraryService(backend),
+    createAiUsageService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers

@@ -22,7 +22,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
+  aiUsageNews: { settings: ['ai-usage.inbox', 'ai-usage.system-notification'] },
   agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
   automations: {

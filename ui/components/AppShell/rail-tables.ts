@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
+import AiUsageRailSlot from '@/components/AiUsage/AiUsageRailSlot.vue'
 import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
@@ -37,6 +38,11 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'gettingStarted',
     place: 'head',
     component: GettingStartedRailButton,
+  },
+  {
+    id: 'aiUsage',
+    place: 'foot',
+    component: AiUsageRailSlot,
   },
   {
     id: 'diskSpace',
