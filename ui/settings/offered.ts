@@ -23,7 +23,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
   automations: {
