@@ -19,7 +19,6 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
