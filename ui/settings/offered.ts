@@ -28,7 +28,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],
   },
-  diskSpace: { settings: ['notifications.disk-space'], pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },
