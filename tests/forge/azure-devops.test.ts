@@ -36,6 +36,8 @@ afterEach(() => expect(forge.faults).toEqual([]))
 test('an account by its token and its organization', async () => {
   expect((await check('wrong')).status).toBe('rejected')
   expect((await check('expired-token')).status).toBe('rejected')
+  forge.tokens.set('narrow', { login: 'bob', scopes: ['profile'] })
+  expect((await check('narrow')).status).toBe('missingScopes')
   const { checkId, login } = await check('token-of-bob', `${forge.base}/acme/`)
   expect(login).toBe('bob@example.test')
   await backend.invoke('add_checked_forge_account', { checkId })
