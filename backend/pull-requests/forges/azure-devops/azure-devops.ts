@@ -550,7 +550,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       const path = `${pullPath(repo, number)}/commits`
       const [threads, commits, { login }] = await Promise.all([
         readCommentThreads(repo, number),
-        askList<CommitRecord>(path, { $top: 250 }),
+        askList<CommitRecord>(path),
         readMe(repo),
       ])
       const entries = [
