@@ -65,6 +65,7 @@ function createAreas(backend: Backend): Service[] {
     createAgentsService(backend),
     ai,
     createGitService(backend, {
+      findLogins: pullRequests.gitLogins,
       endWorktree: ai.endWorktree,
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
