@@ -142,6 +142,7 @@ export class Threads {
   }
   /** Not before the threads are listed: a turn may have changed very much. */
   private async summarizeInterrupted(): Promise<void> {
+    for (const id of this.store.listUnlisted()) this.find(id)?.record.tellSummary()
     await settleUndos(this.backend.database)
     for (const id of this.store.listUnsummarized()) {
       const thread = this.find(id)
