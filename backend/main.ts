@@ -1,5 +1,6 @@
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createAssistantService } from './assistant/assistant-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
@@ -71,11 +72,12 @@ function createAreas(backend: Backend): Service[] {
       stopThreadsIn: ai.stopThreadsIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
-    createCommitSplitService(backend, ai.work),
+    createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {
