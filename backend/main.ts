@@ -72,7 +72,7 @@ function createAreas(backend: Backend): Service[] {
       stopThreadsIn: ai.stopThreadsIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
-    createCommitSplitService(backend, ai.work),
+    createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
     createLibraryService(backend),
