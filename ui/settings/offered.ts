@@ -24,7 +24,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
-  agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
   automations: {
     settings: ['default-models.task-automation-modify'],

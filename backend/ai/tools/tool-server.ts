@@ -44,6 +44,8 @@ async function readBody(request: IncomingMessage): Promise<string> {
 export class ToolServer {
   private readonly keys = new Map<string, string>()
   private readonly tools = new Map<string, AgentTool>()
+  /** Whether the person lets the agent of a thread have a tool; all of them where nobody decides. */
+  mayUse: ((callerId: string, name: string) => boolean) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
@@ -118,7 +120,7 @@ export class ToolServer {
         return {
           result: {
             tools: [...this.tools.values()]
-              .filter(tool => isOffered(tool, callerId))
+              .filter(tool => isOffered(tool, callerId) && this.mayUse?.(callerId, tool.name) !== false)
               .map(({ name, description, properties, required = [] }) => ({
                 name,
                 description,
@@ -134,7 +136,7 @@ export class ToolServer {
   }
   private async call(callerId: string, params: Record<string, unknown>): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool || !isOffered(tool, callerId))
+    if (!tool || !isOffered(tool, callerId) || this.mayUse?.(callerId, tool.name) === false)
       return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>
