@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
-import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
@@ -108,7 +108,12 @@ export class AgentRuns {
     const title = threadTitle(view, details)
     const thread = await this.threads.ensure(
       {
-        ...specOfDefinition(agent, { agentId: view.provider, model: view.model }, root, title),
+        ...specOfDefinition(
+          this.definitions,
+          agent,
+          { agentId: view.provider, model: view.model },
+          { root, cwd: view.cwd, callerTitle: title },
+        ),
         cwd: run.worksIn === 'worktree' ? root : view.cwd,
         projectRootPath: root,
         target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
@@ -251,12 +256,21 @@ export class AgentRuns {
   list(agentId: string, limit: number): AgentRunHistoryEntry[] {
     return this.threads
       .listSummaries()
-      .filter(({ agent, origin }) => agent?.id === agentId && origin)
+      .filter(({ agent }) => agent?.id === agentId)
       .toSorted((one, other) => other.createdAt.localeCompare(one.createdAt))
       .slice(0, limit)
-      .map(summary => {
-        const { outcome, ...caller } = summary.origin as Caller
-        return { ...threadSummaryToHistoryEntry(summary), caller, ...(outcome && { outcome }) }
-      })
+      .map(summary => ({ ...threadSummaryToHistoryEntry(summary), ...describeRun(summary) }))
   }
+}
+
+/** Who gave an agent its work in a thread, and how that ended; nothing where the person themselves talked with it. */
+function describeRun(summary: AiThreadSummary): Pick<AgentRunHistoryEntry, 'caller' | 'outcome'> {
+  const { busy, link, origin, status, threadId } = summary
+  if (origin) {
+    const { outcome, ...caller } = origin as Caller
+    return { caller, ...(outcome && { outcome }) }
+  }
+  if (!link) return {}
+  const title = link.kind === 'task' ? `Task ${String(link.taskNumber)}` : 'An automation'
+  return { caller: { threadId, title }, ...(!busy && { outcome: status === 'error' ? 'failed' : 'done' }) }
 }

@@ -22,7 +22,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
   automations: {
     settings: ['default-models.task-automation-modify'],
