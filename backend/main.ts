@@ -1,5 +1,6 @@
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createAssistantService } from './assistant/assistant-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
@@ -76,6 +77,7 @@ function createAreas(backend: Backend): Service[] {
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {

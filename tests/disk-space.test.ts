@@ -69,6 +69,6 @@ test('build output of worktrees is measured, planned and deleted; what is in use
   expect(await backend.invoke('run_disk_cleanup', { planId: whole.id })).toMatchObject({ removed: 1 })
   expect(existsSync(idle)).toBe(false)
   const { entries, totals } = await backend.invoke('get_disk_cleanup_log', { fromMs: null, limit: null })
-  expect([entries.length, totals.manual]).toEqual([3, 2])
+  expect([entries.length, totals.manual, totals.automatic]).toEqual([3, totals.freed, 0])
   expect(await backend.invoke('get_disk_status', null)).toMatchObject({ mountPoint: expect.any(String) })
 })

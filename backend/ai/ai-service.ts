@@ -30,11 +30,13 @@ import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
+import { ClientToolCalls } from './tools/client-tool-calls.ts'
+import { createClientTools, isAssistantThread } from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
-import { ToolServer } from './tools/tool-server.ts'
+import { type AgentTool, ToolServer } from './tools/tool-server.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
@@ -50,6 +52,8 @@ export function createAiService(backend: Backend): Service & {
   stopThreadsIn: WorkThreads['stopIn']
   /** Says what a thread belongs to. */
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
+  /** Gives further tools to the assistant's agents. */
+  offerAssistantTools: (tools: readonly AgentTool[]) => void
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
@@ -70,6 +74,7 @@ export function createAiService(backend: Backend): Service & {
   )
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
+  const clientCalls = new ClientToolCalls(threads, backend)
   const tools = new ToolServer([
     ...createThreadTools(threads, backend.emit),
     ...createThreadActionTools(threads),
@@ -79,13 +84,16 @@ export function createAiService(backend: Backend): Service & {
       ...tool,
       isOffered: hasMonitors,
     })),
+    ...createClientTools(threads, clientCalls),
   ])
   threads.describeTools = threadId => tools.describe(threadId)
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
     // Whoever asked is gone with its turn.
-    if (!summary.busy) calls.drop(summary.threadId)
+    if (summary.busy) return
+    calls.drop(summary.threadId)
+    clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
@@ -245,6 +253,12 @@ export function createAiService(backend: Backend): Service & {
         )
       }),
     prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),
+    list_ai_client_tool_calls: () => clientCalls.list(),
+    take_ai_client_tool_call: ({ requestId }) => clientCalls.take(requestId),
+    respond_ai_client_tool({ requestId, result }) {
+      clientCalls.respond(requestId, result)
+      return null
+    },
   }
 
   const sessionHandlers: Handlers = {
@@ -358,6 +372,8 @@ export function createAiService(backend: Backend): Service & {
     findWorkerIn: folder => work.findWorkerIn(folder),
     stopThreadsIn: folder => work.stopIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
+    offerAssistantTools: given =>
+      tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
     terminalListener: news,
     followAround(invoke, listTerminals) {
       news.follow(backend, invoke)

@@ -218,11 +218,14 @@ export class DiskCleanup {
   readLog({ fromMs, limit }: { fromMs: number | null; limit: number | null }): DiskCleanupLog {
     const entries = this.entries().filter(({ startedAtMs }) => startedAtMs >= (fromMs ?? 0))
     const real = entries.filter(({ dryRun }) => !dryRun)
-    const freed = real.reduce((sum, { freedBytes }) => sum + freedBytes, 0)
+    const sumUp = (some: readonly DiskCleanupLogEntry[]) =>
+      some.reduce((sum, { freedBytes }) => sum + freedBytes, 0)
+    const freed = sumUp(real)
+    const manual = sumUp(real.filter(({ trigger }) => trigger.kind === 'manual'))
     const skippedInUse = real.reduce((sum, { skipped }) => sum + skipped, 0)
     return {
       entries: entries.slice(0, limit ?? MAX_LOG),
-      totals: { freed, automatic: 0, manual: real.length, skippedInUse },
+      totals: { freed, automatic: freed - manual, manual, skippedInUse },
     }
   }
 }

@@ -78,7 +78,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   /** What a forge can do is known without an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
     const repo = await repos.find(cwd)
-    return repo ? (createForge(repo, { token: '' })?.capabilities ?? { support: {}, links: {} }) : null
+    return repo ? createForge(repo, { token: '' }).capabilities : null
   }
 
   const reads: Handlers = {

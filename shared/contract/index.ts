@@ -3,6 +3,7 @@ import type { AgentsCommands, AgentsEvents } from './agents.ts'
 import type { AiCommands, AiEvents } from './ai.ts'
 import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
 import type { AppCommands, AppEvents } from './app.ts'
+import type { AssistantCommands } from './assistant.ts'
 import type { AutomationsCommands, AutomationsEvents } from './automations.ts'
 import type { CommitSplitCommands, CommitSplitEvents } from './commit-split.ts'
 import type { CommandsCommands, CommandsEvents } from './commands.ts'
@@ -27,6 +28,7 @@ export interface BackendCommands
     AiCommands,
     AiUsageCommands,
     AppCommands,
+    AssistantCommands,
     AutomationsCommands,
     CommandsCommands,
     CommitSplitCommands,

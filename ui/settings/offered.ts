@@ -19,7 +19,6 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
@@ -29,7 +28,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],
   },
-  diskSpace: { settings: ['notifications.disk-space'], pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },

@@ -106,12 +106,23 @@ export function serializePromptDoc(document: unknown, resolve: ResolveContext): 
   }
 }
 
+/** Each paragraph costs a little with every letter that is typed, so those of a long log hold more than one line. */
+const MAX_PARAGRAPHS = 100
+const LINES = 25
+
 /** Text as a document: read as such, never as markup. */
 export function plainTextDocument(text: string): PromptNode {
-  return {
-    type: 'doc',
-    content: text
-      .split(/\r?\n/)
-      .map(line => ({ type: 'paragraph', ...(line && { content: [{ type: 'text', text: line }] }) })),
+  const lines = text.split(/\r?\n/)
+  const size = lines.length > MAX_PARAGRAPHS ? LINES : 1
+  const content: PromptNode[] = []
+  for (let from = 0; from < lines.length; from += size) {
+    const nodes = lines
+      .slice(from, from + size)
+      .flatMap((line, index) => [
+        ...(index ? [{ type: 'hardBreak' }] : []),
+        ...(line ? [{ type: 'text', text: line }] : []),
+      ])
+    content.push({ type: 'paragraph', ...(nodes.length && { content: nodes }) })
   }
+  return { type: 'doc', content }
 }
