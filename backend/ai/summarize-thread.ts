@@ -96,7 +96,29 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
-  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...steps, ...calls]
+  const { pendingClientTool: tool } = view
+  const asked: PendingSummary[] = tool?.question
+    ? [
+        {
+          kind: 'permission',
+          key: JSON.stringify(['permission', tool.requestId]),
+          requestId: tool.requestId,
+          title: tool.question.title,
+          preview: tool.question.title,
+          createdAtMs: tool.askedAtMs ?? 0,
+          detailSummary: tool.question.summary,
+          detailPartial: true,
+        },
+      ]
+    : []
+  return [
+    ...view.pendingPermissions.map(summarizePermission),
+    ...asked,
+    ...questions,
+    ...plans,
+    ...steps,
+    ...calls,
+  ]
 }
 
 function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): SubagentCell[] {

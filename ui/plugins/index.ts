@@ -3,6 +3,7 @@ import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
 import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
+import { installClientTools } from './client-tools.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
@@ -15,6 +16,7 @@ const plugins: ((app: App) => void)[] = [
   installToastQueue,
   installColors,
   installAppLinks,
+  installClientTools,
   installPaletteCommands,
   installStorageNotices,
   installUpdateNotices,
