@@ -1,0 +1,12 @@
+import { type AppAiContext, summarizeAppAiContext } from '@/model/assistant/app-ai-contexts.ts'
+import { useVelmora } from '../useVelmora.ts'
+import { useAppAiContexts } from './app-ai-context-registry.ts'
+import { canUseAppAiAssistant } from './assistant-access.ts'
+
+/** Opens a new prompt to the assistant, about what is given and with this beginning. */
+export function askAppAi({ context, text }: { text?: string; context?: AppAiContext }): void {
+  const store = useVelmora()
+  if (!canUseAppAiAssistant(store.state.settings)) return
+  if (context) useAppAiContexts().registerContext(context)
+  store.startRailThread({ text, ...(context && { context: summarizeAppAiContext(context) }) })
+}
