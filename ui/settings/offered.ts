@@ -24,10 +24,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
-  automations: {
-    settings: ['default-models.task-automation-modify'],
-    commands: ['modifyAutomationGraphWithAi'],
-  },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },
