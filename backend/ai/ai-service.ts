@@ -5,6 +5,7 @@ import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
+import { SecretFilter } from '../agents/hide-secrets.ts'
 import { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
@@ -14,6 +15,7 @@ import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { listSettingSecrets } from '../settings/setting-secrets.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
@@ -82,17 +84,20 @@ export function createAiService(backend: Backend): Service & {
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
   const clientCalls = new ClientToolCalls(threads, backend)
-  const tools = new ToolServer([
-    ...createThreadTools(threads, backend.emit),
-    ...createThreadActionTools(threads),
-    ...createAgentTools(calls),
-    ...createPersonTools(threads, () => settings()),
-    ...createMonitorTools(monitors, targets).map(tool => ({
-      ...tool,
-      isOffered: hasMonitors,
-    })),
-    ...createClientTools(threads, clientCalls),
-  ])
+  const tools = new ToolServer(
+    [
+      ...createThreadTools(threads, backend.emit),
+      ...createThreadActionTools(threads),
+      ...createAgentTools(calls),
+      ...createPersonTools(threads, () => settings()),
+      ...createMonitorTools(monitors, targets).map(tool => ({
+        ...tool,
+        isOffered: hasMonitors,
+      })),
+      ...createClientTools(threads, clientCalls),
+    ],
+    text => new SecretFilter(listSettingSecrets(settings())).clean(text),
+  )
   threads.describeTools = threadId => tools.describe(threadId)
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
@@ -276,6 +281,10 @@ export function createAiService(backend: Backend): Service & {
     prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),
     list_ai_client_tool_calls: () => clientCalls.list(),
     take_ai_client_tool_call: ({ requestId }) => clientCalls.take(requestId),
+    ask_for_ai_client_tool_call({ requestId, question }) {
+      clientCalls.ask(requestId, question)
+      return null
+    },
     respond_ai_client_tool({ requestId, result }) {
       clientCalls.respond(requestId, result)
       return null

@@ -4,6 +4,7 @@ import { installAppLinks } from './app-links.ts'
 import { keepCompositionKeys } from './composition-keys.ts'
 import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
+import { installClientTools } from './client-tools.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
@@ -18,6 +19,7 @@ const plugins: ((app: App) => void)[] = [
   sayToasts,
   installColors,
   installAppLinks,
+  installClientTools,
   installPaletteCommands,
   installStorageNotices,
   installUpdateNotices,

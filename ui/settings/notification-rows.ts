@@ -22,7 +22,9 @@ export const aiNotificationRows: readonly NotificationRow<
   },
   { key: 'aiNotifyOnError', label: 'Session error', description: 'An AI session reported an error.' },
 ]
-export const diskSpaceNotificationRows: readonly NotificationRow<keyof AppSettings>[] = [
+export const diskSpaceNotificationRows: readonly NotificationRow<
+  'diskSpaceNotifyLow' | 'diskSpaceNotifyCritical' | 'diskSpaceNotifySweepResults'
+>[] = [
   {
     key: 'diskSpaceNotifyLow',
     label: 'Low space',

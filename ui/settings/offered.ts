@@ -23,10 +23,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   browser: { pages: ['browser'] },
-  automations: {
-    settings: ['default-models.task-automation-modify'],
-    commands: ['modifyAutomationGraphWithAi'],
-  },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },

@@ -19,7 +19,7 @@ export interface AgentTool {
   /** False for whom it isn't meant, or while the person doesn't want it. */
   isOffered?(callerId: string): boolean
   /** `signal` tells that the agent doesn't wait for the answer any longer. */
-  run(callerId: string, args: Record<string, unknown>, signal: AbortSignal): unknown
+  run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
 }
 interface Message {
   id?: string | number | null
@@ -52,7 +52,11 @@ export class ToolServer {
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
-  constructor(tools: readonly AgentTool[]) {
+  constructor(
+    tools: readonly AgentTool[],
+    /** Takes secrets out of what is answered. */
+    private readonly clean: (text: string) => string = text => text,
+  ) {
     this.add(tools)
   }
   add(tools: readonly AgentTool[]): void {
@@ -165,11 +169,11 @@ export class ToolServer {
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
       const result = (await tool.run(callerId, args, signal)) ?? {}
-      return {
-        result: { content: [{ type: 'text', text: JSON.stringify(result) }], structuredContent: result },
-      }
+      const text = this.clean(JSON.stringify(result))
+      return { result: { content: [{ type: 'text', text }], structuredContent: JSON.parse(text) as unknown } }
     } catch (error) {
-      return { result: { content: [{ type: 'text', text: toErrorMessage(error) }], isError: true } }
+      const text = this.clean(toErrorMessage(error))
+      return { result: { content: [{ type: 'text', text }], isError: true } }
     }
   }
 }

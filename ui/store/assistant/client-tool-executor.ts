@@ -6,6 +6,9 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 
+/** What only reads may be done twice. */
+const READS = /^(?:get|list|search)_/
+
 export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
 export interface ClientToolExecutor {
@@ -50,7 +53,9 @@ export function createClientToolExecutor(): ClientToolExecutor {
   return {
     respondToolResult,
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
-      const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)
+      const isOurs =
+        READS.test(tool.name) ||
+        (await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false))
       if (!isOurs) return
       const context = createClientToolContext(confirmation)
       const endActivity = beginActivity(targetsOf(tool, input, context))

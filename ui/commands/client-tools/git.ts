@@ -2,12 +2,13 @@ import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-reque
 import type { PullRequestList } from '@shared/pull-requests/records.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
-import { checkoutPullRequestEnv } from '../../pull-requests/pull-request-envs.ts'
-import { createProjectPullRequestBinding } from '../../pull-requests/link-routing.ts'
-import { usePullRequests } from '../../pull-requests/pull-requests-area.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { Deed } from '../client-tool-context.ts'
+import { checkoutPullRequestEnv } from '@/store/pull-requests/pull-request-envs.ts'
+import { createProjectPullRequestBinding } from '@/store/pull-requests/link-routing.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { explorerPanel, findProject, findProjectOrActive, paneTargets, requireOneOf } from './shared.ts'
+import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import { placementOf } from './tabs.ts'
 
 const inGit = explorerPanel('git')
@@ -41,7 +42,7 @@ function readNumber(input: Fields): number {
     throw new Error('number is required. Call list_pull_requests first.')
   return number
 }
-const findTitle = (projectId: string, number: number) =>
+const findTitle = ({ state }: Velmora, projectId: string, number: number) =>
   unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))?.title ?? null
 async function loadList(projectId: string, filter: PullRequestFilter): Promise<PullRequestList> {
   const pulls = usePullRequests()
@@ -102,7 +103,7 @@ export const pullRequestTools = {
     describeConfirmation(input, { runner }) {
       const project = findProject(runner, input)
       const number = readNumber(input)
-      const title = findTitle(project.id, number)
+      const title = findTitle(runner, project.id, number)
       const tab = runner.activeTab.value
       return withTechnicalInput(
         {

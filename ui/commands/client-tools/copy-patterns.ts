@@ -2,7 +2,7 @@ import type { WorktreeCopyPatterns } from '@shared/settings/app-settings.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import type { AppAiContext, CopyPatternScope } from '@/model/assistant/app-ai-contexts.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import type { ClientToolContext, Deed } from '../client-tool-context.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, saveSetting } from './settings.ts'
 import { findProject } from './shared.ts'
 

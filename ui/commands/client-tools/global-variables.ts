@@ -2,7 +2,7 @@ import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { cloneGlobalVariables, jsonSafeClone } from '@/settings/values/global-variables.ts'
-import type { ClientToolContext, Deed } from '../client-tool-context.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, saveSetting, showSettingsTab } from './settings.ts'
 import { requireText, settingsTab } from './shared.ts'
 
@@ -38,8 +38,7 @@ function findVariable(variables: readonly GlobalVariable[], name: string): Globa
   return variable
 }
 function checkNewName(variables: readonly GlobalVariable[], name: string): string {
-  if (!isValidVariableName(name))
-    throw new Error(`Invalid variable name: ${name}. Use letters, digits and underscores.`)
+  if (!isValidVariableName(name)) throw new Error('A name holds only letters, digits and underscores.')
   if (variables.some(known => known.name === name))
     throw new Error(`There is a global variable ${name} already. Use update_global_variable.`)
   return name

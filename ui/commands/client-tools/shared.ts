@@ -7,8 +7,8 @@ import type { ActivityTarget } from '@/model/assistant/client-tool.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { ClientToolContext } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
 
 // Where a tool works
 

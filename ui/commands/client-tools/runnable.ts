@@ -2,8 +2,8 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { ClientToolContext, Deed } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { confirmedPanes, confirmPanes } from './pane-consent.ts'
 import {
   activeTab,

@@ -1,6 +1,6 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import type { Deed } from '../client-tool-context.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, findInputPane, findInputTab, inputPane, requireOneOf, runsSomething } from './shared.ts'
 import { confirmPanes, confirmedPanes } from './pane-consent.ts'
 
@@ -54,10 +54,10 @@ export const paneTools = {
   },
   split_pane: {
     activityTargets: inputPane,
-    async handler(input, { runner }) {
+    handler(input, { runner }) {
       const pane = findInputPane(runner, input)
       const direction = requireOneOf(input, 'direction', ['horizontal', 'vertical'])
-      await runner.splitTabPane(pane.tabId, pane.paneId, direction)
+      runner.splitTabPane(pane.tabId, pane.paneId, direction)
       return { split: { ...place(pane), direction } }
     },
   },
@@ -69,10 +69,10 @@ export const paneTools = {
         effect: running =>
           running.length ? 'The pane is closed. What runs in it goes on without it.' : 'The pane is closed.',
       }),
-    async handler(input, context) {
+    handler(input, context) {
       const { runner } = context
       const [pane = findInputPane(runner, input)] = confirmedPanes(context) ?? []
-      await runner.closeTabPane(pane.tabId, pane.paneId)
+      runner.closeTabPane(pane.tabId, pane.paneId)
       return { closed: place(pane) }
     },
   },

@@ -13,8 +13,8 @@ import { findSettingsEntriesForKey, listSettingsSearchEntries } from '@/settings
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { ClientToolContext, Deed } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 
 const SHORTCUTS = 'keyboardShortcuts'
 const VARIABLES = 'globalVariables'

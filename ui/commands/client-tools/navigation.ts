@@ -1,12 +1,12 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { palette } from '@/commands/palette/palette-store.ts'
+import { palette } from '../palette/palette-store.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
-import type { Deed } from '../client-tool-context.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, findInputTab, isRunning, paneTargets, requireOneOf, tabTargets } from './shared.ts'
 
 /** By its id or its name; agents say what they read. */

@@ -1,6 +1,6 @@
 import { textOf } from '@/model/ai/tool-values.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
-import type { Deed } from '../client-tool-context.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, findInputTab, inputTab, requireText, settingsTab, tabTargets } from './shared.ts'
 
 export const dashboardTools = {
@@ -16,11 +16,11 @@ export const dashboardTools = {
   },
   open_dashboard: {
     activityTargets: activeTab,
-    async handler(input, { runner }) {
+    handler(input, { runner }) {
       const id = requireText(input, 'dashboard_id')
       if (!runner.state.data.dashboards.some(known => known.id === id))
         throw new Error(`Unknown dashboard: ${id}. Call list_dashboards first.`)
-      return { opened: id, targets: tabTargets(await runner.openDashboard(id)) }
+      return { opened: id, targets: tabTargets(runner.openDashboard(id)) }
     },
   },
   prompt_save_dashboard: {

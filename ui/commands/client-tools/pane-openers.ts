@@ -1,8 +1,8 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { Deed } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, findInputPane, findProject, gitAndTab, inputPane, paneTargets } from './shared.ts'
 
 type Kind = 'ai' | 'gitCommit' | 'gitCommitGraph'

@@ -1,14 +1,14 @@
 import {
   buildVelmoraCommandPaletteGroups,
   flattenVelmoraCommandPaletteItems,
-} from '@/commands/palette/palette-groups.ts'
-import type { CommandPaletteGroup, CommandPaletteItem } from '@/commands/palette/palette-item.ts'
-import { getPaletteProjectId } from '@/commands/palette/palette-store.ts'
-import { searchPaletteItems } from '@/commands/palette/search-ranking.ts'
+} from '../palette/palette-groups.ts'
+import type { CommandPaletteGroup, CommandPaletteItem } from '../palette/palette-item.ts'
+import { getPaletteProjectId } from '../palette/palette-store.ts'
+import { searchPaletteItems } from '../palette/search-ranking.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { Deed } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, requireText } from './shared.ts'
 
 const USUAL_LIMIT = 20

@@ -10,8 +10,8 @@ import {
 } from '@/settings/shortcuts/shortcut-commands.ts'
 import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { Deed } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, saveSetting, showSettingsTab } from './settings.ts'
 import { settingsTab } from './shared.ts'
 

@@ -3,8 +3,8 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { ClientToolContext } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
 import { isRunning, type PaneOfTab } from './shared.ts'
 
 interface Deed {

@@ -7,9 +7,9 @@ import { describeSteps, reasonToAsk, runsUnattended } from '@/model/assistant/au
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { findGraphIssues, modifyAutomationGraphWithAi } from '../../automations/modify-graph.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { ClientToolContext, Deed } from '../client-tool-context.ts'
+import { findGraphIssues, modifyAutomationGraphWithAi } from '@/store/automations/modify-graph.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, explorerPanel, findProject, requireText } from './shared.ts'
 import { placementOf } from './tabs.ts'
 

@@ -4,9 +4,9 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../../useVelmora.ts'
-import type { WorktreeEnv } from '../../workspace/base/project-envs.ts'
-import type { ClientToolContext, Deed } from '../client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { findProject, requireText } from './shared.ts'
 
 interface Place {
