@@ -152,10 +152,11 @@ export function createAiService(backend: Backend): Service & {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    send_ai_session_prompt({ threadId, request, budgetOverride }) {
+    async send_ai_session_prompt({ threadId, request, budgetOverride }) {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
       if (!budgetOverride) requireBudget(provider)
+      if (await runs.answerMentions(threadId, request)) return thread.record.answer()
       const reply = thread.send(request)
       void runs.resume(thread)
       return reply

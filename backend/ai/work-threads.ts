@@ -123,8 +123,10 @@ export class WorkThreads implements AgentWork {
   ) {}
 
   async run(work: ThreadWork, prompt: string): Promise<WorkEnd> {
-    const { threadId, cwd, projectRootPath, title, link, source, permissionMode } = work
+    const { threadId, cwd, projectRootPath, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
+    // One of the person's own agents holds to its own rules, whatever the step would allow.
+    const permissionMode = choice.permissionMode ?? work.permissionMode
     checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
     const mode = work.readOnly ? 'plan' : 'agent'
     this.beginning.add(threadId)
@@ -178,14 +180,10 @@ export class WorkThreads implements AgentWork {
   private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
     const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
     if (!agentId?.startsWith(PERSONA))
-      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
+      return { choice: { ...choice, agentId: agentId || usual.agentId, permissionMode: null }, persona: null }
     const persona = this.definitions.find(agentId.slice(PERSONA.length))
-    const { permissionMode: _own, ...own } = specOfDefinition(this.definitions, persona, usual, {
-      root: projectRootPath,
-      cwd,
-      callerTitle: title,
-    })
-    return { choice: own, persona }
+    const place = { root: projectRootPath, cwd, callerTitle: title }
+    return { choice: specOfDefinition(this.definitions, persona, usual, place), persona }
   }
   private findPictures(ids: readonly string[]): AttachmentPayload[] {
     return readPart(this.database().documents, 'libraryItems').flatMap(({ id, name = 'Image', path }) => {
