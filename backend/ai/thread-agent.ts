@@ -51,6 +51,9 @@ export class ThreadAgent {
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {
     this.endIdle()
+    const fault = explainFolder(this.record.view.cwd)
+    if (fault)
+      return Promise.reject(new Error(`${fault} Mend this, or start a new thread in another folder.`))
     if (this.session?.isOpen) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session
     const abort = new AbortController()
@@ -64,8 +67,6 @@ export class ThreadAgent {
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
     const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
-    const fault = explainFolder(cwd)
-    if (fault) throw new Error(`${fault} Mend this, or start a new thread in another folder.`)
     const launch = this.source.launch(provider)
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     this.isBriefed = turns.length === 0
