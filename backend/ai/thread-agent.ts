@@ -58,6 +58,9 @@ export class ThreadAgent {
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {
     this.endIdle()
+    const fault = explainFolder(this.record.view.cwd)
+    if (fault)
+      return Promise.reject(new Error(`${fault} Mend this, or start a new thread in another folder.`))
     const isSame = this.rules === JSON.stringify(this.source.toolsFor?.(this.record.view))
     if (this.session?.isOpen && isSame) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session
@@ -72,8 +75,6 @@ export class ThreadAgent {
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
     const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
-    const fault = explainFolder(cwd)
-    if (fault) throw new Error(`${fault} Mend this, or start a new thread in another folder.`)
     const tools = this.source.toolsFor?.(this.record.view)
     this.rules = JSON.stringify(tools)
     // Started by other rules, it has tools that it may not have any more.

@@ -1,4 +1,3 @@
-import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { PullRequestNotifications, TaskNotifications } from '@shared/settings/notification-settings.ts'
 
 export interface NotificationRow<K> {
