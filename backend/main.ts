@@ -70,6 +70,7 @@ function createAreas(backend: Backend): Service[] {
       findWorkerIn: ai.findWorkerIn,
       stopThreadsIn: ai.stopThreadsIn,
       leaveWorktree: tasks.leaveWorktree,
+      loginsFor: pullRequests.loginsFor,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,

@@ -5,7 +5,10 @@ import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
+import { isRefused } from '../pull-requests/git/network.ts'
+import type { GitLogin } from './forge-logins.ts'
 import { gitClient } from './git-client.ts'
+import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees } from './worktrees/linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
@@ -19,6 +22,7 @@ export function createGitService(
     findWorkerIn,
     stopThreadsIn,
     leaveWorktree,
+    loginsFor,
   }: {
     /** Hears what became of the worktree of a thread. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
@@ -30,6 +34,8 @@ export function createGitService(
     stopThreadsIn: (folder: string) => void
     /** Hears which worktree is gone, and why. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
+    /** The person's accounts at the forges where the remotes of a folder lie. */
+    loginsFor: (cwd: string) => Promise<GitLogin[]>
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -52,6 +58,19 @@ export function createGitService(
     leaveWorktree(path, reason)
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
     return removed
+  }
+  /** With the person's own login, and only where that is refused with their accounts. */
+  async function atRemotes<N extends keyof typeof remoteChanges>(
+    name: N,
+    request: Parameters<(typeof remoteChanges)[N]>[0],
+  ): Promise<Awaited<ReturnType<(typeof remoteChanges)[N]>>> {
+    try {
+      return await gitClient.run(name, request)
+    } catch (error) {
+      const logins = isRefused(error as Error) ? await loginsFor(request.cwd).catch(() => []) : []
+      if (!logins.length) throw error
+      return await gitClient.run(name, { ...request, logins })
+    }
   }
   let settled: Promise<void> | undefined
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
@@ -84,19 +103,19 @@ export function createGitService(
       amend_last_git_commit: request => gitClient.run('amendCommit', request),
       amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
       undo_last_git_commit: request => gitClient.run('undoCommit', request),
-      fetch_git_repository: request => gitClient.run('fetchRepository', request),
-      pull_git_repository: request => gitClient.run('pullRepository', request),
-      pull_git_repository_rebase: request => gitClient.run('pullRepositoryRebase', request),
-      push_git_repository: request => gitClient.run('pushRepository', request),
-      sync_git_repository: request => gitClient.run('syncRepository', request),
-      push_git_worktree: request => gitClient.run('pushWorktree', request),
+      fetch_git_repository: request => atRemotes('fetchRepository', request),
+      pull_git_repository: request => atRemotes('pullRepository', request),
+      pull_git_repository_rebase: request => atRemotes('pullRepositoryRebase', request),
+      push_git_repository: request => atRemotes('pushRepository', request),
+      sync_git_repository: request => atRemotes('syncRepository', request),
+      push_git_worktree: request => atRemotes('pushWorktree', request),
       checkout_git_reference: request => gitClient.run('checkoutReference', request),
       checkout_git_commit: request => gitClient.run('checkoutCommit', request),
       create_git_branch: request => gitClient.run('createBranch', request),
       rename_git_branch: request => gitClient.run('renameBranch', request),
-      publish_git_branch: request => gitClient.run('publishBranch', request),
+      publish_git_branch: request => atRemotes('publishBranch', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
-      delete_git_remote_branch: request => gitClient.run('deleteRemoteBranch', request),
+      delete_git_remote_branch: request => atRemotes('deleteRemoteBranch', request),
       merge_git_branch: request => gitClient.run('mergeBranch', request),
       rebase_git_branch: request => gitClient.run('rebaseBranch', request),
       cherry_pick_git_commit: request => gitClient.run('cherryPickCommit', request),
@@ -111,8 +130,8 @@ export function createGitService(
       drop_git_stash: request => gitClient.run('dropStash', request),
       create_git_tag: request => gitClient.run('createTag', request),
       delete_git_tag: request => gitClient.run('deleteTag', request),
-      push_git_tag: request => gitClient.run('pushTag', request),
-      delete_git_remote_tag: request => gitClient.run('deleteRemoteTag', request),
+      push_git_tag: request => atRemotes('pushTag', request),
+      delete_git_remote_tag: request => atRemotes('deleteRemoteTag', request),
       get_git_conflict_file: request => gitClient.run('readConflictFile', request),
       resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),

@@ -14,6 +14,7 @@ import {
 import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './reads/diffs.ts'
+import { withLogins } from './forge-logins.ts'
 import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
 import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
@@ -62,7 +63,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
-    ...remoteChanges,
+    ...withLogins(remoteChanges),
     ...pullTasks,
     addWorktree,
     applySplit: alone(applySplit),

@@ -2,6 +2,8 @@ import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import type { GitLogin } from '../git/forge-logins.ts'
+import { gitClient } from '../git/git-client.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
@@ -32,6 +34,8 @@ type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unk
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
+  /** The accounts at the forges where a folder's remotes lie, for git. */
+  loginsFor: (cwd: string) => Promise<GitLogin[]>
   /** Who follows what becomes of pull requests. */
   tell: (listener: PullListener) => void
   /** Lets it ask what agents are at, and say what a thread belongs to. */
@@ -245,6 +249,11 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       linkThread = link
     },
     taskForge: createTaskForge(reader, created),
+    async loginsFor(cwd) {
+      const { remotes = [] } = (await gitClient.run('readForgeRemotes', { cwd })) ?? {}
+      const logins = await Promise.all(remotes.map(({ url }) => accounts.gitLoginAt(url)))
+      return [...new Map(logins.flatMap(login => (login ? [[login.origin, login]] : []))).values()]
+    },
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     close: () => poller.close(),
   }
