@@ -1,5 +1,5 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
-import { publish, requireRemote, runAtRemote } from './remotes.ts'
+import { NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -130,6 +130,6 @@ export async function deleteRemoteBranch(
   const remote = await requireRemote(root, request.remote)
   const branch = request.name.replace(/^refs\/(heads|remotes)\//, '')
   const name = branch.startsWith(`${remote}/`) ? branch.slice(remote.length + 1) : branch
-  await runAtRemote(root, ['push', '--quiet', remote, '--delete', `refs/heads/${name}`])
+  await runGit(root, ['push', '--quiet', remote, '--delete', `refs/heads/${name}`], NETWORK)
   return null
 }

@@ -2,8 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
-import type { GitLogin } from './forge-logins.ts'
-import { runAtForge } from '../pull-requests/git/network.ts'
+import { type GitLogin, runAtForge } from '../pull-requests/git/network.ts'
 import { GitError } from './run-git.ts'
 
 /** A large repository on a slow line takes its time. */

@@ -5,9 +5,9 @@ import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
-import { isRefused } from '../pull-requests/git/network.ts'
-import type { GitLogin } from './forge-logins.ts'
+import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
+import type { GitTasks } from './git-tasks.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees } from './worktrees/linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
@@ -16,14 +16,16 @@ import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 export function createGitService(
   backend: Backend,
   {
+    findLogins,
     endWorktree,
     trailerIn,
     archiveThreadsIn,
     findWorkerIn,
     stopThreadsIn,
     leaveWorktree,
-    loginsFor,
   }: {
+    /** Those of the person's accounts at the remotes of a folder. */
+    findLogins: (cwd: string) => Promise<GitLogin[]>
     /** Hears what became of the worktree of a thread. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
     /** The line with which commits in a folder say what they are for. */
@@ -34,8 +36,6 @@ export function createGitService(
     stopThreadsIn: (folder: string) => void
     /** Hears which worktree is gone, and why. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
-    /** The person's accounts at the forges where the remotes of a folder lie. */
-    loginsFor: (cwd: string) => Promise<GitLogin[]>
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -59,17 +59,18 @@ export function createGitService(
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
     return removed
   }
-  /** With the person's own login, and only where that is refused with their accounts. */
-  async function atRemotes<N extends keyof typeof remoteChanges>(
+  /** Where a remote refuses the person's own login, their account's token may open it. */
+  async function atRemote<N extends keyof typeof remoteChanges>(
     name: N,
-    request: Parameters<(typeof remoteChanges)[N]>[0],
-  ): Promise<Awaited<ReturnType<(typeof remoteChanges)[N]>>> {
+    request: Parameters<GitTasks[N]>[0],
+  ): Promise<Awaited<ReturnType<GitTasks[N]>>> {
     try {
       return await gitClient.run(name, request)
     } catch (error) {
-      const logins = isRefused(error as Error) ? await loginsFor(request.cwd).catch(() => []) : []
+      const logins = isRefused(error as Error) ? await findLogins(request.cwd) : []
       if (!logins.length) throw error
-      return await gitClient.run(name, { ...request, logins })
+      const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
+      return await gitClient.run(name, withThem)
     }
   }
   let settled: Promise<void> | undefined
@@ -103,19 +104,19 @@ export function createGitService(
       amend_last_git_commit: request => gitClient.run('amendCommit', request),
       amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
       undo_last_git_commit: request => gitClient.run('undoCommit', request),
-      fetch_git_repository: request => atRemotes('fetchRepository', request),
-      pull_git_repository: request => atRemotes('pullRepository', request),
-      pull_git_repository_rebase: request => atRemotes('pullRepositoryRebase', request),
-      push_git_repository: request => atRemotes('pushRepository', request),
-      sync_git_repository: request => atRemotes('syncRepository', request),
-      push_git_worktree: request => atRemotes('pushWorktree', request),
+      fetch_git_repository: request => atRemote('fetchRepository', request),
+      pull_git_repository: request => atRemote('pullRepository', request),
+      pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
+      push_git_repository: request => atRemote('pushRepository', request),
+      sync_git_repository: request => atRemote('syncRepository', request),
+      push_git_worktree: request => atRemote('pushWorktree', request),
       checkout_git_reference: request => gitClient.run('checkoutReference', request),
       checkout_git_commit: request => gitClient.run('checkoutCommit', request),
       create_git_branch: request => gitClient.run('createBranch', request),
       rename_git_branch: request => gitClient.run('renameBranch', request),
-      publish_git_branch: request => atRemotes('publishBranch', request),
+      publish_git_branch: request => atRemote('publishBranch', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
-      delete_git_remote_branch: request => atRemotes('deleteRemoteBranch', request),
+      delete_git_remote_branch: request => atRemote('deleteRemoteBranch', request),
       merge_git_branch: request => gitClient.run('mergeBranch', request),
       rebase_git_branch: request => gitClient.run('rebaseBranch', request),
       cherry_pick_git_commit: request => gitClient.run('cherryPickCommit', request),
@@ -130,8 +131,8 @@ export function createGitService(
       drop_git_stash: request => gitClient.run('dropStash', request),
       create_git_tag: request => gitClient.run('createTag', request),
       delete_git_tag: request => gitClient.run('deleteTag', request),
-      push_git_tag: request => atRemotes('pushTag', request),
-      delete_git_remote_tag: request => atRemotes('deleteRemoteTag', request),
+      push_git_tag: request => atRemote('pushTag', request),
+      delete_git_remote_tag: request => atRemote('deleteRemoteTag', request),
       get_git_conflict_file: request => gitClient.run('readConflictFile', request),
       resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),

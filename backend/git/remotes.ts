@@ -1,6 +1,5 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { runAlone } from './alone.ts'
-import { currentLogins, loginEnvironment } from './forge-logins.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -14,10 +13,6 @@ export interface WithSnapshot {
 type Answer = Promise<GitRepoSnapshot | null>
 
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
-
-/** Runs git that speaks with a remote, with the accounts that it was given for this. */
-export const runAtRemote = (root: string, args: readonly string[], signal?: AbortSignal): Promise<string> =>
-  runGit(root, args, { ...NETWORK, env: { ...NETWORK.env, ...loginEnvironment(currentLogins()) }, signal })
 
 export async function listRemotes(root: string): Promise<string[]> {
   return (await runGit(root, ['remote'])).split('\n').filter(Boolean)
@@ -39,7 +34,7 @@ export async function findMainRemote(root: string): Promise<string> {
 
 async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)
-    await runAtRemote(root, ['fetch', '--all', '--prune', '--quiet'], signal)
+    await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 /** Brings in what was fetched, in the way that the person's settings for a pull ask. */
 async function mergeUpstream(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
@@ -50,7 +45,7 @@ async function mergeUpstream(root: string, how: '--no-rebase' | '--rebase'): Pro
 async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
   const { upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
-  await runAtRemote(root, ['fetch', '--prune', '--quiet'])
+  await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
   await mergeUpstream(root, how)
 }
 export async function push(root: string): Promise<void> {
@@ -60,7 +55,7 @@ export async function push(root: string): Promise<void> {
   else await publish(root, branch)
 }
 async function runPush(root: string, args: readonly string[]): Promise<void> {
-  await runAtRemote(root, ['push', '--quiet', ...args]).catch((error: unknown) => {
+  await runGit(root, ['push', '--quiet', ...args], NETWORK).catch((error: unknown) => {
     if (/non-fast-forward|fetch first/.test((error as GitError).output ?? ''))
       throw new GitError(
         'The remote has commits that this branch does not have. Pull first, then push again.',

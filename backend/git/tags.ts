@@ -1,6 +1,6 @@
 import type { GitTag } from '@shared/contract/git.ts'
 import { listTags } from './refs.ts'
-import { findMainRemote, runAtRemote } from './remotes.ts'
+import { findMainRemote, NETWORK } from './remotes.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 
@@ -42,12 +42,12 @@ export async function deleteTag(request: OneTag): Tags {
 export async function pushTag(request: OneTag): Tags {
   const { root } = await requireRepository(request.cwd)
   const ref = await requireTag(root, request.name)
-  await runAtRemote(root, ['push', '--quiet', await findMainRemote(root), `${ref}:${ref}`])
+  await runGit(root, ['push', '--quiet', await findMainRemote(root), `${ref}:${ref}`], NETWORK)
   return await listTags(request)
 }
 export async function deleteRemoteTag(request: OneTag): Tags {
   const { root } = await requireRepository(request.cwd)
   const remote = await findMainRemote(root)
-  await runAtRemote(root, ['push', '--quiet', remote, '--delete', `refs/tags/${request.name}`])
+  await runGit(root, ['push', '--quiet', remote, '--delete', `refs/tags/${request.name}`], NETWORK)
   return await listTags(request)
 }

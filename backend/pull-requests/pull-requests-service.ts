@@ -2,8 +2,6 @@ import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
-import type { GitLogin } from '../git/forge-logins.ts'
-import { gitClient } from '../git/git-client.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
@@ -12,6 +10,7 @@ import { ForgeAccounts } from './accounts/accounts.ts'
 import { fetchAttachment, fetchOwnerPicture } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
+import type { GitLogin } from './git/network.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
 import { createTaskForge, NewPulls, normalizeDescription } from './new-pulls.ts'
@@ -34,8 +33,8 @@ type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unk
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
-  /** The accounts at the forges where a folder's remotes lie, for git. */
-  loginsFor: (cwd: string) => Promise<GitLogin[]>
+  /** With what git may speak to a folder's remotes. */
+  gitLogins: (cwd: string) => Promise<GitLogin[]>
   /** Who follows what becomes of pull requests. */
   tell: (listener: PullListener) => void
   /** Lets it ask what agents are at, and say what a thread belongs to. */
@@ -82,7 +81,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   /** What a forge can do is known without an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
     const repo = await repos.find(cwd)
-    return repo ? (createForge(repo, { token: '' })?.capabilities ?? { support: {}, links: {} }) : null
+    return repo ? createForge(repo, { token: '' }).capabilities : null
   }
 
   const reads: Handlers = {
@@ -249,12 +248,8 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       linkThread = link
     },
     taskForge: createTaskForge(reader, created),
-    async loginsFor(cwd) {
-      const { remotes = [] } = (await gitClient.run('readForgeRemotes', { cwd })) ?? {}
-      const logins = await Promise.all(remotes.map(({ url }) => accounts.gitLoginAt(url)))
-      return [...new Map(logins.flatMap(login => (login ? [[login.origin, login]] : []))).values()]
-    },
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
+    gitLogins: cwd => accounts.gitLoginsIn(cwd),
     close: () => poller.close(),
   }
 }

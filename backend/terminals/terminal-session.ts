@@ -164,7 +164,7 @@ export class TerminalSession {
     this.frames = this.newFrames()
   }
 
-  /** What a shell showed before the application was started anew stays above its first prompt. */
+  /** What the shell before it showed stays above its first prompt. */
   private beginAfterFormer(wasLost: boolean): void {
     const seed = this.ring.seed()
     const notice = wasLost ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
@@ -190,7 +190,7 @@ export class TerminalSession {
     this.lastError = null
     try {
       const { file, args, cwd, env, markKey } = await resolve()
-      if (this.kind === 'shell' && !this.id) this.beginAfterFormer(wasLost)
+      if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginStream()
       this.stopping = false
       this.cwd = this.liveCwd = cwd
@@ -287,7 +287,8 @@ export class TerminalSession {
     } else if (letter === 'D') {
       this.exitCode = Number(rest.split(';')[0])
       this.lastExitSuccess = this.exitCode === 0
-      this.display = deriveDisplayStatus('shell', this.status, this.lastExitSuccess)
+      const { exitCode, lastExitSuccess, status } = this
+      this.display = deriveDisplayStatus('shell', status, lastExitSuccess, { exitCode })
       this.events.commandExited(this)
       this.events.changed(this)
     }

@@ -100,3 +100,24 @@ test('a shell that cannot tell whether anything runs in it is left alone', async
   await new Promise(resolve => setTimeout(resolve, 300))
   await expect(attach('b', shell())).resolves.toMatchObject({ sessionId })
 })
+
+test('the commands of a shell that has ended stay above those of the next', async () => {
+  await attach('a', shell())
+  const read = async () => {
+    const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24 }
+    const { blocks } = await handlers.terminal_attach({ ...view, wantsBlocks: true })
+    return blocks!
+  }
+  const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  const isReady = async () => (await read()).shell.atPrompt
+  await expect.poll(isReady).toBe(true)
+  await type('echo one\r')
+  await type('exit\r')
+  const status = async () => (await handlers.list_terminal_pane_states(null))[0]!.status
+  await expect.poll(status).toBe('exited')
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  await expect.poll(isReady).toBe(true)
+  await type('echo two\r')
+  const commands = async () => (await read()).blocks.map(({ command }) => command)
+  await expect.poll(commands).toEqual(['echo one', 'exit', 'echo two'])
+})

@@ -11,6 +11,9 @@ export interface PendingSummary {
   title: string
   preview: string
   createdAtMs: number
+  /** Which of the thread's sub-agents asks, and what it is called. */
+  subagentSessionId?: string
+  subagentTitle?: string
   toolKind?: string
   planApproval?: boolean
   planApproveOptionId?: string

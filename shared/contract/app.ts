@@ -25,6 +25,8 @@ export interface ActivityItem {
   key: string
   kind: 'script' | 'shell' | 'customScript' | 'aiThread' | 'automation'
   label: string
+  /** What runs in a shell, where that tells. */
+  command?: string
   /** What a pane must show to show it; absent where no pane can. */
   binding?: PaneBinding
   cwd?: string

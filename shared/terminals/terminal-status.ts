@@ -1,13 +1,20 @@
 import type { DisplayStatus, ScriptRuntimeStatus, TerminalHealthState } from '../contract/terminals.ts'
 
+/** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
+const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146])
+/** The person has ended the command: that is no failure. */
+export const isInterrupted = (exitCode: number | null): boolean => INTERRUPTED.has(exitCode)
+
 /** What a pane shows of its session. A shell shows how its last command went, a script how the script goes. */
 export function deriveDisplayStatus(
   kind: 'shell' | 'command',
   status: ScriptRuntimeStatus,
   lastExitSuccess: boolean | null,
-  previous: DisplayStatus = 'idle',
+  { previous = 'idle', exitCode = null }: { previous?: DisplayStatus; exitCode?: number | null } = {},
 ): DisplayStatus {
   if (kind === 'command' && status === 'running') return 'running'
+  if (kind === 'shell' && status === 'running' && lastExitSuccess === false && isInterrupted(exitCode))
+    return 'idle'
   if (status === 'error' || lastExitSuccess === false) return 'failed'
   if (lastExitSuccess) return 'succeeded'
   if (kind === 'shell') return status === 'running' && previous === 'running' ? 'running' : 'idle'

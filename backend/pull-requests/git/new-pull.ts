@@ -7,8 +7,7 @@ import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
-import type { GitLogin } from '../../git/forge-logins.ts'
-import { runAtForge } from './network.ts'
+import { type GitLogin, runAtForge } from './network.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024

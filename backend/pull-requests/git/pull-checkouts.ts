@@ -11,8 +11,7 @@ import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch, readWorktrees } from '../../git/worktrees/worktrees.ts'
-import type { GitLogin } from '../../git/forge-logins.ts'
-import { runAtForge } from './network.ts'
+import { type GitLogin, runAtForge } from './network.ts'
 import { pullRefHere } from './pull-heads.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }

@@ -6,8 +6,7 @@ import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch } from '../../git/worktrees/worktrees.ts'
-import type { GitLogin } from '../../git/forge-logins.ts'
-import { runAtForge } from './network.ts'
+import { type GitLogin, runAtForge } from './network.ts'
 
 export interface RepositoryRemotes {
   root: string

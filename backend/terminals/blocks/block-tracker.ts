@@ -5,6 +5,7 @@ import type {
   ShellState,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
+import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
 import { beginsEmptied, findEchoed, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
 
@@ -33,8 +34,6 @@ const PASTE_BORDER = /\x1b\[20[01]~/g
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
 const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
-/** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
-const INTERRUPTED = new Set([130, 148, 146])
 
 /**
  * Where the shell stands: it starts, a command runs, its hooks run before the prompt, it is about to draw the prompt, it
@@ -299,7 +298,7 @@ export class BlockTracker {
     block.exitCode = exitCode
     block.endedAt = endedAt
     block.status =
-      exitCode === 0 ? 'done' : exitCode === null || INTERRUPTED.has(exitCode) ? 'interrupted' : 'failed'
+      exitCode === 0 ? 'done' : exitCode === null || isInterrupted(exitCode) ? 'interrupted' : 'failed'
     // An open last line is a line.
     const last = withoutOpenLine(text)
     if (block.outputEnd > block.outputStart && !last.endsWith('\n')) block.lineCount++

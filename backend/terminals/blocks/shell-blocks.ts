@@ -33,6 +33,9 @@ export class ShellBlocks {
     })
   }
 
+  get runningCommand(): string | undefined {
+    return this.tracker.running?.command
+  }
   get revision(): number {
     return this.tracker.currentRevision
   }

@@ -6,7 +6,7 @@ import type { AgentWork } from '../../ai/work-threads.ts'
 import type { Backend, Service } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { commandPrompt, readSuggestedCommand } from '../command-suggestions.ts'
-import { mayBeKept } from '../history/command-history.ts'
+import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 
 /** Shorter beginnings could become anything. */
 const MIN_LENGTH = 3

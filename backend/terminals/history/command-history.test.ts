@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Database, openDatabase } from '../../storage/database.ts'
-import { CommandHistory, commandHistoryTables, mayBeKept } from './command-history.ts'
+import { CommandHistory, commandHistoryTables } from './command-history.ts'
 import { documentTables } from '../../storage/documents.ts'
 
 let folder: string

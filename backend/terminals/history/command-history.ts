@@ -31,15 +31,6 @@ export type RunCommand = Omit<TerminalCommandHistoryEntry, 'useCount' | 'scopeTi
 
 /** So many more than the limit are let grow before the oldest go. */
 const ROOM = 200
-const MAX_LENGTH = 10_000
-const SECRET =
-  /(?:pass(?:word|wd|phrase)?|token|secret|api[_-]?key|access[_-]?key|private[_-]?key)["']?\s*[=:]|--(?:password|token|secret|api-key)\s|authorization["']?\s*:|:\/\/[^/\s:@]*:[^/\s@]+@/i
-
-/** Whoever begins a command with a blank wants it forgotten, as in a shell. */
-export function mayBeKept(command: string): boolean {
-  return /^\S/.test(command) && command.length <= MAX_LENGTH && !SECRET.test(command)
-}
-
 /** The newest use tells how a command went; SQLite takes the other columns from the row of the maximum. */
 const select = (tier: 1 | 2 | 3, where: string) => `
   SELECT command, sum(useCount) AS useCount, max(lastUsedAtMs) AS lastUsedAtMs, ${tier} AS scopeTier,

@@ -1,8 +1,9 @@
 import type { TerminalCommandHistory, TerminalCommandHistoryQuery } from '@shared/contract/terminal-prompt.ts'
+import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import type { Backend, Service } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import type { ShellCommandRun } from '../blocks/shell-command-run.ts'
-import { CommandHistory, mayBeKept } from './command-history.ts'
+import { CommandHistory } from './command-history.ts'
 
 const MAX_ENTRIES = 10_000
 

@@ -18,7 +18,7 @@ export function useThreadKeys(options: {
   thread: AiThreadSession
   attention: AttentionItems
   root: () => HTMLElement | null
-  prompt: () => { focusComposer: () => boolean } | null
+  prompt: () => { focusComposer: () => boolean; isComposerEmpty: () => boolean } | null
   /** Whether keys that nobody else wants belong to this thread. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
@@ -45,13 +45,19 @@ export function useThreadKeys(options: {
   )
 
   return {
-    /** Escape leaves the prompt, where the keys for panes and tabs are those of the text; the next letter goes on with it. */
+    /**
+     * Escape leaves the prompt, where the keys for panes and tabs are those of the text; the next letter goes on with it.
+     * From an empty prompt it leads to what the agent asks, where digits answer.
+     */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
       if (surface() !== 'pane' || defaultPrevented || isComposing || altKey || ctrlKey || metaKey) return
       const isInPrompt = (target as Element).matches('[data-shortcut-scope="aiPanePrompt"] [role="textbox"]')
-      if (pressed === 'Escape' && isInPrompt) root()?.focus({ preventScroll: true })
-      else if (pressed.length === 1 && (target === root() || isTextForPrompt(event)))
+      if (pressed === 'Escape' && isInPrompt) {
+        const request = root()?.querySelector<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')
+        const next = prompt()?.isComposerEmpty() ? (request ?? root()) : root()
+        next?.focus({ preventScroll: true })
+      } else if (pressed.length === 1 && (target === root() || isTextForPrompt(event)))
         prompt()?.focusComposer()
     },
   }

@@ -22,6 +22,7 @@ test.each([
   ['running', { status: 'running' }],
   ['running', { status: 'running', lastExitSuccess: false }],
   ['failed', { status: 'running', lastExitSuccess: false, sessionKind: 'shell' }],
+  ['idle', { status: 'running', lastExitSuccess: false, sessionKind: 'shell', exitCode: 130 }],
   ['succeeded', { status: 'running', lastExitSuccess: true, sessionKind: 'shell' }],
   ['running', { status: 'running', sessionKind: 'shell' }],
   ['failed', { status: 'error', lastExitSuccess: true }],

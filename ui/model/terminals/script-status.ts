@@ -1,4 +1,5 @@
 import type { DisplayStatus, PaneStatus, ScriptRuntimeStatus } from '@shared/contract/terminals.ts'
+import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { findScriptKey } from './script-ids.ts'
 import type { ScriptRuntimeEntry, TerminalsAreaState } from './state.ts'
 
@@ -30,8 +31,9 @@ export function normalizeSessionStatus(value: unknown): ScriptRuntimeStatus {
 /** A shell shows how its last command went even while it runs on. */
 export function scriptRuntimeDisplayStatus(entry: ScriptRuntimeEntry | null | undefined): DisplayStatus {
   if (!entry) return 'idle'
-  const { sessionKind, status, lastExitSuccess } = entry
+  const { sessionKind, status, lastExitSuccess, exitCode } = entry
   if (status === 'running' && (sessionKind !== 'shell' || lastExitSuccess === null)) return 'running'
+  if (status === 'running' && isInterrupted(exitCode)) return 'idle'
   if (status === 'error' || lastExitSuccess === false) return 'failed'
   if (lastExitSuccess) return 'succeeded'
   return status === 'stopped' ? 'stopped' : 'idle'

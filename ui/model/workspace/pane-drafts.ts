@@ -1,3 +1,4 @@
+import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
 /** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
@@ -12,9 +13,10 @@ export interface StoredPaneDraft {
 
 const isText = (value: unknown): boolean => typeof value === 'string' && value.trim() !== ''
 
-/** Texts outlive the window, and that they were being edited. What runs right now doesn't, nor a command for a terminal. */
+/** Texts outlive the window, and that they were being edited. What runs right now doesn't, nor a command with a secret. */
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   const [kind] = path
+  if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
   if (kind !== 'task' && kind !== 'pull-request' && kind !== 'pull-request-conversation') return false
   if (typeof value === 'boolean') return value && path.at(-1) === 'editing'
   if (Array.isArray(value)) return value.length > 0 && value.every(isText)

@@ -26,6 +26,8 @@ test('everything that was arranged is there again in the next page', async () =>
     drafts.set({ paneId: 'pane', path: ['task', 't', 'id:/shop', field], value, lifetime: {} })
   write('body', 'Half a comm')
   write('writes-pending', true)
+  for (const [paneId, value] of Object.entries({ one: 'git sta', two: 'TOKEN=x ./run', three: ' ls' }))
+    drafts.set({ paneId, path: ['terminal-prompt'], value, lifetime: {} })
   page.markHintSeen('firstAgentEdit')
   page.offerRailViews(['ai'])
   page.pinRailView('ai')
@@ -48,6 +50,8 @@ test('everything that was arranged is there again in the next page', async () =>
   const restored = createWorkspaceDrafts(state as AppState)
   const read = (field: string) => restored.get('pane', ['task', 't', 'id:/shop', field])?.value
   expect([read('body'), read('writes-pending')]).toEqual(['Half a comm', undefined])
+  const commands = ['one', 'two', 'three'].map(pane => restored.get(pane, ['terminal-prompt'])?.value)
+  expect(commands).toEqual(['git sta', undefined, undefined])
   await settle()
   expect(backend.countCalls('save_ui_state')).toBe(saves)
 })

@@ -29,7 +29,9 @@ export function createSessionEvents(state: AppState, notifications: Notification
       if (pane.sessionId !== sessionId) continue
       const next = { ...pane, ...change(pane) }
       const kind = next.accessKind === 'shell' ? 'shell' : 'command'
-      next.displayStatus = deriveDisplayStatus(kind, next.status, next.lastExitSuccess, pane.displayStatus)
+      const { status, lastExitSuccess, exitCode } = next
+      const previous = pane.displayStatus
+      next.displayStatus = deriveDisplayStatus(kind, status, lastExitSuccess, { previous, exitCode })
       state.terminalPanes[paneId] = markRaw(next)
       writeTerminalPaneStatus(state, next.key, next.displayStatus)
     }

@@ -3,9 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { installToastQueue, useToastQueue } from '@/platform/toast-queue.ts'
 import AsyncButton from './AsyncButton.vue'
 
-const mountButton = (action: () => unknown) =>
+const mountButton = (action: () => unknown, errorId?: string) =>
   mount(AsyncButton, {
-    props: { action, label: 'Push' },
+    props: { action, label: 'Push', errorId },
     global: { plugins: [{ install: installToastQueue }] },
   })
 const shows = (wrapper: ReturnType<typeof mountButton>) =>
@@ -41,4 +41,19 @@ test('a failure is told, and nothing done shows nothing', async () => {
   await flushPromises()
   expect(shows(idle)).toBe(false)
   idle.unmount()
+})
+
+test('an error leaves once the same succeeds, also by another button', async () => {
+  const failing = mountButton(() => Promise.reject(new Error('No name is set.')), 'commit')
+  await failing.trigger('click')
+  await flushPromises()
+  failing.unmount()
+  const isShown = () => useToastQueue().toasts.value.some(({ open }) => open)
+  const [other, same] = ['push', 'commit'].map(id => mountButton(() => Promise.resolve(), id))
+  await other!.trigger('click')
+  await flushPromises()
+  expect(isShown()).toBe(true)
+  await same!.trigger('click')
+  await flushPromises()
+  expect(isShown()).toBe(false)
 })

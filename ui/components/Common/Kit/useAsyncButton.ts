@@ -13,6 +13,8 @@ export function useAsyncButton(options: {
   /** Also heard when the button itself is gone by then. */
   tellEnd?: (pending: false) => void
   errorTitle: () => string
+  /** Names the error: it leaves once what it names succeeds, whichever button does it. */
+  errorId: () => string
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
   run: (action: () => unknown) => Promise<void>
@@ -50,10 +52,13 @@ export function useAsyncButton(options: {
     show(null)
     options.pending.value = true
     try {
-      if ((await action()) !== false) show('success')
+      if ((await action()) === false) return
+      show('success')
+      toasts.remove(options.errorId())
     } catch (error) {
       show('error')
       toasts.add({
+        id: options.errorId(),
         title: options.errorTitle(),
         description: toErrorMessage(error),
         icon: 'i-lucide-circle-alert',

@@ -1,5 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { ContextLocator } from '@shared/ai/prompt-records.ts'
+import { refAutoReset } from '@vueuse/core'
+import type { Ref } from 'vue'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
@@ -10,6 +12,8 @@ import { copyText } from '@/platform/clipboard.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
+const COPIED_MS = 1500
+
 type CopiedPart = 'command' | 'output' | 'both'
 interface BlockActionOptions {
   model: BlocksViewModel
@@ -19,6 +23,8 @@ interface BlockActionOptions {
   onError: (error: unknown) => void
 }
 export interface BlockActions {
+  /** The block whose output was just copied. */
+  copiedId: Readonly<Ref<string | null>>
   canSend: boolean
   canRerun: (block: HeldTerminalBlock) => boolean
   copy: (block: HeldTerminalBlock, part: CopiedPart) => void
@@ -48,8 +54,11 @@ export function useBlockActions({
     const output = await model.readOutput(block)
     return part === 'output' || !block.command ? output : `$ ${block.command}\n${output}`
   }
+  const copiedId = refAutoReset<string | null>(null, COPIED_MS)
   const copy = (block: HeldTerminalBlock, part: CopiedPart) =>
-    attempt(async () => copyText(await textOf(block, part)))
+    attempt(async () => {
+      if ((await copyText(await textOf(block, part))) && part === 'output') copiedId.value = block.id
+    })
   function rerun(block: HeldTerminalBlock, submits: boolean): void {
     if (canRerun(block)) writeInput(submits ? `${block.command}\r` : block.command)
   }
@@ -82,6 +91,7 @@ export function useBlockActions({
     else model.unfoldAll()
   }
   return {
+    copiedId,
     canSend: scope !== null,
     canRerun,
     copy,
