@@ -393,9 +393,14 @@ const scenes = {
   async Recap(turn) {
     await turn.say('The notes are written. Try `cat NOTES.md`.')
   },
-  /** What the application asks for the message of a commit. */
+  /** What the application asks for the message of a commit, or for the description of a pull request. */
   async Write(turn) {
-    await turn.say('{"message": "feat: add what was missing\\n\\nIt was asked for."}')
+    const isPull = turn.session.said.at(-1).includes('pull request')
+    await turn.say(
+      isPull
+        ? '{"title": "Add what was missing", "body": "It was **asked** for."}'
+        : '{"message": "feat: add what was missing\\n\\nIt was asked for."}',
+    )
   },
   /** What a terminal asks for the command that a person describes. */
   async Command(turn) {
