@@ -1,14 +1,15 @@
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createAssistantService } from './assistant/assistant-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
-import { DISK_PROCESS } from './disk-space/disk-client.ts'
+import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
-import { diskTasks } from './disk-space/disk-tasks.ts'
+import { createMeasureTasks, diskTasks } from './disk-space/disk-tasks.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
@@ -64,6 +65,7 @@ function createAreas(backend: Backend): Service[] {
     createAgentsService(backend),
     ai,
     createGitService(backend, {
+      findLogins: pullRequests.gitLogins,
       endWorktree: ai.endWorktree,
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
@@ -71,11 +73,12 @@ function createAreas(backend: Backend): Service[] {
       stopThreadsIn: ai.stopThreadsIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
-    createCommitSplitService(backend, ai.work),
+    createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {
@@ -95,5 +98,6 @@ function createAreas(backend: Backend): Service[] {
 
 if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks)
+else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
 else if (process.argv[2] === SHELL_PROCESS) serveShell()
 else serveHost(createAreas)

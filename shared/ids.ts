@@ -12,3 +12,6 @@ export function createPrefixedId(prefix: string): string {
 export function createThreadId(): string {
   return globalThis.crypto?.randomUUID?.() ?? createPrefixedId('thread')
 }
+
+/** So begins the id of a thread in which a person talks about a plan for commits; its agent may change that plan. */
+export const SPLIT_CHAT_PREFIX = 'split-chat-'

@@ -1,4 +1,4 @@
-import { isDefaultForgeRef } from '@shared/forge-refs.ts'
+import { type ForgeRef, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import { isLoopback, webBase } from './forges/http.ts'
 import type { PullReader } from './pull-reader.ts'
@@ -26,15 +26,18 @@ interface Fetched {
   contentType: string
   data: Buffer
 }
+const authorize = ({ forge }: ForgeRef, token: string): string =>
+  forge === 'azure-devops' ? `Basic ${Buffer.from(`:${token}`).toString('base64')}` : `Bearer ${token}`
+
 /** Follows a forge to where it stores files. Only the forge itself gets the token, and nothing on this machine is asked. */
-async function fetchFile(start: URL, home: URL, token: string | undefined): Promise<Fetched> {
+async function fetchFile(start: URL, home: URL, authorization?: string): Promise<Fetched> {
   const isOwn = (address: URL) => address.protocol === home.protocol && address.host === home.host
   let address = start
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const response: Response = await fetch(address, {
       redirect: 'manual',
       signal: AbortSignal.timeout(TIMEOUT_MS),
-      headers: isOwn(address) && token ? { Authorization: `Bearer ${token}` } : {},
+      headers: isOwn(address) && authorization ? { Authorization: authorization } : {},
     })
     const isMoved = response.status >= 300 && response.status < 400
     const next = isMoved ? response.headers.get('location') : null
@@ -64,7 +67,12 @@ export async function fetchAttachment(
   const isStored =
     isDefaultForgeRef(repo) && address?.protocol === 'https:' && GITHUB_HOSTS.includes(address.host)
   if (!address || (!isOwn && !isStored)) throw new Error('This picture lies outside of the forge.')
-  const { contentType, data } = await fetchFile(address, home, (await accounts.gitLogin(repo))?.token)
+  const login = await accounts.gitLogin(repo)
+  const { contentType, data } = await fetchFile(
+    address,
+    home,
+    login ? authorize(repo, login.token) : undefined,
+  )
   return { contentType, dataBase64: data.toString('base64') }
 }
 
@@ -74,5 +82,5 @@ export async function fetchOwnerPicture(reader: PullReader, cwd: string): Promis
   const address = await place?.forge.ownerPicture(place.repo.repoFullName)
   if (!place || !address) return null
   // Forges keep pictures elsewhere, and show them to everybody.
-  return (await fetchFile(new URL(address), new URL(webBase(place.repo)), undefined)).data
+  return (await fetchFile(new URL(address), new URL(webBase(place.repo)))).data
 }

@@ -4,7 +4,7 @@ import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/r
 import { gitClient } from '../git/git-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
-import { webBase } from './forges/http.ts'
+import { cloneAddress } from './forges/http.ts'
 import type { LineMoves } from './git/pull-heads.ts'
 import { moveLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
@@ -72,7 +72,7 @@ export class LocalPulls {
       pullRef: forge.pullRef(number),
       headUrl: isFork ? siblingUrl(repo, headRepoFullName) : null,
       headRef,
-      webUrl: `${webBase(repo)}/${repo.repoFullName}.git`,
+      webUrl: cloneAddress(repo, repo.repoFullName),
       login: await this.accounts.gitLogin(repo),
     })
     return { cwd, ...shas }

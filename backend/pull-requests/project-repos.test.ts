@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findOrigin, parseRemoteUrl } from './project-repos.ts'
+import { findOrigin, parseRemoteUrl, type ProjectRepo, siblingUrl } from './project-repos.ts'
 
 test.each([
   ['https://github.com/acme/app.git', 'github.com', 'acme/app'],
@@ -7,7 +7,13 @@ test.each([
   ['ssh://git@ssh.github.com:443/acme/app.git', 'github.com', 'acme/app'],
   ['ssh://git@git.firm.test:2222/team/sub/app.git', 'git.firm.test', 'team/sub/app'],
   ['http://127.0.0.1:4100/acme/app.git/', '127.0.0.1:4100', 'acme/app'],
-  ['git@ssh.dev.azure.com:v3/org/project/app', 'dev.azure.com', 'v3/org/project/app'],
+  ['git@ssh.dev.azure.com:v3/org/my%20project/app', 'dev.azure.com', 'v3/org/my project/app'],
+  ['https://org@dev.azure.com/org/my%20project/_git/app', 'dev.azure.com', 'org/my project/_git/app'],
+  [
+    'https://org.visualstudio.com/DefaultCollection/project/_git/app',
+    'dev.azure.com',
+    'org/project/_git/app',
+  ],
 ])('reads the address %s', (url, host, path) => {
   expect(parseRemoteUrl(url)).toEqual({ host, path })
 })
@@ -21,4 +27,32 @@ test("a host is a forge's by an account there, its fame or its name", () => {
   expect(findOrigin('codeberg.org', [])?.forge).toBe('forgejo')
   expect(findOrigin('gitlab.firm.test', [])).toEqual({ forge: 'gitlab', instance: 'gitlab.firm.test' })
   expect(findOrigin('git.firm.test', [])).toBeNull()
+})
+
+test.each([
+  ['git@github.com:acme/app.git', 'github', 'acme/app', 'ann/app', 'git@github.com:ann/app.git'],
+  [
+    'git@ssh.dev.azure.com:v3/o/a%20b/app',
+    'azure-devops',
+    'o/a b/app',
+    'o/a b/mine',
+    'git@ssh.dev.azure.com:v3/o/a%20b/mine',
+  ],
+  [
+    'https://dev.azure.com/o/p/_git/app',
+    'azure-devops',
+    'o/p/app',
+    'o/q/app',
+    'https://dev.azure.com/o/q/_git/app',
+  ],
+  [
+    'https://dev.azure.com/o/_git/app',
+    'azure-devops',
+    'o/app/app',
+    'o/q/app',
+    'https://dev.azure.com/o/q/_git/app',
+  ],
+] as const)('a fork of %s is reached the same way', (url, forge, repoFullName, fork, expected) => {
+  const instance = forge === 'github' ? 'github.com' : 'dev.azure.com'
+  expect(siblingUrl({ url, forge, instance, repoFullName } as ProjectRepo, fork)).toBe(expected)
 })

@@ -1,7 +1,7 @@
 import { FORGE_KINDS, type ForgeKind, type ForgeRef, forgeDefaultHost } from '@shared/forge-refs.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { gitClient } from '../git/git-client.ts'
-import { githubAddress } from './forges/http.ts'
+import { cloneAddress, githubAddress } from './forges/http.ts'
 
 /** What git was told last is asked again after this time. */
 const FRESH_MS = 15_000
@@ -11,6 +11,7 @@ const ALIASES: Record<string, string> = {
   'altssh.gitlab.com': 'gitlab.com',
   'altssh.bitbucket.org': 'bitbucket.org',
   'ssh.dev.azure.com': 'dev.azure.com',
+  'vs-ssh.visualstudio.com': 'dev.azure.com',
   'www.github.com': 'github.com',
 }
 
@@ -26,10 +27,22 @@ export function parseRemoteUrl(url: string): RemoteAddress | null {
   if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
   // The port of git's own protocols says nothing about that of the pages.
   const host = short ? short[1]! : /^https?:$/.test(parsed!.protocol) ? parsed!.host : parsed!.hostname
-  const path = (short ? short[2]! : decodeURIComponent(parsed!.pathname))
+  const path = decode(short ? short[2]! : parsed!.pathname)
     .replace(/^\/+|\/+$/g, '')
     .replace(/\.git$/, '')
-  return host && path ? { host: ALIASES[host.toLowerCase()] ?? host.toLowerCase(), path } : null
+  const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
+  // Where organizations had hosts of their own; their old addresses still work.
+  const organization = /^([\w-]+)\.visualstudio\.com$/.exec(known)?.[1]
+  if (organization && path)
+    return { host: 'dev.azure.com', path: `${organization}/${path.replace(/^DefaultCollection\//, '')}` }
+  return host && path ? { host: known, path } : null
+}
+function decode(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
 }
 
 /** A company's forge mostly says in its name what it is. */
@@ -60,6 +73,8 @@ function repoPath({ forge }: ForgeRef, path: string): string | null {
   if (forge === 'azure-devops') {
     // "org/project/_git/repo", or over SSH "v3/org/project/repo".
     const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')
+    // A project's first repository has its name, and goes without saying.
+    if (parts.length === 2) parts.push(parts[1]!)
     return parts.length === 3 ? parts.join('/') : null
   }
   return segments.length === 2 || (forge === 'gitlab' && segments.length > 2) ? path : null
@@ -126,5 +141,14 @@ export class ProjectRepos {
 }
 
 /** Another repository at the same forge, reached the same way. */
-export const siblingUrl = ({ url, repoFullName }: ProjectRepo, sibling: string): string =>
-  url.replace(repoFullName, () => sibling)
+export function siblingUrl(repo: ProjectRepo, sibling: string): string {
+  const { forge, url, repoFullName } = repo
+  if (forge !== 'azure-devops') return url.replace(repoFullName, () => sibling)
+  const toPath = (name: string) => {
+    const parts = name.split('/').map(encodeURIComponent)
+    if (url.includes('/_git/')) parts.splice(-1, 0, '_git')
+    return parts.join('/')
+  }
+  const known = toPath(repoFullName)
+  return url.includes(known) ? url.replace(known, () => toPath(sibling)) : cloneAddress(repo, sibling)
+}

@@ -14,6 +14,8 @@ export interface GitCommitSplitPlan {
   worktreeSnapshotSha: string
   /** In which an agent drafts it, or did. */
   threadId: string
+  /** In which the person talks about it. */
+  chatThreadId?: string | null
   commits: GitCommitSplitCommit[]
   /** There once it was tried to create the commits. */
   applied?: { createdShas: string[]; error: string | null }
@@ -53,6 +55,11 @@ export interface CommitSplitCommands {
   get_git_commit_split_snapshot: Command<InFolder<{ snapshotId: string }>, GitCommitSplitSnapshot | null>
   get_git_commit_split_staleness: Command<InFolder, { headMoved: boolean; worktreeChanged: boolean }>
   set_git_commit_split_commit_message: Command<InFolder<{ commitId: string; message: string }>, null>
+  /** The first thread becomes the chat about the present plan; answers which one that is. */
+  link_ai_thread_to_git_commit_split_chat: Command<
+    InFolder<{ threadId: string }>,
+    { snapshotId: string; chatThreadId: string | null }
+  >
   discard_git_commit_split_plan: Command<InFolder, null>
   /** Answers with the plan after the attempt. */
   apply_git_commit_split: Command<InFolder<{ snapshotId: string; noVerify: boolean }>, GitCommitSplitPlan>

@@ -72,20 +72,54 @@ export interface DiskWorktree {
   branch: string
   worktreeBytes?: number
   owner: DiskWorktreeOwner
-  lifecycle: { kind: 'finished' | 'active'; sinceMs?: number; reason?: 'taskDone' }
+  lifecycle: { kind: 'finished' | 'active'; sinceMs?: number; reason?: 'taskDone' | 'merged' }
   items: DiskItem[]
 }
-/** Build output in a project's own folder. */
+export interface DiskSensitivity {
+  reason: string
+  consequence: string
+}
+/** A build folder that belongs to no worktree of ours. */
 export interface DiskUnattributedEntry {
   id: string
   path: string
+  /** The project in whose own folder it lies. */
   projectId?: string
   projectName?: string
+  /** Whose build made it. Without it nothing can be deleted from here. */
+  externalKind?: string
   label?: string
+  /** Cleans it by hand. */
+  command?: string
+  /** False where only the command and the path can be copied. */
   deletable?: boolean
+  blocked?: { reason: string }
+  sensitivity?: DiskSensitivity
+  /** For the folders that may always be cleaned. */
+  suggestedPattern?: string
   uniqueBytes?: number
   apparentBytes?: number
   newestMtimeMs: number
+}
+export type DiskOutsideKind = 'containers' | 'pnpm' | 'cargo' | 'docker' | 'podman' | 'userCache' | 'mbx'
+/** A cache or a store of containers that many projects share. */
+export interface DiskOutsideEntry {
+  kind: DiskOutsideKind
+  label?: string
+  path: string
+  /** What cleans it, as one would type it. */
+  command: string
+  /** Absent where the size isn't known. */
+  bytes?: number
+  apparentBytes?: number
+  reclaimableBytes?: number
+  run?: {
+    mode: 'removal' | 'command'
+    /** Why it can't run here. */
+    unavailable?: string
+    /** What the person has to agree to. */
+    sensitive?: string
+  }
 }
 export interface DiskReport {
   scannedAtMs: number
@@ -93,8 +127,7 @@ export interface DiskReport {
   cancelled: boolean
   worktrees: DiskWorktree[]
   unattributed: DiskUnattributedEntry[]
-  /** Caches outside of any project. */
-  outside: never[]
+  outside: DiskOutsideEntry[]
   byEcosystem: [DiskEcosystem, number][]
 }
 export interface DiskKeepList {
@@ -125,6 +158,8 @@ export interface DiskCleanupOutcome {
   path: string
   bytes: number
   result: { kind: 'removed' } | { kind: 'skipped'; reason: DiskHolder } | { kind: 'failed'; message: string }
+  /** What was tried after a first failure. */
+  fallback?: 'chmod' | 'podmanUnshare' | 'clearReadOnly'
 }
 export interface DiskCleanupResult {
   /** The plan's. */
@@ -136,8 +171,14 @@ export interface DiskCleanupResult {
   failed: number
   outcomes: DiskCleanupOutcome[]
 }
+export type DiskCleanupTriggerKind =
+  | 'manual'
+  | 'worktreeFinished'
+  | 'pressureSoft'
+  | 'pressureHard'
+  | 'worktreeCap'
 export interface DiskCleanupLogEntry extends DiskCleanupResult {
-  trigger: { kind: 'manual' }
+  trigger: { kind: DiskCleanupTriggerKind }
   scope: string
   startedAtMs: number
   finishedAtMs: number
@@ -147,6 +188,67 @@ export interface DiskCleanupLog {
   /** Newest first. */
   entries: DiskCleanupLogEntry[]
   totals: { freed: number; automatic: number; manual: number; skippedInUse: number }
+}
+
+export interface DiskCleanupProgress {
+  planId: string
+  removedBytes: number
+  totalBytes: number
+  currentPath: string
+}
+
+/** What the person agreed to for one folder outside of our worktrees. */
+export interface DiskExternalAck {
+  path: string
+  inUseReasons: DiskHolder[]
+  sensitive: boolean
+  needsToken: boolean
+}
+export interface DiskExternalDeleteItem {
+  path: string
+  kind: string
+  label?: string
+  bytes: number
+  /** Where the path really leads. */
+  resolvedPath?: string
+  /** The top of what is in it. */
+  entries: { name: string; isDir: boolean }[]
+  refusal?: { message: string }
+  /** It may be deleted once the person agrees. */
+  needsToken: boolean
+  needs: { inUse: DiskHolder[]; sensitive?: DiskSensitivity }
+  ready: boolean
+}
+export interface DiskExternalDeletePlan {
+  items: DiskExternalDeleteItem[]
+  /** Null while something still needs the person. */
+  plan: DiskCleanupPlan | null
+}
+export interface DiskOutsideCommandResult {
+  success: boolean
+  cancelled: boolean
+  exitCode?: number
+  command: string
+  output?: string
+}
+export interface DiskNextSweep {
+  /** Null while none is planned. */
+  atMs: number | null
+  tier: DiskTier
+}
+/** What of a worktree exists nowhere else. */
+export interface DiskWorktreeReview {
+  verdict: 'safe' | 'mergedDirty' | 'unmerged'
+  reasons: string[]
+  targetBranch?: string
+  ahead?: number
+  behind?: number
+  /** The newest of them. */
+  unmergedCommits: { sha: string; subject: string }[]
+  unmergedTotal: number
+  /** The first of them. */
+  uncommittedFiles: string[]
+  uncommittedTotal: number
 }
 
 /** Asked before a worktree is made. */
@@ -178,6 +280,16 @@ export interface DiskSpaceCommands {
   run_disk_cleanup: Command<{ planId: string }, DiskCleanupResult>
   /** Stops between two folders. */
   cancel_disk_cleanup: Command<null, null>
+  /** Checks folders outside of our worktrees, and plans what the person has agreed to. */
+  plan_disk_external_delete: Command<{ paths: string[]; acks: DiskExternalAck[] }, DiskExternalDeletePlan>
+  measure_disk_outside: Command<null, DiskOutsideEntry[]>
+  run_disk_outside_command: Command<{ command: string; acknowledged: boolean }, DiskOutsideCommandResult>
+  cancel_disk_outside_command: Command<null, null>
+  get_disk_next_sweep: Command<null, DiskNextSweep>
+  postpone_disk_sweep: Command<{ minutes: number }, null>
+  /** Who uses what is looked up more often while somebody sees it. */
+  set_disk_view_open: Command<{ open: boolean }, null>
+  get_disk_worktree_review: Command<{ path: string }, DiskWorktreeReview>
   get_disk_cleanup_log: Command<{ fromMs: number | null; limit: number | null }, DiskCleanupLog>
 }
 
@@ -187,12 +299,10 @@ export interface DiskSpaceEvents {
   'disk-space:scan-progress': DiskScanProgress
   'disk-space:in-use': [itemId: string, DiskHolder][]
   'disk-space:keep': DiskKeepList
-  'disk-space:cleanup-progress': {
-    planId: string
-    removedBytes: number
-    totalBytes: number
-    currentPath: string
-  }
+  'disk-space:sweep-state': { kind: 'running' | 'idle' }
+  'disk-space:cleanup-progress': DiskCleanupProgress
   'disk-space:cleanup-finished': DiskCleanupResult
   'disk-space:log': DiskCleanupLogEntry
+  /** A sweep found too little to free. */
+  'disk-space:still-full': DiskStatus
 }

@@ -153,7 +153,7 @@ export class BareRepository {
   }
 }
 
-export const isGitRequest = (path: string) => /\.git\/(info\/refs|git-[a-z-]+)$/.test(path)
+export const isGitRequest = (path: string) => /(\.git|\/_git\/[^/]+)\/(info\/refs|git-[a-z-]+)$/.test(path)
 
 /** Serves clone, fetch and push of all repositories in a folder. */
 export function serveGit(

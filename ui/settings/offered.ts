@@ -19,18 +19,11 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  commitSplitting: { settings: ['default-models.task-git-commit-split'] },
-  agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
-  automations: {
-    settings: ['default-models.task-automation-modify'],
-    commands: ['modifyAutomationGraphWithAi'],
-  },
-  diskSpace: { settings: ['notifications.disk-space'], pages: ['disk-space'] },
+  sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { SPLIT_CHAT_PREFIX } from '@shared/ids.ts'
 import type { AgentWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { SplitChanges } from './split-changes.ts'
 import { gitClient } from '../git-client.ts'
@@ -32,7 +33,11 @@ Look at them with \`list_changed_files\` and \`get_file_diff\`, then write each 
 ${subjects.length ? `\nThe latest commits are worded so:\n${subjects.map(subject => `- ${subject}`).join('\n')}\n` : ''}`
 
 /** Lets an agent propose how the changes of a folder could be committed in steps, and creates those commits. */
-export function createCommitSplitService(backend: Backend, work: AgentWork): Service {
+export function createCommitSplitService(
+  backend: Backend,
+  work: AgentWork,
+  linkThread: (threadId: string, link: { kind: string; [detail: string]: unknown }) => void,
+): Service {
   const documents = () => backend.database.documents
   const find = (cwd: string) => documents().get<StoredSplit>(KIND, cwd)
   const tell = (cwd: string) => backend.emit('git:commit-split-changed', { cwd })
@@ -45,11 +50,28 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
     if (!split) throw new Error('There is no plan for this folder any more.')
     return split
   }
-  /** The plan on which the agent of a thread works; once it is ready, the person may ask that agent for changes. */
+  /** The plan on which the agent of a thread works; once it is ready, the person may ask for changes there or in a chat. */
   const findOf = (threadId: string) =>
     documents()
       .list<StoredSplit>(KIND)
-      .find(({ plan }) => plan.threadId === threadId && ['drafting', 'ready'].includes(plan.status))
+      .find(
+        ({ plan }) =>
+          [plan.threadId, plan.chatThreadId].includes(threadId) &&
+          ['drafting', 'ready'].includes(plan.status),
+      )
+  /** Keeps what the plans of a folder were made from. Where that fails, git still has it for two weeks. */
+  const hold = (cwd: string) => {
+    const { former, plan } = find(cwd) ?? {}
+    const shas = new Set([plan, former?.plan].flatMap(known => known?.worktreeSnapshotSha ?? []))
+    void gitClient.run('holdCaptured', { cwd, shas: [...shas] }).catch(() => {})
+  }
+  function drop(cwd: string): void {
+    const { chatThreadId } = find(cwd)?.plan ?? {}
+    documents().delete(KIND, cwd)
+    if (chatThreadId) work.archive(chatThreadId)
+    hold(cwd)
+    tell(cwd)
+  }
   function draft(threadId: string, change: Partial<GitCommitSplitPlan>): void {
     const split = findOf(threadId)
     if (split) put({ ...split, plan: { ...split.plan, ...change } })
@@ -106,7 +128,10 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
       finish: () => draft(threadId, { status: 'ready' }),
     }
   }
-  work.offerTools(THREAD, createSplitTools(deskOf), { alone: true })
+  const tools = createSplitTools(deskOf)
+  // Whoever talks with the person may ask for more than these. The narrower name is looked for first.
+  work.offerTools(SPLIT_CHAT_PREFIX, tools)
+  work.offerTools(THREAD, tools, { alone: true })
 
   async function follow(threadId: string, cwd: string, begin: () => Promise<WorkEnd>): Promise<void> {
     const run = { cwd, turns: 0, activity: null }
@@ -176,6 +201,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
         const isKept = former?.plan.status === 'ready'
         const split = { cwd, base, plan: { ...plan, commits: [] } }
         put(isKept ? { ...split, former: { base: former.base, plan: former.plan } } : split)
+        hold(cwd)
         void follow(threadId, cwd, begin)
         tell(cwd)
         return { threadId }
@@ -183,8 +209,10 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
       cancel_git_commit_split({ cwd }) {
         const split = find(cwd)
         if (split?.plan.status === 'drafting') {
-          if (split.former) put({ cwd, ...split.former })
-          else documents().delete(KIND, cwd)
+          if (split.former) {
+            put({ cwd, ...split.former })
+            hold(cwd)
+          } else drop(cwd)
         }
         end(cwd)
         tell(cwd)
@@ -217,10 +245,18 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
       discard_git_commit_split_plan({ cwd }) {
         requireStill(cwd)
         end(cwd)
-        documents().delete(KIND, cwd)
         changes.clear()
-        tell(cwd)
+        drop(cwd)
         return null
+      },
+      link_ai_thread_to_git_commit_split_chat({ cwd, threadId }) {
+        const split = require(cwd)
+        const { chatThreadId, snapshotId } = split.plan
+        // Of two panes that begin one at once, the first keeps it.
+        if (chatThreadId) return { snapshotId, chatThreadId }
+        linkThread(threadId, { kind: 'gitCommitSplitChat', gitCwd: cwd, gitSplitSnapshotId: snapshotId })
+        put({ ...split, plan: { ...split.plan, chatThreadId: threadId } })
+        return { snapshotId, chatThreadId: threadId }
       },
       async apply_git_commit_split({ cwd, noVerify, snapshotId }) {
         const split = require(cwd, await findSettled(cwd))

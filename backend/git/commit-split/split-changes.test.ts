@@ -7,6 +7,7 @@ import {
   captureChanges,
   checkSplit,
   findCreatedCommits,
+  holdCaptured,
   readSplitChanges,
   undoSplit,
 } from './split-changes.ts'
@@ -65,6 +66,17 @@ test('parts of a file go into different commits, and all together give what was 
     before.split('\n').length,
   )
   expect(existsSync(join(repo.cwd, 'gone.txt'))).toBe(false)
+})
+
+test('what a plan was made from outlives the clearing of loose objects, and goes with the plan', async () => {
+  const { cwd, sha } = await change()
+  const clear = () => repo.git('gc', '--quiet', '--prune=now')
+  await holdCaptured({ cwd, shas: [sha] })
+  clear()
+  expect(repo.git('cat-file', '-t', sha).trim()).toBe('commit')
+  await holdCaptured({ cwd, shas: [] })
+  clear()
+  expect(() => repo.git('cat-file', '-t', sha)).toThrow('could not get object info')
 })
 
 test('what changed since stays uncommitted, and a refused commit leaves those before it', async () => {

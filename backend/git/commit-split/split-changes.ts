@@ -46,6 +46,22 @@ export async function captureChanges({ cwd }: { cwd: string }): Promise<{ base: 
   return { base, sha }
 }
 
+/** Git throws away what no name leads to. */
+const HELD = 'refs/worktree/orvo-split/'
+/** Keeps these captured states of a checkout, and no others. */
+export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] }): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  const held = (await runGit(root, ['for-each-ref', '--format=%(refname)', HELD])).split('\n').filter(Boolean)
+  const wanted = shas.map(sha => HELD + sha)
+  const changes = [
+    ...shas.filter(sha => !held.includes(HELD + sha)).map(sha => `create ${HELD}${sha} ${sha}`),
+    ...held.filter(name => !wanted.includes(name)).map(name => `delete ${name}`),
+  ]
+  if (changes.length)
+    await runGit(root, ['update-ref', '--stdin'], { input: changes.map(line => `${line}\n`).join('') })
+  return null
+}
+
 const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/gm
 const range = (start = '0', count = '1') => ({ start: Number(start), count: Number(count) })
 

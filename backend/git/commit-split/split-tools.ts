@@ -78,7 +78,8 @@ export function createSplitTools(deskOf: (threadId: string) => SplitDesk | undef
     },
     {
       name: 'get_commit_plan',
-      description: 'Gives the commits so far, and the chunks that are in none.',
+      description:
+        'Gives the plan by which the uncommitted changes of this folder become a series of commits, and the chunks that are in none.',
       properties: {},
       run: at(async desk => {
         desk.note('Reading the plan')

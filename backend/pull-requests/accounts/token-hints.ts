@@ -23,6 +23,10 @@ const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
     scopes: ['read:user', 'write:issue', 'write:repository'],
     tokenPageUrl: `${web}/user/settings/applications`,
   }),
+  gitee: web => ({
+    scopes: ['user_info', 'projects', 'pull_requests', 'notes'],
+    tokenPageUrl: `${web}/profile/personal_access_tokens/new`,
+  }),
   bitbucket: () => ({
     secretKind: 'app_password',
     scopes: [
@@ -36,6 +40,14 @@ const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
     tokenPageSite: 'id.atlassian.com',
     usernameLabel: 'Email of your Atlassian account',
     tokenLabel: 'API token',
+  }),
+  'azure-devops': web => ({
+    secretKind: 'app_password',
+    scopes: ['Code (Read & write)', 'Project and Team (Read)'],
+    // The page lies in the organization, which isn't known yet.
+    manualLocation: `Open your organization at ${new URL(web).host}. Personal access tokens are in its user settings.`,
+    usernameLabel: 'Organization',
+    tokenLabel: 'Personal access token',
   }),
 }
 

@@ -51,6 +51,17 @@ export function webBase(origin: ForgeRef): string {
   return `${isLoopback(origin.instance) ? 'http' : 'https'}://${origin.instance}`
 }
 
+/** The page of a repository. */
+export function repositoryPage(origin: ForgeRef, repoFullName: string): string {
+  const parts = repoFullName.split('/').map(encodeURIComponent)
+  if (origin.forge === 'azure-devops') parts.splice(-1, 0, '_git')
+  return `${webBase(origin)}/${parts.join('/')}`
+}
+
+/** Where git finds it. */
+export const cloneAddress = (origin: ForgeRef, repoFullName: string): string =>
+  `${repositoryPage(origin, repoFullName)}${origin.forge === 'azure-devops' ? '' : '.git'}`
+
 export interface HttpOptions {
   origin: ForgeRef
   /** All paths follow it. */
@@ -146,7 +157,7 @@ export class ForgeHttp {
     })
     if (response.status === 304 && known) return known.answer as HttpAnswer<T>
     const told = await this.read(response)
-    if (!response.ok) throw this.explain(response, told)
+    if (!response.ok || isSignInPage(response)) throw this.explain(response, told)
     const answer = { body: told as T, headers: response.headers }
     const etag = response.headers.get('etag')
     if (method === 'GET' && etag) this.keep(address, etag, answer)
@@ -216,7 +227,7 @@ export class ForgeHttp {
       return JSON.parse(text)
     } catch {
       // A page of a proxy or of a forge that is being mended.
-      if (!response.ok) return undefined
+      if (!response.ok || isSignInPage(response)) return undefined
       throw new ForgeError('failed', `${this.name} gave an answer that can't be read. Try again in a moment.`)
     }
   }
@@ -244,7 +255,7 @@ export class ForgeHttp {
     const text = refusalText(told)
     const fault = (kind: ForgeProblem, message: string, more: MoreOfFault = {}) =>
       new ForgeError(kind, message, { status, ...more })
-    if (status === 401)
+    if (status === 401 || isSignInPage(response))
       return fault(
         'unauthorized',
         `${this.name} no longer accepts your sign-in. Connect it again in Settings.`,
@@ -269,6 +280,9 @@ export class ForgeHttp {
     return fault('failed', text || `${this.name} refused this (${status}).`)
   }
 }
+
+/** Azure DevOps may show one to a token that has expired, as if nothing were wrong. */
+const isSignInPage = ({ status }: Response) => status === 203
 
 /** An organization may let in only the programs that it knows. */
 export const restrictingOrg = (text: string): string | undefined =>

@@ -1,19 +1,29 @@
 import ts from 'typescript'
 
-/** Some makers publish their description only as generated types: this turns them back into one to check against. */
-export function describeTypes(text, operations) {
-  const source = ts.createSourceFile('types.d.ts', text, ts.ScriptTarget.Latest, true)
+const parse = text => ts.createSourceFile('types.d.ts', text, ts.ScriptTarget.Latest, true)
+const lowerFirst = name => name[0].toLowerCase() + name.slice(1)
+
+/** Records as their maker declares them; where two files have one name, the first counts. */
+function readTypes(sources, isClosed = false) {
   const declared = new Map()
-  source.forEachChild(node => {
-    if (ts.isInterfaceDeclaration(node) || ts.isTypeAliasDeclaration(node) || ts.isEnumDeclaration(node))
-      declared.set(node.name.text, node)
-  })
+  for (const source of sources)
+    source.forEachChild(node => {
+      if (ts.isInterfaceDeclaration(node) || ts.isTypeAliasDeclaration(node) || ts.isEnumDeclaration(node))
+        if (!declared.has(node.name.text)) declared.set(node.name.text, node)
+    })
   const wanted = new Set()
+  const lastName = node => (node.right ?? node.name ?? node).getText()
+  const inherited = node =>
+    (node.heritageClauses ?? [])
+      .flatMap(({ types }) => types)
+      .flatMap(({ expression }) => declared.get(lastName(expression)) ?? [])
+      .flatMap(parent => [...inherited(parent), ...parent.members])
   function members(node) {
-    const properties = node.members.filter(ts.isPropertySignature)
+    const properties = [...inherited(node), ...node.members].filter(ts.isPropertySignature)
     const nameOf = property => property.name.text ?? property.name.getText()
     return {
       type: 'object',
+      ...(isClosed && properties.length && { additionalProperties: false }),
       properties: Object.fromEntries(properties.map(property => [nameOf(property), schemaOf(property.type)])),
       required: properties.filter(property => !property.questionToken).map(nameOf),
     }
@@ -35,7 +45,8 @@ export function describeTypes(text, operations) {
       case ts.SyntaxKind.TypeLiteral:
         return members(type)
       case ts.SyntaxKind.TypeReference: {
-        const name = type.typeName.getText()
+        const name = lastName(type.typeName)
+        if (name === 'Date') return { type: 'string' }
         if (!declared.has(name)) return {}
         wanted.add(name)
         return { $ref: `#/components/schemas/${name}` }
@@ -44,6 +55,71 @@ export function describeTypes(text, operations) {
         return {}
     }
   }
+  function schemas() {
+    const found = {}
+    // It grows while it is walked.
+    for (const name of wanted) {
+      const node = declared.get(name)
+      if (ts.isInterfaceDeclaration(node)) found[name] = members(node)
+      else if (ts.isEnumDeclaration(node))
+        found[name] = {
+          // Numbers are for the maker's own client; what is sent are their names.
+          enum: node.members.map(({ name: member, initializer }) =>
+            initializer && !ts.isNumericLiteral(initializer)
+              ? initializer.text
+              : lowerFirst(member.getText()),
+          ),
+        }
+      else found[name] = schemaOf(node.type)
+    }
+    return found
+  }
+  return { schemaOf, schemas, declared, members, use: name => wanted.add(name) }
+}
+
+/** Of a maker who publishes only records: the operations that use them are written down beside this file. */
+export function describeRecords(texts, operations) {
+  const types = readTypes(texts.map(parse), true)
+  const refer = name => {
+    if (!types.declared.has(name)) throw new Error(`There is no such record: ${name}`)
+    types.use(name)
+    return { $ref: `#/components/schemas/${name}` }
+  }
+  const content = schema => ({ content: { 'application/json': { schema } } })
+  const paths = {}
+  for (const line of operations) {
+    const [, method, path, query = '', body, answer, list] =
+      /^(\w+) (\S+)(?: \?(\S+))?(?: < (\w+))?(?: > (\w+)(\[\])?)?$/.exec(line) ?? []
+    if (!method) throw new Error(`This line can't be read: ${line}`)
+    const names = ['api-version', ...query.split('&').filter(Boolean)].flatMap(name => {
+      const [group, record] = name.split(':')
+      return record
+        ? Object.entries(types.members(types.declared.get(record)).properties).map(([key, schema]) => ({
+            name: `${group}.${key}`,
+            schema,
+          }))
+        : [{ name, schema: {} }]
+    })
+    const schema = answer && refer(answer)
+    ;(paths[path] ??= {})[method.toLowerCase()] = {
+      parameters: names.map(parameter => ({ in: 'query', ...parameter })),
+      ...(body && { requestBody: { required: true, ...content(body === 'Nothing' ? {} : refer(body)) } }),
+      responses: {
+        200: schema
+          ? content(
+              list ? { type: 'object', properties: { value: { type: 'array', items: schema } } } : schema,
+            )
+          : {},
+      },
+    }
+  }
+  return { openapi: '3.0.3', paths, components: { schemas: types.schemas() } }
+}
+
+/** Some makers publish their description only as generated types: this turns them back into one to check against. */
+export function describeTypes(text, operations) {
+  const source = parse(text)
+  const { schemaOf, schemas } = readTypes([source])
   const paths = {}
   function readOperation(node, method, path) {
     const parameter = (...names) =>
@@ -83,14 +159,5 @@ export function describeTypes(text, operations) {
     return !paths[path]?.[method.toLowerCase()]
   })
   if (missing.length) throw new Error(`There are no such operations: ${missing.join(', ')}`)
-  const schemas = {}
-  // It grows while it is walked.
-  for (const name of wanted) {
-    const node = declared.get(name)
-    if (ts.isInterfaceDeclaration(node)) schemas[name] = members(node)
-    else if (ts.isEnumDeclaration(node))
-      schemas[name] = { enum: node.members.map(member => member.initializer?.text) }
-    else schemas[name] = schemaOf(node.type)
-  }
-  return { openapi: '3.0.3', paths, components: { schemas } }
+  return { openapi: '3.0.3', paths, components: { schemas: schemas() } }
 }

@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { runnerImport } from 'vite'
-import { describeTypes } from './describe-types.mjs'
+import { describeRecords, describeTypes } from './describe-types.mjs'
 import { extractApi } from './extract-api.mjs'
 import { extractSchema } from './extract-schema.mjs'
 
@@ -47,4 +47,9 @@ if (existsSync(join(here, 'gitea-operations.txt')))
   withPackage('gitea-js@1.23.0', ['dist/index.d.ts'], text =>
     write('gitea-api.json', JSON.stringify(describeTypes(text, operationsOf('gitea')))),
   )
+const records = ['Git', 'Policy', 'common/VSS', 'Core', 'Graph', 'Locations', 'Identities']
+const files = records.map(name => `interfaces/${name}Interfaces.d.ts`)
+withPackage('azure-devops-node-api@17.0.1', files, (...texts) =>
+  write('azure-devops-api.json', JSON.stringify(describeRecords(texts, operationsOf('azure-devops')))),
+)
 execFileSync(process.execPath, [join(root, 'node_modules', '.bin', 'oxfmt'), here], { stdio: 'inherit' })

@@ -111,6 +111,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/DiskSpace/DiskSpaceStartWarningModal.vue'),
   },
   {
+    isOpen: ({ state }) => state.diskSpaceOpen,
+    load: () => import('@/components/DiskSpace/DiskSpaceView.vue'),
+  },
+  {
     isOpen: () => useContextRouting().picker.context !== null,
     load: () => import('@/components/PaneContext/PaneContextSinkPickerModal.vue'),
   },

@@ -1,5 +1,7 @@
 import type { Component } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
+import InboxRailTile from '@/components/Inbox/InboxRailTile.vue'
+import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
 import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
@@ -23,6 +25,11 @@ export interface RailButtonEntry {
 /** The buttons of the rail from top to bottom; a feature adds its line. */
 export const railButtons: readonly RailButtonEntry[] = [
   {
+    id: 'inbox',
+    place: 'head',
+    component: InboxRailTile,
+  },
+  {
     id: 'ai',
     place: 'head',
     component: AiRailButton,
@@ -36,6 +43,11 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'gettingStarted',
     place: 'head',
     component: GettingStartedRailButton,
+  },
+  {
+    id: 'diskSpace',
+    place: 'foot',
+    component: DiskSpaceRailSlot,
   },
   {
     id: 'settings',

@@ -1,7 +1,9 @@
 import type { AgentsAreaState } from '../agents/state.ts'
 import type { AiAreaState } from '../ai/state.ts'
+import type { AiUsageAreaState } from '../ai-usage/state.ts'
 import type { AssistantAreaState } from '../assistant/state.ts'
 import type { AutomationsAreaState } from '../automations/state.ts'
+import type { DiskSpaceAreaState } from '../disk-space/state.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import type { ForgesAreaState } from '../forges/state.ts'
 import type { GitAreaState } from '../git/state.ts'
@@ -33,4 +35,6 @@ export interface AppState
     PullRequestsAreaState,
     InboxAreaState,
     AssistantAreaState,
-    LibraryAreaState {}
+    LibraryAreaState,
+    DiskSpaceAreaState,
+    AiUsageAreaState {}

@@ -23,7 +23,6 @@ export interface ForgeChoice extends ForgeOrigin {
   id: string
   label: string
   icon: string
-  unsupported: boolean
 }
 export function makeForgeChoice(forge: string, selfHosted: boolean): ForgeChoice {
   const ref = { forge, instance: selfHosted ? '' : (forgeDefaultHost(forge) ?? '') }
@@ -33,7 +32,6 @@ export function makeForgeChoice(forge: string, selfHosted: boolean): ForgeChoice
     id: selfHosted ? `self-hosted:${forge}` : hostedId,
     label: selfHosted && forge !== 'github' ? forgeKindName(forge) : forgeDisplayName(ref),
     icon: forgeIconName(ref),
-    unsupported: forge === 'azure-devops',
   }
 }
 const HOSTED = [
@@ -57,8 +55,7 @@ export function stepForOrigin(origin: ForgeFields): AccountAddStep {
   if (isDefaultForgeRef(origin)) return { kind: 'github' }
   return { kind: 'token', origin: resolveForgeRef(origin), selfHosted: !isDefaultForgeHost(origin) }
 }
-export function stepForChoice({ forge, instance, unsupported }: ForgeChoice): AccountAddStep | null {
-  if (unsupported) return null
+export function stepForChoice({ forge, instance }: ForgeChoice): AccountAddStep {
   return instance ? stepForOrigin({ forge, instance }) : { kind: 'instance', forge }
 }
 export function previousAccountAddStep(step: AccountAddStep): AccountAddStep {
@@ -106,7 +103,7 @@ export function suggestForgeOrigins(
 ): ForgeOriginSuggestion[] {
   const found: ForgeOriginSuggestion[] = []
   for (const repo of Object.values(repos)) {
-    if (!repo || repo.forge === 'azure-devops' || hasForgeOrigin(accounts, repo)) continue
+    if (!repo || hasForgeOrigin(accounts, repo)) continue
     if (isGitHubSignedIn && isDefaultForgeRef(repo)) continue
     const known = found.find(({ origin }) => isSameForge(origin, repo))
     if (known) known.projectCount++

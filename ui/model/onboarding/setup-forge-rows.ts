@@ -38,7 +38,7 @@ export function matchesSetupForgeChoice(ref: ForgeFields, choice: ForgeChoice): 
 }
 
 function choiceOf(account: ForgeAccount): ForgeChoice | null {
-  const isHosted = HOSTED_FORGE_CHOICES.some(choice => !choice.unsupported && isSameForge(choice, account))
+  const isHosted = HOSTED_FORGE_CHOICES.some(choice => isSameForge(choice, account))
   if (!isHosted && !SELF_HOSTED_FORGE_CHOICES.some(({ forge }) => forge === account.forge)) return null
   const origin = resolveForgeRef(account)
   const name = forgeDisplayName(origin)
@@ -47,7 +47,6 @@ function choiceOf(account: ForgeAccount): ForgeChoice | null {
     id: `connected:${origin.forge}:${origin.instance}`,
     label: isDefaultForgeHost(origin) ? name : `${name} · ${origin.instance}`,
     icon: forgeIconName(origin),
-    unsupported: false,
   }
 }
 

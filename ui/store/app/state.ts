@@ -3,11 +3,13 @@ import { createLayoutNodeId } from '@shared/ids.ts'
 import { reactive } from 'vue'
 import { defaultAgentsAreaState } from '@/model/agents/state.ts'
 import { defaultAiAreaState } from '@/model/ai/state.ts'
+import { defaultAiUsageAreaState } from '@/model/ai-usage/state.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { defaultAppAreaState } from '@/model/app/state.ts'
 import { DEFAULT_PRIMARY_COLOR, primaryColorHex } from '@/model/app/colors/theme-palettes.ts'
 import { defaultAssistantAreaState } from '@/model/assistant/state.ts'
 import { defaultAutomationsAreaState } from '@/model/automations/state.ts'
+import { defaultDiskSpaceAreaState } from '@/model/disk-space/state.ts'
 import { defaultExplorerPaneState } from '@/model/explorer/explorer-pane.ts'
 import { defaultExplorerAreaState } from '@/model/explorer/state.ts'
 import { defaultForgesAreaState } from '@/model/forges/state.ts'
@@ -58,6 +60,8 @@ export function createAppState(): AppState {
     ...defaultInboxAreaState(),
     ...defaultAssistantAreaState(),
     ...defaultLibraryAreaState(),
+    ...defaultDiskSpaceAreaState(),
+    ...defaultAiUsageAreaState(),
   }) as AppState
 }
 

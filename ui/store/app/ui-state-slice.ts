@@ -5,6 +5,7 @@ import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
 import { computedEach } from './computed-each.ts'
+import { useLayoutMode } from './layout-mode.ts'
 import { createRetryLadder } from './retry-ladder.ts'
 import { onAppStateReset } from './state-reset.ts'
 
@@ -24,11 +25,16 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   const retry = createRetryLadder(flushUiState)
   const listText = (records: readonly object[]) => `[${records.map(textOf).join()}]`
   const textOf = computedEach((record: object) => JSON.stringify(record))
+  const { isDesktop } = useLayoutMode()
+  /** A page that shows no inbox would put an old one back. */
+  const inbox = computed(() =>
+    state.inbox && isDesktop.value ? `"inbox":${JSON.stringify(state.inbox)},` : '',
+  )
   /** Tabs are most of it and seldom change, so each is written anew only when it has. */
   const current = computed(() => {
     const { workspace, explorer } = buildUiState(state)
     const { tabs, recentlyClosedWorkspaces, ...rest } = workspace
-    return `{"workspace":{"tabs":${listText(tabs)},"recentlyClosedWorkspaces":${listText(recentlyClosedWorkspaces)},${JSON.stringify(rest).slice(1)},"explorer":${JSON.stringify(explorer)}}`
+    return `{"workspace":{"tabs":${listText(tabs)},"recentlyClosedWorkspaces":${listText(recentlyClosedWorkspaces)},${inbox.value}${JSON.stringify(rest).slice(1)},"explorer":${JSON.stringify(explorer)}}`
   })
   onAppStateReset(state, retry.succeeded, { detached: true })
 

@@ -95,6 +95,11 @@ function createWorktreeSpaceCheck(state: AppState, readPreflight: Preflight): Wo
 }
 
 const checks = new WeakMap<object, WorktreeSpaceCheck>()
+const preflights = new WeakMap<object, Preflight>()
+/** Has the check ask through the store of the disk, which knows when it may. */
+export function registerWorktreePreflight(state: AppState, readPreflight: Preflight): void {
+  preflights.set(toRaw(state), readPreflight)
+}
 /** The one check of the page, whoever asks for it first. */
 export function worktreeSpaceCheckFor(
   state: AppState,
@@ -103,8 +108,9 @@ export function worktreeSpaceCheckFor(
   const owner = toRaw(state)
   const known = checks.get(owner)
   if (known) return known
+  const read: Preflight = projectId => (preflights.get(owner) ?? readPreflight)(projectId)
   // It outlives the component that happens to need it first.
-  const check = effectScope(true).run(() => createWorktreeSpaceCheck(state, readPreflight))!
+  const check = effectScope(true).run(() => createWorktreeSpaceCheck(state, read))!
   checks.set(owner, check)
   return check
 }

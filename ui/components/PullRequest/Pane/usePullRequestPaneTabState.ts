@@ -1,5 +1,5 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
-import { computed, type ComputedRef, nextTick, ref, type Ref, watch } from 'vue'
+import { computed, type ComputedRef, nextTick, reactive, watch } from 'vue'
 import { useLateFocus } from '@/components/Git/useLateFocus.ts'
 import {
   initialPullRequestTab,
@@ -19,8 +19,7 @@ export function usePullRequestPaneTabState(source: {
 }): {
   activeTab: ComputedRef<PullRequestPaneTab>
   /** A tab is drawn when it is first wanted, and then stays. */
-  changesMounted: Ref<boolean>
-  semanticChangesMounted: Ref<boolean>
+  mounted: Readonly<Record<PullRequestPaneTab, boolean>>
   setTab: (tab: PullRequestPaneTab) => void
   focusActiveTab: () => boolean
 } {
@@ -30,16 +29,8 @@ export function usePullRequestPaneTabState(source: {
     const tab = initialPullRequestTab(pane())
     return offeredPullRequestTabs.includes(tab) ? tab : 'comments'
   })
-  const changesMounted = ref(false)
-  const semanticChangesMounted = ref(false)
-  watch(
-    activeTab,
-    tab => {
-      changesMounted.value ||= tab === 'changes'
-      semanticChangesMounted.value ||= tab === 'semanticChanges'
-    },
-    { immediate: true },
-  )
+  const mounted = reactive({ comments: false, changes: false, semanticChanges: false })
+  watch(activeTab, tab => (mounted[tab] = true), { immediate: true })
 
   function focusActiveTab(): boolean {
     const root = rootOf(activeTab.value)
@@ -61,8 +52,7 @@ export function usePullRequestPaneTabState(source: {
 
   return {
     activeTab,
-    changesMounted,
-    semanticChangesMounted,
+    mounted,
     focusActiveTab,
     setTab(tab) {
       if (!offeredPullRequestTabs.includes(tab)) return

@@ -22,7 +22,8 @@ export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): S
       'Disk space',
       {
         keys: ['diskSpaceUi'],
-        description: 'Asks before a worktree is made while the disk is nearly full.',
+        description:
+          'Shows what worktrees and builds take, cleans what nobody uses, and asks before a worktree fills the disk.',
         markerless: true,
       },
     ],

@@ -111,6 +111,15 @@ export const terminalEntries = (): SettingsSearchEntry[] => [
       { keys: ['terminalBlocksEnabled'], keywords: ['commands', 'raw', 'shell'] },
     ],
     [
+      'screen-reader',
+      'Screen reader support',
+      {
+        keys: ['terminalScreenReader'],
+        description: 'Lines of the plain terminal can be read and new ones are announced.',
+        keywords: ['accessibility', 'blind', 'speech', 'braille'],
+      },
+    ],
+    [
       'scrollback',
       'Scrollback',
       {
@@ -258,25 +267,71 @@ export function diskSpaceEntries({
   if (!settings.diskSpaceUi || isRemoteControlClient) return []
   return [
     ...entryRows('disk-space', 'When work finishes', [
-      ['clean-on-finish', 'Clean build output when a worktree finishes', 'diskSpaceCleanOnFinish'],
+      [
+        'clean-on-finish',
+        'Clean build output when a worktree finishes',
+        { keys: ['diskSpaceCleanOnFinish'], description: 'Worktree and branch stay' },
+      ],
       ['clean-on-finish-keep', 'Keep build output for', 'diskSpaceCleanOnFinishKeepHours'],
-      ['remove-finished-worktrees', 'Remove finished worktrees', 'diskSpaceRemoveFinishedWorktrees'],
+      [
+        'remove-finished-worktrees',
+        'Remove finished worktrees',
+        {
+          keys: ['diskSpaceRemoveFinishedWorktrees'],
+          description:
+            'On by default since 2026-11-08. Only app-created worktrees that are finished, clean, not in use, not kept, and fully merged into their target branch or a merged pull request',
+        },
+      ],
       ['remove-finished-keep', 'Keep finished worktrees for', 'diskSpaceRemoveFinishedKeepHours'],
     ]),
     ...entryRows('disk-space', 'Disk-pressure sweeper', [
       ['sweeper', 'Disk-pressure sweeper', 'diskSpaceSweeper'],
       ['check-interval', 'Check free space every', 'diskSpaceCheckIntervalMinutes'],
       ['soft-threshold', 'Soft threshold', { keys: ['diskSpaceSoftPercent', 'diskSpaceSoftCapGb'] }],
-      ['soft-idle', 'Soft cleanup idle window', 'diskSpaceSoftIdleHours'],
+      [
+        'soft-idle',
+        'Soft cleanup idle window',
+        { keys: ['diskSpaceSoftIdleHours'], description: 'Cleans output in finished worktrees' },
+      ],
       ['hard-threshold', 'Hard threshold', { keys: ['diskSpaceHardPercent', 'diskSpaceHardCapGb'] }],
-      ['hard-idle', 'Hard cleanup idle window', 'diskSpaceHardIdleMinutes'],
+      [
+        'hard-idle',
+        'Hard cleanup idle window',
+        {
+          keys: ['diskSpaceHardIdleMinutes'],
+          description: 'Cleans output in any worktree when nothing is using it',
+        },
+      ],
     ]),
     ...entryRows('disk-space', 'Prevention', [
-      ['warn-below', 'Warn before starting a task below', 'diskSpaceWarnBelowGb'],
-      ['shared-cargo-target', 'Shared Cargo target dir', 'diskSpaceSharedCargoTarget'],
-      ['worktree-cap', 'Cap build output per worktree', 'diskSpaceWorktreeCap'],
+      [
+        'warn-below',
+        'Warn before starting a task below',
+        { keys: ['diskSpaceWarnBelowGb'], description: 'Also blocks new worktrees under the hard threshold' },
+      ],
+      [
+        'shared-cargo-target',
+        'Shared Cargo target dir',
+        {
+          keys: ['diskSpaceSharedCargoTarget'],
+          description:
+            'Sets CARGO_TARGET_DIR per project. Concurrent Cargo builds wait for the same target lock.',
+        },
+      ],
+      [
+        'worktree-cap',
+        'Cap build output per worktree',
+        { keys: ['diskSpaceWorktreeCap'], description: 'Over the cap, oldest idle output is cleaned first' },
+      ],
       ['worktree-cap-gb', 'Build output cap', 'diskSpaceWorktreeCapGb'],
-      ['reflink-copy', 'Copy worktree files with reflinks', 'diskSpaceReflinkCopy'],
+      [
+        'reflink-copy',
+        'Copy worktree files with reflinks',
+        {
+          keys: ['diskSpaceReflinkCopy'],
+          description: 'btrfs, XFS, APFS, ReFS. Falls back to a normal copy',
+        },
+      ],
     ]),
     ...entryRows('disk-space', 'Display', [
       [
@@ -293,7 +348,15 @@ export function diskSpaceEntries({
       ['notifications', 'Low-space notifications'],
     ]),
     ...entryRows('disk-space', 'Project build files', [
-      ['project-build', 'List unused build files in projects', 'diskSpaceProjectBuild'],
+      [
+        'project-build',
+        'List unused build files in projects',
+        {
+          keys: ['diskSpaceProjectBuild'],
+          description:
+            'node_modules, target, .next and other rebuildable folders nobody touched recently. Deleted only when you ask.',
+        },
+      ],
       ['project-build-idle', 'Unused after', 'diskSpaceProjectBuildIdleDays'],
       ['project-build-kinds', 'Project build folder kinds', 'diskSpaceProjectBuildExcludedKinds'],
       [

@@ -1,0 +1,29 @@
+import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
+import type { ClientToolSpec } from '@shared/assistant/tool-spec.ts'
+import type { Threads } from '../threads.ts'
+import type { ClientToolCalls } from './client-tool-calls.ts'
+import type { AgentTool } from './tool-server.ts'
+
+const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).replaceAll('_', ' ')
+
+/** The assistant's threads, and those of the person's own agents. */
+export function isAssistantThread(threads: Threads, threadId: string): boolean {
+  const view = threads.find(threadId)?.record.view
+  return view?.purpose === 'orvo' || view?.purpose === 'orvoCompanion' || !!view?.agent
+}
+
+/** Lets the assistant's agent work the application as a person does, through the page. */
+export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
+  return CLIENT_TOOLS.map(({ description, name, ...schema }: ClientToolSpec) => ({
+    name,
+    description,
+    properties: schema.properties ?? {},
+    required: schema.required,
+    isOffered: (callerId: string) => isAssistantThread(threads, callerId),
+    async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
+      const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
+      if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
+      return result.output
+    },
+  }))
+}

@@ -1,0 +1,260 @@
+import type { CheckConclusion, CheckRun } from '@shared/pull-requests/checks.ts'
+import type {
+  MergeMethod,
+  PullRequestSummary,
+  PullRequestTimelineItem,
+  ReviewDecision,
+} from '@shared/pull-requests/records.ts'
+import type { ReviewComment } from '@shared/pull-requests/reviews.ts'
+import { type ToldThread, toTime, toTimeOrNull } from '../forge.ts'
+import { webAddress } from '../http.ts'
+import type {
+  CommentRecord,
+  CommitRecord,
+  IterationRecord,
+  PersonRecord,
+  PolicyRecord,
+  PullRecord,
+  StatusRecord,
+  ThreadRecord,
+} from './records.ts'
+
+/** People are told apart by their address. Their pictures are shown only to who is signed in there. */
+export const nameOf = (person: PersonRecord | null | undefined): string | null =>
+  (person?.isContainer ? person.displayName : person?.uniqueName) || person?.displayName || null
+export const branchOf = (ref = '') => ref.replace(/^refs\/heads\//, '')
+
+function readDecision({ reviewers = [] }: PullRecord): ReviewDecision | null {
+  const votes = reviewers.map(({ vote = 0 }) => vote)
+  if (votes.some(vote => vote < 0)) return 'changesRequested'
+  if (votes.some(vote => vote > 0)) return 'approved'
+  return reviewers.length ? 'reviewRequired' : null
+}
+export const readSummary = (
+  record: PullRecord,
+  repoFullName: string,
+  htmlUrl: string,
+): PullRequestSummary => ({
+  number: record.pullRequestId,
+  title: record.title ?? '',
+  state: record.status === 'active' ? 'open' : 'closed',
+  draft: record.isDraft ?? false,
+  merged: record.status === 'completed',
+  authorLogin: nameOf(record.createdBy),
+  authorAvatarUrl: null,
+  labels: (record.labels ?? []).flatMap(({ name }) => (name ? { name, color: '' } : [])),
+  // When it last changed is told by its threads alone.
+  updatedAt: toTime(record.closedDate ?? record.creationDate ?? 0),
+  htmlUrl,
+  repoFullName,
+  headRef: branchOf(record.sourceRefName),
+  baseRef: branchOf(record.targetRefName),
+  reviewDecision: readDecision(record),
+  mergeable: record.mergeStatus === 'succeeded' ? true : record.mergeStatus === 'conflicts' ? false : null,
+})
+
+/** Kinds of policies have the same ids everywhere. */
+const MERGE_STRATEGY = 'fa4e907d-c16b-4a4c-9dfa-4916e5d171ab'
+const BUILD = '0609b952-1397-4640-95ec-e00a01b2c241'
+const STATUS = 'cbdc66da-9728-4af8-aada-9a5a32e4a226'
+const isOfKind = ({ configuration }: PolicyRecord, kind: string) => configuration?.type?.id === kind
+
+/** How the forge calls what the branch allows. */
+export function readStrategies(policies: readonly PolicyRecord[]): Partial<Record<MergeMethod, string>> {
+  const rules = policies.filter(policy => isOfKind(policy, MERGE_STRATEGY))
+  const allows = (setting: string) =>
+    rules.every(({ configuration }) => configuration?.settings?.[setting] === true)
+  const merge = allows('allowNoFastForward')
+    ? 'noFastForward'
+    : allows('allowRebaseMerge')
+      ? 'rebaseMerge'
+      : ''
+  return {
+    ...(merge && { merge }),
+    ...(allows('allowSquash') && { squash: 'squash' }),
+    ...(allows('allowRebase') && { rebase: 'rebase' }),
+  }
+}
+export const isHeldUp = (policies: readonly PolicyRecord[]): boolean =>
+  policies.some(
+    ({ configuration, status = 'notApplicable' }) =>
+      configuration?.isBlocking && !['approved', 'notApplicable'].includes(status),
+  )
+
+const POLICIES: Partial<Record<string, CheckConclusion>> = {
+  approved: 'success',
+  rejected: 'failure',
+  broken: 'error',
+}
+/** Builds and other services that a branch waits for; what people owe it isn't a check. */
+export function readPolicyChecks(policies: readonly PolicyRecord[], project: string): CheckRun[] {
+  return policies.flatMap(policy => {
+    const { status = '', configuration, context, evaluationId } = policy
+    const isBuild = isOfKind(policy, BUILD)
+    if ((!isBuild && !isOfKind(policy, STATUS)) || status === 'notApplicable') return []
+    const { settings, type } = configuration ?? {}
+    const conclusion = POLICIES[status] ?? null
+    const url = context?.buildId ? `${project}/_build/results?buildId=${context.buildId}` : null
+    return {
+      ...(isBuild && evaluationId && { id: evaluationId }),
+      name: settings?.displayName || settings?.statusName || type?.displayName || 'Build',
+      status: conclusion ? 'completed' : status === 'running' ? 'in_progress' : 'queued',
+      conclusion,
+      htmlUrl: url,
+      detailsUrl: url,
+      appSlug: null,
+      appName: null,
+      required: configuration?.isBlocking ?? false,
+      startedAt: toTimeOrNull(policy.startedDate),
+      completedAt: conclusion ? toTimeOrNull(policy.completedDate) : null,
+    }
+  })
+}
+
+const STATES: Partial<Record<string, CheckConclusion>> = {
+  succeeded: 'success',
+  partiallySucceeded: 'neutral',
+  notApplicable: 'skipped',
+  failed: 'failure',
+  error: 'error',
+}
+/** The last word of each. */
+export function readStatusChecks(records: readonly StatusRecord[]): CheckRun[] {
+  const last = new Map<string, StatusRecord>()
+  for (const record of records.toSorted((a, b) => (a.id ?? 0) - (b.id ?? 0))) {
+    const { genre, name = '' } = record.context ?? {}
+    last.set(genre ? `${genre}/${name}` : name, record)
+  }
+  return [...last].map(([name, record]) => {
+    const conclusion = STATES[record.state ?? ''] ?? null
+    return {
+      name,
+      status: conclusion ? 'completed' : 'in_progress',
+      conclusion,
+      htmlUrl: webAddress(record.targetUrl),
+      detailsUrl: webAddress(record.targetUrl),
+      appSlug: null,
+      appName: null,
+      required: false,
+      startedAt: toTimeOrNull(record.creationDate),
+      completedAt: conclusion ? toTimeOrNull(record.updatedDate ?? record.creationDate) : null,
+    }
+  })
+}
+
+/** Comments are counted within their thread. */
+export const toCommentId = (thread: number, comment: number) => `${thread}-${comment}`
+export function readCommentId(id: string | number): { thread: string; comment: string } {
+  const [thread = '', comment = '1'] = String(id).split('-')
+  return { thread, comment }
+}
+
+const isSaid = ({ isDeleted, commentType = 'text' }: CommentRecord) => !isDeleted && commentType !== 'system'
+const readComment = (thread: ThreadRecord, comment: CommentRecord, pullUrl: string): ReviewComment => ({
+  id: toCommentId(thread.id, comment.id),
+  body: comment.content ?? '',
+  authorLogin: nameOf(comment.author),
+  authorAvatarUrl: null,
+  createdAt: toTime(comment.publishedDate ?? thread.publishedDate ?? 0),
+  htmlUrl: `${pullUrl}?discussionId=${thread.id}`,
+})
+
+const RESOLVED: readonly ThreadRecord['status'][] = ['fixed', 'wontFix', 'closed', 'byDesign']
+export function readThreads(
+  records: readonly ThreadRecord[],
+  iterations: readonly IterationRecord[],
+  pullUrl: string,
+): ToldThread[] {
+  return records.flatMap(record => {
+    const { id, status, threadContext: place, isDeleted } = record
+    const comments = (record.comments ?? []).filter(isSaid)
+    if (!place?.filePath || isDeleted || !comments.length) return []
+    const isOld = !place.rightFileEnd && !!place.leftFileEnd
+    const line = (isOld ? place.leftFileEnd : place.rightFileEnd)?.line ?? null
+    const startLine = (isOld ? place.leftFileStart : place.rightFileStart)?.line ?? null
+    const written = record.pullRequestThreadContext?.iterationContext?.secondComparingIteration
+    const writtenAt = iterations.find(iteration => iteration.id === written)?.sourceRefCommit?.commitId
+    return {
+      id: toCommentId(id, comments[0]!.id),
+      nodeId: String(id),
+      path: place.filePath.replace(/^\//, ''),
+      line,
+      startLine: startLine !== null && line !== null && startLine < line ? startLine : null,
+      originalLine: line,
+      side: isOld ? 'LEFT' : 'RIGHT',
+      outdated: false,
+      isResolved: RESOLVED.includes(status),
+      viewerCanResolve: true,
+      comments: comments.map(comment => readComment(record, comment, pullUrl)),
+      ...(writtenAt && { writtenAt }),
+    }
+  })
+}
+
+type Event = Partial<PullRequestTimelineItem>
+/** What the forge tells in threads of its own, by names that never change; its sentences do. */
+function readEvent({ properties = {}, identities = {} }: ThreadRecord): Event | null {
+  const valueOf = (name: string) => String(properties[name]?.$value ?? '')
+  const personOf = (name: string) => nameOf(identities[valueOf(name)]) ?? undefined
+  switch (valueOf('CodeReviewThreadType')) {
+    case 'VoteUpdate': {
+      const vote = Number(valueOf('CodeReviewVoteResult'))
+      return vote ? { kind: 'review', state: vote > 0 ? 'approved' : 'changesRequested' } : null
+    }
+    case 'StatusUpdate': {
+      const kinds: Record<string, Event> = {
+        Completed: { kind: 'merged' },
+        Abandoned: { kind: 'closed' },
+        Active: { kind: 'reopened' },
+      }
+      return kinds[valueOf('CodeReviewStatus')] ?? null
+    }
+    case 'ReviewersUpdate': {
+      const [added, removed] = [
+        personOf('CodeReviewReviewersUpdatedAddedIdentity'),
+        personOf('CodeReviewReviewersUpdatedRemovedIdentity'),
+      ]
+      if (added) return { kind: 'reviewRequested', requestedReviewer: added }
+      return removed ? { kind: 'reviewRequestRemoved', requestedReviewer: removed } : null
+    }
+    default:
+      return null
+  }
+}
+export function readConversation(record: ThreadRecord, pullUrl: string): PullRequestTimelineItem[] {
+  const { comments = [], isDeleted, threadContext: place } = record
+  if (isDeleted || place?.filePath) return []
+  const said = comments.filter(isSaid)
+  if (said.length)
+    return said.map(comment => ({ ...readComment(record, comment, pullUrl), kind: 'comment' as const }))
+  const event = readEvent(record)
+  if (!event) return []
+  const { author, publishedDate } = comments[0] ?? {}
+  return [
+    {
+      kind: 'other',
+      id: `event-${record.id}`,
+      authorLogin: nameOf(author),
+      authorAvatarUrl: null,
+      createdAt: toTimeOrNull(publishedDate ?? record.publishedDate),
+      body: '',
+      htmlUrl: null,
+      ...event,
+    },
+  ]
+}
+export const readCommit = (
+  { commitId, comment, author }: CommitRecord,
+  repoUrl: string,
+): PullRequestTimelineItem => ({
+  kind: 'committed',
+  id: commitId,
+  authorLogin: null,
+  authorAvatarUrl: null,
+  createdAt: toTimeOrNull(author?.date),
+  body: '',
+  htmlUrl: `${repoUrl}/commit/${commitId}`,
+  commitSubject: comment?.split('\n')[0] ?? '',
+  commitSha: commitId,
+  commitAuthorName: author?.name ?? null,
+})

@@ -1,0 +1,94 @@
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { createThreadId } from '@shared/ids.ts'
+import { readonly, ref, type Ref, watch } from 'vue'
+import { normalizeModelId } from '@/model/ai/models/models.ts'
+import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** What a chat beside a view is about. */
+export interface SideChatSubject {
+  /** Another one gets another chat. */
+  key: string
+  label: string
+  /** Where its agent looks around. */
+  cwd: string
+  projectRootPath: string
+  /** Begins the id of a thread whose agent has tools for the subject. */
+  threadPrefix?: string
+  find: () => Promise<string | null>
+  /** Keeps a new thread as the subject's chat, and answers which one that is: another view may have been first. */
+  link: (threadId: string) => Promise<string | null>
+}
+
+/** The one thread in which a person talks with an agent about what a view shows, whichever pane shows it. */
+export function useAiSideChat(source: { subject: () => SideChatSubject | null; open: () => boolean }): {
+  threadId: Readonly<Ref<string | null>>
+  error: Readonly<Ref<string | null>>
+  retry: () => void
+} {
+  const store = useVelmora()
+  const threadId = ref<string | null>(null)
+  const error = ref<string | null>(null)
+
+  /** No agent starts before the first question. */
+  async function create({ cwd, label, link, projectRootPath, threadPrefix = '' }: SideChatSubject) {
+    const { defaultAiModel, defaultAiProvider } = store.state.settings
+    const created = threadPrefix + createThreadId()
+    const session = createAiSession(defaultAiProvider, cwd, label, created, {
+      model: normalizeModelId(defaultAiModel),
+      projectRootPath,
+    })
+    await invokeBackend('ensure_ai_session_view', { spec: buildAiSessionSpec(session, store.state.settings) })
+    const drop = () => store.deleteAiSessionHistoryEntry(created)
+    try {
+      const linked = await link(created)
+      if (linked !== created) await drop()
+      return linked
+    } catch (failure) {
+      await drop().catch(() => {})
+      throw failure
+    }
+  }
+  async function start(subject: SideChatSubject, isWanted: () => boolean): Promise<void> {
+    error.value = null
+    try {
+      const known = await subject.find()
+      if (!isWanted()) return
+      const found = known ?? (await create(subject))
+      if (!isWanted() || !found) return
+      const { cwd, label, projectRootPath } = subject
+      const { defaultAiProvider } = store.state.settings
+      store.ensureAiSession(aiThreadSessionKey(found), defaultAiProvider, cwd, label, found, {
+        projectRootPath,
+      })
+      threadId.value = found
+    } catch (failure) {
+      if (isWanted()) error.value = toErrorMessage(failure)
+    }
+  }
+
+  const attempts = ref(0)
+  let shownKey: string | undefined
+  watch(
+    [source.open, () => source.subject()?.key, attempts],
+    ([isOpen, key], _, onCleanup) => {
+      let isWanted = true
+      onCleanup(() => (isWanted = false))
+      if (key !== shownKey) threadId.value = error.value = null
+      shownKey = key
+      const subject = source.subject()
+      if (isOpen && subject && !threadId.value) void start(subject, () => isWanted)
+    },
+    { immediate: true },
+  )
+  return {
+    threadId: readonly(threadId),
+    error: readonly(error),
+    retry() {
+      attempts.value++
+    },
+  }
+}

@@ -1,0 +1,8 @@
+/** What agents cost. */
+export interface AiUsageAreaState {
+  usageDetailsOpen: boolean
+}
+
+export function defaultAiUsageAreaState(): AiUsageAreaState {
+  return { usageDetailsOpen: false }
+}

@@ -1,0 +1,57 @@
+import type { DiskKeepList, DiskReport, DiskWorktree } from '@shared/contract/disk-space.ts'
+import { canSelectDiskItem, type DiskInUse, summarizeDiskSelection } from '@shared/disk-space/items.ts'
+
+export interface IdleSelection {
+  ids: string[]
+  /** What removing them frees. */
+  bytes: number
+}
+export const projectGroupKey = ({
+  projectId,
+  projectName,
+}: Pick<DiskWorktree, 'projectId' | 'projectName'>): string => `project:${projectId ?? projectName}`
+
+/** What nobody uses, of all worktrees and of each group. One pass for all headers of a list. */
+export function idleSelections(
+  report: DiskReport | null,
+  inUse: DiskInUse,
+  keep: DiskKeepList,
+): { all: IdleSelection; of: (groupKey: string) => IdleSelection } {
+  const all = new Set<string>()
+  const groups = new Map<string, Set<string>>()
+  const add = (key: string, id: string) => {
+    const ids = groups.get(key) ?? new Set()
+    groups.set(key, ids.add(id))
+  }
+  for (const worktree of report?.worktrees ?? [])
+    for (const item of worktree.items) {
+      const { ecosystem, id, kind } = item
+      if (kind === 'externalTarget' || kind === 'taskTarget') continue
+      if (!canSelectDiskItem(item, worktree, inUse, keep)) continue
+      all.add(id)
+      add(projectGroupKey(worktree), id)
+      add(`ecosystem:${ecosystem}`, id)
+    }
+  const select = (ids: ReadonlySet<string>): IdleSelection => ({
+    ids: [...ids],
+    bytes: summarizeDiskSelection(ids, report, inUse).uniqueBytes,
+  })
+  const known = new Map<string, IdleSelection>()
+  return {
+    all: select(all),
+    of(groupKey) {
+      const selection = known.get(groupKey) ?? select(groups.get(groupKey) ?? new Set())
+      known.set(groupKey, selection)
+      return selection
+    },
+  }
+}
+export function idleCleanupSelection(
+  report: DiskReport | null,
+  inUse: DiskInUse,
+  keep: DiskKeepList,
+  groupKey?: string,
+): IdleSelection {
+  const { all, of } = idleSelections(report, inUse, keep)
+  return groupKey === undefined ? all : of(groupKey)
+}

@@ -1,0 +1,8 @@
+import type { DiskCleanupLogEntry, DiskStatus } from '@shared/contract/disk-space.ts'
+
+export interface DiskInboxNews {
+  diskStatus?: DiskStatus | null
+  diskStillFull?: DiskStatus | null
+  diskPressureOccurrence?: string
+  diskLogEntries?: readonly DiskCleanupLogEntry[]
+}

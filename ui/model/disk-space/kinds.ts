@@ -1,0 +1,25 @@
+import type { DiskEcosystem, DiskOutsideKind } from '@shared/contract/disk-space.ts'
+
+/** What each kind of build output is called and drawn in, in the order in which groups are shown. */
+export const diskSpaceKindStyles: Readonly<Record<DiskEcosystem, { label: string; color: string }>> = {
+  cargo: { label: 'Cargo target', color: 'var(--color-orange-500)' },
+  worktree: { label: 'Finished worktree', color: 'var(--color-violet-500)' },
+  node: { label: 'node_modules', color: 'var(--color-emerald-500)' },
+  web: { label: 'Nuxt / Vite output', color: 'var(--color-teal-400)' },
+  python: { label: 'Python venv', color: 'var(--color-sky-500)' },
+  jvm: { label: 'Gradle', color: 'var(--color-rose-500)' },
+  custom: { label: 'Custom output', color: 'var(--color-amber-400)' },
+}
+export const diskEcosystemKeys = Object.keys(diskSpaceKindStyles) as DiskEcosystem[]
+
+export const diskOutsideKindLabels: Readonly<Record<DiskOutsideKind, string>> = {
+  containers: 'Container build cache',
+  pnpm: 'pnpm store',
+  cargo: 'Cargo registry',
+  docker: 'Docker',
+  podman: 'Podman',
+  userCache: 'Cache',
+  mbx: 'mbx (collects itself)',
+}
+export const isContainerKind = (kind: DiskOutsideKind): boolean =>
+  kind === 'docker' || kind === 'podman' || kind === 'containers'

@@ -1,0 +1,31 @@
+import type { DiskWorktree } from '@shared/contract/disk-space.ts'
+import { formatIdleDuration } from './formats.ts'
+
+export interface WorktreeState {
+  text: string
+  tone: 'success' | 'primary' | 'neutral'
+}
+const BUSY_ROLES: readonly string[] = ['implementing', 'aiReviewing', 'humanReview']
+
+/** What a worktree is for, and whether that is over. */
+export function describeWorktreeState(
+  owner: DiskWorktree['owner'],
+  { kind, reason, sinceMs }: DiskWorktree['lifecycle'],
+  nowMs: number,
+): WorktreeState {
+  const isFinished = kind === 'finished'
+  if (owner.kind === 'pullRequest')
+    return { text: `PR #${owner.number}`, tone: isFinished ? 'success' : 'primary' }
+  if (isFinished) {
+    const since = sinceMs ?? (owner.kind === 'task' ? owner.closedAtMs : undefined)
+    const word = reason === 'taskDone' ? 'Done' : 'Finished'
+    const text = since === undefined ? word : `${word} ${formatIdleDuration(since, nowMs)} ago`
+    return { text, tone: 'success' }
+  }
+  if (owner.kind === 'task')
+    return BUSY_ROLES.includes(owner.statusRole)
+      ? { text: 'In progress', tone: 'primary' }
+      : { text: 'Planned', tone: 'neutral' }
+  if (owner.kind === 'thread') return { text: 'AI thread', tone: 'neutral' }
+  return { text: owner.kind === 'agentRun' ? 'Agent run' : 'Unowned', tone: 'neutral' }
+}
