@@ -265,6 +265,11 @@ const scenes = {
     }
     await say(times.join(' '))
   },
+  /** Names the servers of tools that it was given, without the application's own. */
+  async servers({ session, say }) {
+    const names = session.mcpServers.map(({ name }) => name).filter(name => !name.startsWith('velmora-'))
+    await say(`Given: ${names.join(', ') || 'none'}`)
+  },
   /** Starts a server that goes on after the call, and says where it writes. */
   async serve({ session, say, tool }) {
     const log = join(session.cwd, 'server.log')

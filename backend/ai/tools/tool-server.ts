@@ -47,6 +47,8 @@ export class ToolServer {
   private readonly tools = new Map<string, AgentTool>()
   /** What is being answered, by the caller and the request's own id. */
   private readonly running = new Map<string, AbortController>()
+  /** Whether the person lets the agent of a thread have a tool; all of them where nobody decides. */
+  mayUse: ((callerId: string, name: string) => boolean) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
@@ -140,7 +142,7 @@ export class ToolServer {
         return {
           result: {
             tools: [...this.tools.values()]
-              .filter(tool => isOffered(tool, callerId))
+              .filter(tool => isOffered(tool, callerId) && this.mayUse?.(callerId, tool.name) !== false)
               .map(({ name, description, properties, required = [] }) => ({
                 name,
                 description,
@@ -160,7 +162,7 @@ export class ToolServer {
     signal: AbortSignal,
   ): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool || !isOffered(tool, callerId))
+    if (!tool || !isOffered(tool, callerId) || this.mayUse?.(callerId, tool.name) === false)
       return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>

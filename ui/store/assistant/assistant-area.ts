@@ -41,7 +41,13 @@ export function createAssistantArea(): StoreArea {
     loads: {
       refresh: [
         async () => {
-          if ((await invokeBackend('list_ai_client_tool_calls')).length) await (await load()).takeOpenCalls()
+          try {
+            if ((await invokeBackend('list_ai_client_tool_calls')).length)
+              await (await load()).takeOpenCalls()
+          } catch (error) {
+            // The agent that waits hears of it; the person can't do anything about it.
+            fail(error)
+          }
         },
       ],
     },

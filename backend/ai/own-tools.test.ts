@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findOwnTool } from './work-threads.ts'
+import { findOwnTool } from './own-tools.ts'
 
 test.each([
   ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
