@@ -65,9 +65,9 @@ const isRunning = () =>
 
 test('the assistant changes a setting, which can be taken back, and reads no secret', async () => {
   await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
-  await expect.poll(() => page.getByLabel('Scrollback').inputValue()).toBe('1234')
+  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('1234')
   await rail().getByRole('button', { name: 'Undo' }).click()
-  await expect.poll(() => page.getByLabel('Scrollback').inputValue()).toBe('900')
+  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('900')
   await ask('use get_setting {"key":"mcpServers"}')
   await said(/"command":"true"/).waitFor()
   expect(await rail().innerText()).not.toContain('a-secret-of-mine')
