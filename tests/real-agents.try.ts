@@ -121,13 +121,13 @@ test.each(['try-opencode', 'try-gemini'])(
     }
     const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
     const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
-    await thread.send('call search\nsay I have searched.')
+    await thread.send('call find_book\nsay I have searched.')
     const view = await thread.until(
       ({ pendingPermissions, status }) => !!pendingPermissions.length || ['ready', 'error'].includes(status),
       90_000,
     )
     expect([view.provider, view.error, view.pendingPermissions]).toEqual([runtime, null, []])
-    expect(JSON.stringify(view.turns.at(-1))).toContain('search says hello')
+    expect(JSON.stringify(view.turns.at(-1))).toContain('find_book says hello')
     await thread.send(`write ${runtime}.md hello`)
     await thread.until(({ status, turns }) => turns.length === 4 && /ready|error/.test(status), 60_000)
     expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
