@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
@@ -10,14 +10,9 @@ import { effectiveTools, toolsThatAreOff } from '../../agents/definitions/tool-r
 const MAX_HEAD = 4096
 /** Empty where there is none, as between two branches. */
 function findBranch(folder: string): string {
-  try {
-    const git = join(folder, '.git')
-    // In a worktree it is a file that says where the rest is.
-    const [, place] = /^gitdir: (.*)$/m.exec(readText(git)) ?? []
-    return /^ref: refs\/heads\/(.+)$/m.exec(readText(join(place ?? git, 'HEAD')))?.[1] ?? ''
-  } catch {
-    return ''
-  }
+  // In a worktree it is a file that says where the rest is.
+  const [, place = '.git'] = /^gitdir: (.*)$/m.exec(readText(join(folder, '.git'))) ?? []
+  return /^ref: refs\/heads\/(.+)$/m.exec(readText(resolve(folder, place, 'HEAD')))?.[1] ?? ''
 }
 function readText(path: string): string {
   try {
