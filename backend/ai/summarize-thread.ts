@@ -195,6 +195,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     status,
     error: view.error,
     pending: summarizePending(view),
+    lastPendingInputResolution: view.lastPendingInputResolution,
     runtimeSessionKey: view.backendSessionId,
     snippet: answer.slice(0, SNIPPET) || null,
     headline: answer.slice(-HEADLINE) || null,

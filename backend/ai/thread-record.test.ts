@@ -119,5 +119,9 @@ test('threads stay listed when their summaries move to a table of their own', ()
   database.close()
   database = openDatabase(folder, migrations, () => {})
   expect(store.listSummaries()).toEqual([{ threadId: 't', busy: true }])
-  expect([store.listInterrupted(), store.listUnsummarized(), store.listUnlisted()]).toEqual([['t'], ['t'], []])
+  expect([store.listInterrupted(), store.listUnsummarized(), store.listUnlisted()]).toEqual([
+    ['t'],
+    ['t'],
+    [],
+  ])
 })

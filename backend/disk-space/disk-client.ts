@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { TaskClient } from '../task-client.ts'
 import type { DiskTasks, MeasureTasks } from './disk-tasks.ts'
 
@@ -8,5 +9,12 @@ export const MEASURE_PROCESS = 'disk-measure-process'
 
 const INTERRUPTED = 'Looking through the disk was interrupted. Try again.'
 export const diskClient = new TaskClient<DiskTasks>(DISK_PROCESS, INTERRUPTED)
-/** More than two would slow down what else waits for the disk. */
-export const measureClients = [0, 1].map(() => new TaskClient<MeasureTasks>(MEASURE_PROCESS, INTERRUPTED))
+/** More than four slow down what else waits for the disk. */
+const MOST = 4
+const count = Math.min(MOST, Math.max(1, Math.floor(availableParallelism() / 2)))
+export const measureClients = Array.from(
+  { length: count },
+  () => new TaskClient<MeasureTasks>(MEASURE_PROCESS, INTERRUPTED),
+)
+/** What measures outside of the projects, beside the others. */
+export const [outsideClient] = measureClients as [TaskClient<MeasureTasks>]

@@ -22,7 +22,7 @@ import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { diskClient, measureClients } from './disk-client.ts'
+import { diskClient, measureClients, outsideClient } from './disk-client.ts'
 import { matchesPattern } from './matches-pattern.ts'
 import type { MeasuredFolder } from './measure-folder.ts'
 import type { OutsideCache } from './outside-caches.ts'
@@ -89,7 +89,7 @@ export class DiskScan {
   /** Nothing but what was measured here can be run or deleted. */
   async findCache(fits: (entry: DiskOutsideEntry) => boolean): Promise<OutsideCache | null> {
     // The report lives longer than this program.
-    if (!this.caches.length && this.report?.outside.some(fits)) await this.measureOutside()
+    if (!this.caches.length && this.report?.outside.some(fits)) await this.refreshOutside()
     return this.caches.find(({ entry }) => fits(entry)) ?? null
   }
   get isRunning(): boolean {
@@ -117,10 +117,23 @@ export class DiskScan {
   }
   /** One scan at a time: two would only slow each other down. */
   scan(paths: readonly string[] | null): Promise<DiskReport> {
-    const run = this.last.then(
-      () => this.measure(paths),
-      () => this.measure(paths),
-    )
+    return this.enqueue(() => this.measureAll(paths))
+  }
+  refreshOutside(): Promise<DiskOutsideEntry[]> {
+    return this.enqueue(() => this.measureOutside())
+  }
+  private enqueue<T>(work: () => Promise<T>): Promise<T> {
+    const measure = async () => {
+      this.isMeasuring = true
+      try {
+        return await work()
+      } finally {
+        this.isMeasuring = false
+        // They hold memory, and the next scan may be a day away.
+        for (const client of measureClients) client.close()
+      }
+    }
+    const run = this.last.then(measure, measure)
     this.last = run
     return run
   }
@@ -139,17 +152,9 @@ export class DiskScan {
     )
     return found.flat()
   }
-  private async measure(paths: readonly string[] | null): Promise<DiskReport> {
-    this.isMeasuring = true
-    try {
-      return await this.measureAll(paths)
-    } finally {
-      this.isMeasuring = false
-    }
-  }
-  /** Measures caches and folders outside of any project. Their sizes stay unknown when that fails. */
-  async measureOutside(): Promise<DiskOutsideEntry[]> {
-    this.caches = await measureClients[1]!.run('measureOutsideCaches', null)
+  /** Measures caches outside of any project. */
+  private async measureOutside(): Promise<DiskOutsideEntry[]> {
+    this.caches = await outsideClient.run('measureOutsideCaches', null)
     const outside = this.caches.map(({ entry }) => entry)
     const report = this.report
     if (report) this.backend.database.documents.put(KIND, 'report', { ...report, outside })
@@ -157,7 +162,7 @@ export class DiskScan {
   }
   private async listTargets(): Promise<DiskUnattributedEntry[]> {
     const patterns = this.settings.diskSpaceExternalAllowlist ?? []
-    const found = await measureClients[0]!.run('findCargoTargets', { patterns })
+    const found = await outsideClient.run('findCargoTargets', { patterns })
     return found.map(({ path, ...sizes }) => ({
       id: path,
       path,
@@ -196,9 +201,11 @@ export class DiskScan {
     }
     await Promise.all(measureClients.map(work))
     const isWhole = paths === null && this.cancelled === own
-    if (isWhole) loose.push(...(await this.listTargets()))
+    const failed = (error: unknown) => console.error('[disk] measuring outside of projects failed:', error)
+    if (isWhole) loose.push(...((await this.listTargets().catch(failed)) ?? []))
     const isCache = (path: string) => before.outside.some(entry => entry.path === path)
-    const outside = isWhole || paths?.some(isCache) ? await this.measureOutside() : before.outside
+    const isOutside = isWhole || paths?.some(isCache)
+    const outside = (isOutside && (await this.measureOutside().catch(failed))) || before.outside
     const isCancelled = this.cancelled !== own
     // What a cancelled scan didn't reach stands as it was.
     const kept = ({ path, projectId }: DiskUnattributedEntry) =>

@@ -144,7 +144,7 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
         cleanup.cancel()
         return null
       },
-      measure_disk_outside: () => scan.measureOutside(),
+      measure_disk_outside: () => scan.refreshOutside(),
       async run_disk_outside_command({ command, acknowledged }) {
         const cache = await scan.findCache(entry => entry.command === command)
         if (cache?.entry.run?.mode !== 'command')

@@ -98,10 +98,15 @@ function readSize(text: string): number | undefined {
   const power = UNITS.indexOf(unit.toUpperCase())
   return number && power >= 0 ? Math.round(Number(number) * 1000 ** power) : undefined
 }
+/** A service that hangs keeps nobody from the rest. */
+const LIMIT_MS = 20_000
 const LOSES_CONTAINERS = 'Stopped containers go as well, with everything that was written in them.'
 async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideCache[]> {
   if (!isInstalled(program)) return []
-  const { output = '', success } = await runCommand([program, 'system', 'df', '--format', '{{json .}}'])
+  const { output = '', success } = await runCommand(
+    [program, 'system', 'df', '--format', '{{json .}}'],
+    LIMIT_MS,
+  )
   if (!success) return []
   const rows = output.split('\n').flatMap((line): Record<string, string>[] => {
     try {

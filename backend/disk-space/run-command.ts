@@ -12,9 +12,12 @@ export interface CommandEnd {
 const running = new Map<ChildProcess, () => void>()
 
 /** Runs a program as it is, without a shell that would read more into its words. */
-export function runCommand([program, ...args]: readonly string[]): Promise<CommandEnd> {
+export function runCommand([program, ...args]: readonly string[], limitMs?: number): Promise<CommandEnd> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program!, args, { stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(program!, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      ...(limitMs && { timeout: limitMs }),
+    })
     let output = ''
     let cancelled = false
     const take = (chunk: Buffer) => (output = (output + chunk.toString()).slice(-MAX_OUTPUT))

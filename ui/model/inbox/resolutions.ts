@@ -72,8 +72,8 @@ export function resolveThreadReason(
   item: InboxItem,
   now: {
     replacement: InboxItem | undefined
-    /** Whether anything is known of the thread beyond its summary. */
-    hasSession: boolean
+    /** Whether the thread is still there. */
+    isKnown: boolean
     answers: readonly PendingInputResolution[]
   },
 ): InboxResolutionReason {
@@ -85,6 +85,6 @@ export function resolveThreadReason(
     .filter(answer => (answer.inputKind as string) === kind)
     .filter(answer => hasRequest(item.occurrence, answer) && !hasRequest(now.replacement?.occurrence, answer))
     .toSorted((a, b) => b.resolvedAtMs - a.resolvedAtMs)
-  if (!latest) return now.hasSession ? 'answered' : 'resolved'
+  if (!latest) return now.isKnown ? 'answered' : 'resolved'
   return ANSWERS[kind]?.[latest.reason] ?? (latest.reason === 'accepted' ? 'answered' : 'resolved')
 }

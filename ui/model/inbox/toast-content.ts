@@ -1,4 +1,5 @@
 import type { PendingSummary } from '@shared/ai/thread-summary.ts'
+import { toPlainExcerpt } from '../app/texts/text-excerpts.ts'
 import { classifyToolCall } from '../ai/tools/tool-classification.ts'
 import type { ToolCallKind } from '../ai/tools/tool-kinds.ts'
 
@@ -15,12 +16,8 @@ const VERBS: Partial<Record<ToolCallKind, string>> = {
 }
 
 export function firstLine(text: string | undefined): string {
-  return (
-    (text ?? '')
-      .split('\n')
-      .map(line => line.trim())
-      .find(Boolean) ?? ''
-  )
+  const lines = (text ?? '').split('\n').map(line => line.trim())
+  return lines.find(Boolean) ?? ''
 }
 export const isPlanReviewInput = ({ kind, planApproval }: PendingSummary): boolean =>
   kind === 'plan' || planApproval === true
@@ -47,6 +44,13 @@ export interface InputToastText {
   description: string
 }
 
+/** What would be allowed, word for word; with a file alone nobody would know what happens to it. */
+function wantedOf({ detailSummary, toolKind }: PendingSummary): string {
+  const detail = firstLine(detailSummary)
+  const verb = toolKind && toolKind !== 'execute' ? VERBS[toolKind as ToolCallKind] : undefined
+  return detail && verb ? `${verb[0]!.toUpperCase()}${verb.slice(1)} ${detail}` : detail
+}
+
 /** What a thread asks, in a few words. Longer ones name projects by ids, for which `named` puts their names. */
 export function inputToastText(
   pending: PendingSummary,
@@ -57,13 +61,13 @@ export function inputToastText(
   if (isPlanReviewInput(pending))
     return {
       title: `Plan ready${subagentTitle ? `: ${subagentTitle}` : ''}`,
-      description: firstLine(kind === 'permission' ? (detailSummary ?? preview) : preview),
+      description: toPlainExcerpt(kind === 'permission' ? (detailSummary ?? preview) : preview, 120),
     }
   const isQuestion = kind === 'question'
   const question = subagentTitle ? `${subagentTitle} has a question` : null
   const title = isQuestion ? question : kind === 'permission' ? subagentPermissionTitle(pending) : null
   const usual = title && !isQuestion ? '' : preview || body
-  return { title: title && named(title), description: named(firstLine(detailSummary) || firstLine(usual)) }
+  return { title: title && named(title), description: named(wantedOf(pending) || firstLine(usual)) }
 }
 
 /** Puts names in place of ids, the longest first, as one may begin like another. */

@@ -33,6 +33,7 @@ export function createInboxArea(
     if (open) {
       if (state.settingsOpen) void store.closeSettings()
       store.setSidebarView('explorer')
+      Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
     }
     changeTriage(state, { open })
   }

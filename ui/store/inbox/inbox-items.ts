@@ -7,6 +7,7 @@ import { INBOX_OCCURRENCE_WINDOW_MS } from '@/model/inbox/item-kinds.ts'
 import { isInboxSourceEnabled } from '@/settings/inbox-source-modes.ts'
 import { notificationKindCategory } from '@/settings/notification-rules.ts'
 import type { Velmora } from '../store-slices.ts'
+import { createDiskSource } from './disk-source.ts'
 import { type InboxSource, offeredInboxSources } from './inbox-source.ts'
 import { createPullRequestSource } from './pull-request-source.ts'
 import { createScriptSource } from './script-source.ts'
@@ -30,7 +31,12 @@ export interface InboxItems {
 /** Everything that waits for the person, worked out of what the page knows anyway. */
 export function createInboxItems(store: Velmora): InboxItems {
   const { state } = store
-  const own = [createThreadSource(store), createPullRequestSource(store), createScriptSource(store)]
+  const own = [
+    createThreadSource(store),
+    createPullRequestSource(store),
+    createScriptSource(store),
+    createDiskSource(store),
+  ]
   const sources = computed(() => [...own, ...offeredInboxSources()])
   const triage = computed(() => state.inbox ?? EMPTY_TRIAGE)
   // Whoever looks at one list isn't concerned by changes of the others.

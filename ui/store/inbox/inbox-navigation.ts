@@ -71,9 +71,15 @@ export function createInboxNavigation(
     return { tabId: made.tabId, paneId: node.id }
   }
 
+  async function openDisk(logEntryId: string | undefined): Promise<void> {
+    const { useDiskSpace } = await import('../disk-space/disk-space-area.ts')
+    if (logEntryId) useDiskSpace().openDiskSpaceLog(logEntryId)
+    else useDiskSpace().openDiskSpace()
+  }
   function openInboxItem({ newWorkspace = false } = {}): void {
     const item = selectedInboxItem.value
     const pane = inboxDetailPane.value
+    if (inboxOpen.value && item?.source.kind === 'diskSpace') return void openDisk(item.source.logEntryId)
     if (!inboxOpen.value || !item || !pane) return
     const index = Math.max(
       0,

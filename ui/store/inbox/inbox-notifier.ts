@@ -4,7 +4,8 @@ import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { pendingKindOfInboxKind } from '@/model/inbox/item-kinds.ts'
 import { statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
-import { firstLine, inputToastText, isPlanReviewInput, replaceIds } from '@/model/inbox/toast-content.ts'
+import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { inputToastText, isPlanReviewInput, replaceIds } from '@/model/inbox/toast-content.ts'
 import { activeInboxItems } from '@/model/inbox/triage-filters.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import type { Toast, ToastQueue } from '@/platform/toast-queue.ts'
@@ -18,6 +19,11 @@ import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 /** News and the records that they are about come separately. */
 const WAIT_MS = 2000
+/** Beside its answers, a title would be cut after a word. */
+const STACKED = {
+  wrapper:
+    '*:data-[slot=actions]:order-last *:data-[slot=actions]:basis-full @md:*:data-[slot=actions]:basis-auto',
+}
 
 export interface InboxToastLook {
   item: InboxItem
@@ -75,6 +81,20 @@ export function createInboxNotifier(
     if (item.source.kind === 'diskSpace' && isInFront) return false
     if (item.source.kind === 'usage' && (isInFront || !state.settings.aiUsageSystemNotification)) return false
     return (!requestId || !!pendingOf(item, requestId)) && isActive(item)
+  }
+
+  /** Who looks at it needs no toast over it. */
+  function isOnScreen({ key, source }: InboxItem): boolean {
+    if (inboxOpen.value) return inbox.selectedInboxKey.value === key
+    if (source.kind === 'ai') {
+      const { threadId, view } = state.aiRail
+      const isInRail = view === 'thread' && threadId === source.threadId && store.isRailViewShown('ai')
+      return isInRail || store.visibleAiThreadIds.value.has(source.threadId)
+    }
+    const panes = source.kind === 'script' ? store.getOpenPanesForScript(source.leafId) : []
+    return panes.some(
+      ({ paneId, tabId }) => tabId === state.activeTabId && store.visiblePaneIds.value.has(paneId),
+    )
   }
 
   const open: InboxNotifier['open'] = ({ inboxKey, requestId }) => {
@@ -163,7 +183,9 @@ export function createInboxNotifier(
         : undefined
     live.delete(id)
     if (asked) {
-      const text = inputToastText(asked, body, said => replaceIds(said, names()))
+      const folder = `${summaryOf(item)?.cwd ?? ''}/`
+      const named = (said: string) => replaceIds(said.replaceAll(folder, ''), names())
+      const text = inputToastText(asked, body, folder.length > 1 ? named : said => said)
       const isAnswerable = asked.kind === 'permission' || asked.kind === 'question'
       const look = isPlanReviewInput(asked) ? 'Review' : 'Open'
       const goThere = isAnswerable ? () => open({ inboxKey: item.key, requestId: asked.requestId }) : toThread
@@ -174,6 +196,7 @@ export function createInboxNotifier(
         color: 'neutral',
         title: drawTitle({ item, title: text.title }),
         description: text.description,
+        ui: STACKED,
         actions: [...answers, { ...neutral, label: look, onClick: goThere }],
       })
       return
@@ -183,7 +206,8 @@ export function createInboxNotifier(
       id,
       color: 'neutral',
       title: drawTitle({ item, title: null }),
-      description: firstLine(body),
+      description: toPlainExcerpt(body, 160),
+      ui: STACKED,
       actions: isThread
         ? [
             { ...neutral, label: 'Open', onClick: toThread },
@@ -210,7 +234,7 @@ export function createInboxNotifier(
       if (!item) return dispatcher.isAppForegrounded() ? false : null
       if (!isWanted(item, target)) return false
       if (!dispatcher.isAppForegrounded()) return null
-      if (inboxOpen.value && inbox.selectedInboxKey.value === item.key) return false
+      if (isOnScreen(item)) return false
       showToast(item, body, requestId)
       return true
     },

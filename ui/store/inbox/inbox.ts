@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { inboxCounts } from '@/model/inbox/triage-filters.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
@@ -9,12 +10,13 @@ import { createInboxItems, type InboxItems } from './inbox-items.ts'
 import { createInboxNavigation, type InboxNavigation } from './inbox-navigation.ts'
 import { createInboxTriage, type InboxTriage } from './inbox-triage.ts'
 import { keepInboxInStep } from './inbox-upkeep.ts'
+import { changeTriage } from './triage.ts'
 import { createInboxListModel, type InboxListModel } from './list-model.ts'
 
 export interface Inbox extends InboxItems, InboxTriage, InboxListModel, InboxDetail, InboxNavigation {}
 
 /** One place for whatever needs the person, from any project. */
-function createInbox(_: AppState, store: Velmora): StoreArea<Inbox> {
+function createInbox(state: AppState, store: Velmora): StoreArea<Inbox> {
   const items = createInboxItems(store)
   const list = createInboxListModel(store, items)
   const detail = createInboxDetail(store, items, list)
@@ -35,6 +37,21 @@ function createInbox(_: AppState, store: Velmora): StoreArea<Inbox> {
       ...list,
       ...detail,
       ...createInboxNavigation(store, items, list, detail),
+    },
+    followProject({ kind, projectId }) {
+      const { inbox } = state
+      if (kind !== 'removed' || !inbox) return
+      // Nobody tells of its pull requests any more, so they would never be known to be gone.
+      const isOfProject = (key: string) => key.startsWith(`pr:${pullRequestKey(projectId, 0).slice(0, -1)}`)
+      const without = <T>(record: Readonly<Record<string, T>>) =>
+        Object.fromEntries(Object.entries(record).filter(([key]) => !isOfProject(key)))
+      changeTriage(state, {
+        seen: without(inbox.seen),
+        done: without(inbox.done),
+        snoozed: without(inbox.snoozed),
+        firstSeen: without(inbox.firstSeen),
+        selected: inbox.selected && isOfProject(inbox.selected) ? null : inbox.selected,
+      })
     },
   }
 }

@@ -22,13 +22,14 @@ export function createThreadSource(store: Velmora): InboxSource {
   return {
     prefixes: ['ai:', 'notify:'],
     items: () => items.value,
-    isLoaded: () => store.areAiThreadsKnown.value,
+    isLoaded: () => store.areAiThreadsComplete.value,
     explain(item, replacement) {
-      const session = item.source.kind === 'ai' ? state.aiSessions[item.source.sessionKey] : undefined
-      const latest = session?.lastPendingInputResolution
+      // Its session may be gone with the pane that showed it.
+      const summary = item.source.kind === 'ai' ? state.aiThreadSummaries[item.source.threadId] : undefined
+      const latest = summary?.lastPendingInputResolution
       return resolveThreadReason(item, {
         replacement,
-        hasSession: !!session,
+        isKnown: !!summary,
         answers: latest ? [latest] : [],
       })
     },
