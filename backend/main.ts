@@ -7,9 +7,9 @@ import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
-import { DISK_PROCESS } from './disk-space/disk-client.ts'
+import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
-import { diskTasks } from './disk-space/disk-tasks.ts'
+import { createMeasureTasks, diskTasks } from './disk-space/disk-tasks.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
@@ -65,6 +65,7 @@ function createAreas(backend: Backend): Service[] {
     createAgentsService(backend),
     ai,
     createGitService(backend, {
+      findLogins: pullRequests.gitLogins,
       endWorktree: ai.endWorktree,
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
@@ -97,5 +98,6 @@ function createAreas(backend: Backend): Service[] {
 
 if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks)
+else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
 else if (process.argv[2] === SHELL_PROCESS) serveShell()
 else serveHost(createAreas)

@@ -57,20 +57,27 @@ export class TaskClient<Offered extends Tasks, News = never> {
       this.start().send(request)
     })
   }
+  /** Another one is started when it is needed again. */
   close(): void {
     this.child?.close()
+    this.child = undefined
   }
 
   private start(): OwnProcess {
-    return (this.child ??= startOwnProcess<Reply<News>>(
+    if (this.child) return this.child
+    const child = startOwnProcess<Reply<News>>(
       this.argument,
       reply => this.settle(reply),
       () => {
+        // The next one works already.
+        if (this.child && this.child !== child) return
         this.child = undefined
         for (const request of this.waiting.values()) request.reject(new Error(this.interrupted))
         this.waiting.clear()
       },
-    ))
+    )
+    this.child = child
+    return child
   }
   private settle(reply: Reply<News>): void {
     if ('news' in reply) return this.onNews(reply.news)

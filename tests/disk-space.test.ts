@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { BackendClient } from './backend-client.ts'
 import { removeFolder } from './remove-folder.ts'
@@ -71,4 +71,89 @@ test('build output of worktrees is measured, planned and deleted; what is in use
   const { entries, totals } = await backend.invoke('get_disk_cleanup_log', { fromMs: null, limit: null })
   expect([entries.length, totals.manual, totals.automatic]).toEqual([3, totals.freed, 0])
   expect(await backend.invoke('get_disk_status', null)).toMatchObject({ mountPoint: expect.any(String) })
+})
+
+const sidecar = resolve(import.meta.dirname, '..', 'target', 'debug', 'velmora-sidecar')
+/** Asks a disk process of its own, which may be started through another program and be killed. */
+function askDisk(name: string, args: object, { through = [] as string[], killAfterMs = 0 } = {}) {
+  const [program, ...rest] = [...through, sidecar, 'disk-process']
+  const child = spawn(program!, rest, { stdio: ['pipe', 'pipe', 'inherit'] })
+  if (killAfterMs) setTimeout(() => child.kill('SIGKILL'), killAfterMs)
+  child.stdin.write(`${JSON.stringify({ id: 1, name, args })}\n`)
+  return new Promise<{ result?: unknown; error?: string } | null>(done => {
+    child.stdout.once('data', data => {
+      child.stdin.end()
+      done(JSON.parse(String(data)) as { result?: unknown })
+    })
+    child.once('exit', () => done(null))
+  })
+}
+const fillOutput = () => {
+  for (let n = 0; n < 300; n++) put(join(shop, `node_modules/p${n}/index.js`), 'x')
+  shell("find . -depth -exec touch -h -d '1 day ago' {} +", shop)
+}
+
+test('killed at any moment, a deletion leaves the folder whole or gone', async () => {
+  const ends = new Set<number>()
+  const place = { root: shop, relativePath: 'node_modules' }
+  fillOutput()
+  const started = performance.now()
+  await askDisk('cleanOutput', place)
+  const wholeTime = performance.now() - started
+  for (let round = 0; round < 12; round++) {
+    fillOutput()
+    await askDisk('cleanOutput', place, { killAfterMs: 1 + Math.random() * wholeTime })
+    await askDisk('settleRemoval', { path: join(shop, 'node_modules'), folder: folder })
+    const left = existsSync(join(shop, 'node_modules')) ? readdirSync(join(shop, 'node_modules')).length : 0
+    ends.add(left)
+    expect(readdirSync(folder).filter(name => name.startsWith('.orvo-'))).toEqual([])
+  }
+  for (const left of ends) expect([0, 300]).toContain(left)
+})
+
+test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
+  'a folder that is mounted within stays, with all that is in it',
+  async () => {
+    fillOutput()
+    put(join(folder, 'outside/treasure'), 'gold')
+    mkdirSync(join(shop, 'node_modules/in'))
+    const mount = 'mount --bind "$0" "$1" && shift && exec "$@"'
+    const through = ['unshare', '--mount', 'sh', '-c', mount, join(folder, 'outside')]
+    const place = { root: shop, relativePath: 'node_modules' }
+    const answer = await askDisk('cleanOutput', place, {
+      through: [...through, join(shop, 'node_modules/in')],
+    })
+    expect(answer?.result).toMatchObject({ kind: 'guard' })
+    expect(existsSync(join(folder, 'outside/treasure'))).toBe(true)
+    expect(readdirSync(join(shop, 'node_modules')).length).toBe(301)
+  },
+)
+
+test('nothing goes by itself while the disk is not watched, and finished work goes only when it is', async () => {
+  await backend.invoke('add_project', { path: shop })
+  expect(await backend.invoke('get_disk_next_sweep', null)).toMatchObject({ atMs: null })
+  const settings = { diskSpaceSoftPercent: 50, diskSpaceSoftCapGb: 1e9 }
+  const save = (diskSpaceUi: boolean) =>
+    backend.invoke('save_settings', { settings: { ...settings, diskSpaceUi } as never })
+  await save(true)
+  const status = await backend.event('disk-space:status')
+  const { atMs } = await backend.invoke('get_disk_next_sweep', null)
+  expect(atMs === null).toBe(status.tier === 'ok')
+  await save(false)
+  expect(await backend.invoke('get_disk_next_sweep', null)).toMatchObject({ atMs: null })
+})
+
+test('unused build output of a project goes when the person has agreed to all that was found', async () => {
+  await backend.invoke('add_project', { path: shop })
+  fillOutput()
+  shell("find . -depth -exec touch -h -d '40 days ago' {} +", shop)
+  const path = join(shop, 'node_modules')
+  const { unattributed } = await backend.invoke('scan_disk', { worktreePaths: null })
+  expect(unattributed.find(entry => entry.path === path)).toMatchObject({ externalKind: 'nodeModules' })
+  const asked = await backend.invoke('plan_disk_external_delete', { paths: [path, folder], acks: [] })
+  expect([asked.plan, asked.items.map(({ refusal }) => !!refusal)]).toEqual([null, [false, true]])
+  const acks = [{ path, inUseReasons: [], sensitive: false, needsToken: true }]
+  const { plan } = await backend.invoke('plan_disk_external_delete', { paths: [path], acks })
+  expect(await backend.invoke('run_disk_cleanup', { planId: plan!.id })).toMatchObject({ removed: 1 })
+  expect([existsSync(path), existsSync(join(shop, 'package.json'))]).toEqual([false, true])
 })

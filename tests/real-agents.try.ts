@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from './backend-client.ts'
@@ -83,5 +85,51 @@ test.each(['try-opencode', 'try-gemini'])(
     await thread.send('say I am still here.')
     const later = await thread.until(({ status, turns }) => turns.length === 4 && status === 'ready', 60_000)
     expect([textOfTurn(later).trim(), later.turns.length]).toEqual(['I am still here.', 4])
+  },
+)
+
+test.each(['try-opencode', 'try-gemini'])(
+  '%s works as one of the person’s own agents, with its tools and without those that are off',
+  async runtime => {
+    const transport = {
+      kind: 'stdio',
+      command: process.execPath,
+      args: [resolve('tests/mcp-server.mjs')],
+      env: {},
+    } as const
+    const settings = (await backend.invoke('get_settings', null)) as AppSettings
+    const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
+    await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
+    const definition: AgentDefinition = {
+      id: '',
+      scope: { kind: 'global' },
+      name: runtime,
+      handle: runtime,
+      description: '',
+      avatar: { icon: 'eye', color: 'blue' },
+      promptMode: 'append',
+      instructions: 'Be short.',
+      skills: [],
+      runtimeSkills: true,
+      tools: { ...usualAgentTools(), edit: 'off', mcp: { shelf: 'allow' } },
+      calling: usualAgentCalling(),
+      run: usualAgentRun(),
+      enabled: true,
+      source: 'orvo',
+      extraFrontmatter: {},
+      runtime,
+    }
+    const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+    const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
+    await thread.send('call search\nsay I have searched.')
+    const view = await thread.until(
+      ({ pendingPermissions, status }) => !!pendingPermissions.length || ['ready', 'error'].includes(status),
+      90_000,
+    )
+    expect([view.provider, view.error, view.pendingPermissions]).toEqual([runtime, null, []])
+    expect(JSON.stringify(view.turns.at(-1))).toContain('search says hello')
+    await thread.send(`write ${runtime}.md hello`)
+    await thread.until(({ status, turns }) => turns.length === 4 && /ready|error/.test(status), 60_000)
+    expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
   },
 )

@@ -5,12 +5,17 @@ import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
+import { SecretFilter } from '../agents/hide-secrets.ts'
 import { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { McpServers } from '../agents/mcp/mcp-servers.ts'
+import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
+import { groupOfOwnTool, levelOf } from '../agents/tool-rules.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { listSettingSecrets } from '../settings/setting-secrets.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
@@ -40,6 +45,7 @@ import { type AgentTool, ToolServer } from './tools/tool-server.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
+const SEEN_AGENT = 'seen-agent'
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
@@ -60,7 +66,10 @@ export function createAiService(backend: Backend): Service & {
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
 } {
   const settings = () => readSettings(backend.database.documents)
-  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
+  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
+    has: version => backend.database.documents.get(SEEN_AGENT, version) === true,
+    add: version => backend.database.documents.put(SEEN_AGENT, version, true),
+  })
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
@@ -75,18 +84,29 @@ export function createAiService(backend: Backend): Service & {
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
   const clientCalls = new ClientToolCalls(threads, backend)
-  const tools = new ToolServer([
-    ...createThreadTools(threads, backend.emit),
-    ...createThreadActionTools(threads),
-    ...createAgentTools(calls),
-    ...createPersonTools(threads, () => settings()),
-    ...createMonitorTools(monitors, targets).map(tool => ({
-      ...tool,
-      isOffered: hasMonitors,
-    })),
-    ...createClientTools(threads, clientCalls),
-  ])
+  const tools = new ToolServer(
+    [
+      ...createThreadTools(threads, backend.emit),
+      ...createThreadActionTools(threads),
+      ...createAgentTools(calls),
+      ...createPersonTools(threads, () => settings()),
+      ...createMonitorTools(monitors, targets).map(tool => ({
+        ...tool,
+        isOffered: hasMonitors,
+      })),
+      ...createClientTools(threads, clientCalls),
+    ],
+    text => new SecretFilter(listSettingSecrets(settings())).clean(text),
+  )
   threads.describeTools = threadId => tools.describe(threadId)
+  let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
+  const mcp = new McpServers(backend, url => openBrowser(url))
+  threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
+  tools.mayUse = (threadId, name) => {
+    const group = groupOfOwnTool(name)
+    const own = group && threads.findTools(threads.get(threadId).record.view)
+    return !own || work.handsInBy(threadId, name) || levelOf(own.app, group) !== 'off'
+  }
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
@@ -114,7 +134,13 @@ export function createAiService(backend: Backend): Service & {
       const isNew = !threads.find(spec.threadId)
       const usual = { agentId: spec.agentId || settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
       const full = agent
-        ? { ...plain, ...specOfDefinition(agent, usual, spec.projectRootPath ?? spec.cwd) }
+        ? {
+            ...plain,
+            ...specOfDefinition(definitions, agent, usual, {
+              root: spec.projectRootPath ?? spec.cwd,
+              cwd: spec.cwd,
+            }),
+          }
         : plain
       const { record } = await threads.ensure(full, adoptProjectDraft === true, allowLowDisk)
       if (agent && isNew) record.change(view => (view.agent = summaryOfDefinition(agent)))
@@ -126,10 +152,11 @@ export function createAiService(backend: Backend): Service & {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    send_ai_session_prompt({ threadId, request, budgetOverride }) {
+    async send_ai_session_prompt({ threadId, request, budgetOverride }) {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
       if (!budgetOverride) requireBudget(provider)
+      if (await runs.answerMentions(threadId, request)) return thread.record.answer()
       const reply = thread.send(request)
       void runs.resume(thread)
       return reply
@@ -255,6 +282,10 @@ export function createAiService(backend: Backend): Service & {
     prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),
     list_ai_client_tool_calls: () => clientCalls.list(),
     take_ai_client_tool_call: ({ requestId }) => clientCalls.take(requestId),
+    ask_for_ai_client_tool_call({ requestId, question }) {
+      clientCalls.ask(requestId, question)
+      return null
+    },
     respond_ai_client_tool({ requestId, result }) {
       clientCalls.respond(requestId, result)
       return null
@@ -376,11 +407,14 @@ export function createAiService(backend: Backend): Service & {
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
     terminalListener: news,
     followAround(invoke, listTerminals) {
+      openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)
       targets.follow(invoke, listTerminals)
     },
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
+      ...createSkillHandlers(backend, definitions.skills),
+      ...mcp.handlers,
       ...threadHandlers,
       ...inputHandlers,
       ...sessionHandlers,
@@ -390,6 +424,7 @@ export function createAiService(backend: Backend): Service & {
     async close() {
       monitors.close()
       tools.close()
+      mcp.signIns.close()
       await Promise.all([sessions.closeAll(), threads.end()])
     },
   }

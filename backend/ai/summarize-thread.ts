@@ -110,7 +110,22 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
     ...summarizePermission(permission),
     ...askedBy(permission),
   }))
-  return [...permissions, ...questions, ...plans, ...steps, ...calls]
+  const { pendingClientTool: tool } = view
+  const asked: PendingSummary[] = tool?.question
+    ? [
+        {
+          kind: 'permission',
+          key: JSON.stringify(['permission', tool.requestId]),
+          requestId: tool.requestId,
+          title: tool.question.title,
+          preview: tool.question.title,
+          createdAtMs: tool.askedAtMs ?? 0,
+          detailSummary: tool.question.summary,
+          detailPartial: true,
+        },
+      ]
+    : []
+  return [...permissions, ...asked, ...questions, ...plans, ...steps, ...calls]
 }
 
 function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): SubagentCell[] {

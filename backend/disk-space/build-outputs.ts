@@ -1,27 +1,53 @@
 import type { DiskEcosystem } from '@shared/contract/disk-space.ts'
+import type { ProjectBuildFolderKind } from '@shared/disk-space/project-build-folders.ts'
+import { matchesPattern } from './matches-pattern.ts'
 
 interface Output {
   ecosystem: DiskEcosystem
-  names: readonly string[]
+  names: Readonly<Record<string, ProjectBuildFolderKind>>
   /** One of them stands beside it: people keep data in ignored folders, too. */
   marks: readonly string[]
 }
 const OUTPUTS: readonly Output[] = [
-  { ecosystem: 'cargo', names: ['target'], marks: ['Cargo.toml'] },
-  { ecosystem: 'node', names: ['node_modules'], marks: ['package.json'] },
-  { ecosystem: 'web', names: ['.nuxt', '.output', '.next', 'dist'], marks: ['package.json'] },
-  { ecosystem: 'python', names: ['.venv', '__pycache__', '.pytest_cache'], marks: ['pyproject.toml'] },
+  { ecosystem: 'cargo', names: { target: 'cargoTarget' }, marks: ['Cargo.toml'] },
+  { ecosystem: 'node', names: { node_modules: 'nodeModules' }, marks: ['package.json'] },
+  {
+    ecosystem: 'web',
+    names: {
+      '.nuxt': 'nuxt',
+      '.output': 'nitro',
+      '.next': 'next',
+      '.turbo': 'turbo',
+      '.parcel-cache': 'parcel',
+      '.vite': 'vite',
+      dist: 'dist',
+    },
+    marks: ['package.json'],
+  },
+  {
+    ecosystem: 'python',
+    names: { '.venv': 'pythonVenv', __pycache__: 'pythonCache', '.pytest_cache': 'pythonCache' },
+    marks: ['pyproject.toml'],
+  },
   {
     ecosystem: 'jvm',
-    names: ['build', '.gradle', 'target'],
+    names: { build: 'build', '.gradle': 'gradle', target: 'build' },
     marks: ['build.gradle', 'build.gradle.kts', 'pom.xml'],
   },
 ]
 
-/** Whose output a folder is by its name and what stands beside it; null for what no build is known to make. */
-export function ecosystemOf(name: string, beside: ReadonlySet<string>): DiskEcosystem | null {
-  const found = OUTPUTS.find(
-    ({ names, marks }) => names.includes(name) && marks.some(mark => beside.has(mark)),
-  )
-  return found?.ecosystem ?? null
+export interface FoundOutput {
+  ecosystem: DiskEcosystem
+  /** Null for what only the person's own patterns name. */
+  folderKind: ProjectBuildFolderKind | null
 }
+/** Whose output a folder is by its name and what stands beside it; null for what no build is known to make. */
+export function findOutputKind(name: string, beside: ReadonlySet<string>): FoundOutput | null {
+  const found = OUTPUTS.find(
+    ({ names, marks }) => Object.hasOwn(names, name) && marks.some(mark => beside.has(mark)),
+  )
+  return found ? { ecosystem: found.ecosystem, folderKind: found.names[name]! } : null
+}
+/** Whether the person says that builds make this folder; patterns begin at the checkout. */
+export const isCustomOutput = (relativePath: string, patterns: readonly string[]): boolean =>
+  patterns.some(pattern => pattern.trim() !== '' && matchesPattern(relativePath, pattern.replace(/\/+$/, '')))

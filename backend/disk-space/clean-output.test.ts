@@ -14,7 +14,7 @@ import {
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { TestRepository } from '../git/test-repository.ts'
-import { cleanOutput } from './clean-output.ts'
+import { cleanOutput, findOutputHolders } from './clean-output.ts'
 import { measureFolder } from './measure-folder.ts'
 import { takeAway } from './take-away.ts'
 
@@ -67,6 +67,7 @@ describe('removes', () => {
       'app/[id]/node_modules',
     ],
     ['one with pipes', () => shell('mkfifo node_modules/pipe')],
+    ['write-protected folders', () => shell('chmod 555 node_modules/a node_modules/b')],
     [
       'links that lead out, not what they lead to',
       () => {
@@ -116,8 +117,27 @@ describe('leaves', () => {
       'dist',
     ],
     ['a repository', 'dirty', () => shell('git init -q node_modules/fork')],
+    ['a worktree', 'dirty', () => repo.git('worktree', 'add', '-q', 'node_modules/tree')],
+    [
+      'what belongs to another checkout',
+      'guard',
+      () => {
+        for (const name of ['package.json', '.gitignore', 'node_modules/x'])
+          put(at(`packages/own/${name}`), name === '.gitignore' ? 'node_modules' : '{}')
+        shell('git init -q packages/own')
+      },
+      'packages/own/node_modules',
+    ],
     ['what a program uses', 'process', () => start('sleep', ['60'], at('node_modules/a'))],
     ['what a server of the checkout may read', 'process', () => start('sleep', ['60'], repo.cwd)],
+    [
+      'the program that runs from it',
+      'openFile',
+      () => {
+        shell('cp "$(command -v sleep)" node_modules/a/run')
+        return start(at('node_modules/a/run'), ['60'])
+      },
+    ],
     ['an open file', 'openFile', () => start('tail', ['-f', at('node_modules/a/index.js')])],
   ])('%s', async (_, kind, prepare, path = 'node_modules') => {
     await prepare()
@@ -126,6 +146,26 @@ describe('leaves', () => {
     expect([!!lstatSync(at(path), { throwIfNoEntry: false }), besides()]).toEqual([true, ['outside', 'repo']])
   })
 
+  test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
+    'what a container was given',
+    async () => {
+      const mount = `mkdir ${outside}/in && mount --bind ${at('node_modules')} ${outside}/in && sleep 60`
+      await start('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount])
+      age()
+      expect(await clean('node_modules')).toMatchObject({ kind: 'process' })
+    },
+  )
+  test('what a person accepted goes, and nothing else that is in use', async () => {
+    await start('sleep', ['60'], at('node_modules/a'))
+    age()
+    const place = { root: repo.cwd, relativePath: 'node_modules' }
+    const { block, uses } = await findOutputHolders(place)
+    expect([block, uses.length]).toEqual([null, 1])
+    await start('sleep', ['60'], at('node_modules/b'))
+    const agreed = [{ kind: 'process', name: 'sleep', pid: 1 }] as const
+    expect(await cleanOutput({ ...place, agreed })).toMatchObject({ kind: 'process' })
+    expect(await cleanOutput({ ...place, agreed: uses })).toBeNull()
+  })
   test('what was changed a minute ago', async () => {
     expect(await clean('node_modules')).toEqual({ kind: 'recentlyModified', minutesAgo: 0 })
   })

@@ -4,7 +4,7 @@ import type { DiskHolder } from '@shared/contract/disk-space.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runGit } from '../git/run-git.ts'
-import { ecosystemOf } from './build-outputs.ts'
+import { findOutputKind, isCustomOutput } from './build-outputs.ts'
 import { findContainerWith, findMount, hasLibraryFrom, listPrograms } from './folder-use.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
 import { deleteTree, takeAway } from './take-away.ts'
@@ -16,8 +16,14 @@ const MINUTE = 60_000
 export interface OutputPlace {
   /** The checkout. */
   root: string
-  /** The folder in it that a build has made. */
+  /** The folder in it that a build has made; empty for a folder that stands by itself, such as a cache. */
   relativePath: string
+  /** Further folders that builds make. */
+  patterns?: readonly string[]
+  /** What the person was told of, and accepted. */
+  agreed?: readonly DiskHolder[]
+  /** Where it waits to be deleted, on the same disk. */
+  trash?: string
 }
 const guard = (error: string): DiskHolder => ({ kind: 'guard', error })
 
@@ -52,15 +58,21 @@ function countContent(folder: string): Content {
   return content
 }
 /** What is as true of the folder under another name. */
-function findUse(folder: string, root: string): DiskHolder | null {
+function findUses(folder: string, root: string): DiskHolder[] {
   const container = findContainerWith(folder)
-  if (container) return { kind: 'process', ...container }
-  return findOutputUsers([{ root, folder }])[0] ?? null
+  const [user] = findOutputUsers([{ root, folder }])
+  return [...(container ? [{ kind: 'process' as const, ...container }] : []), ...(user ? [user] : [])]
 }
+/** Whether two tell of the same: a minute more makes no difference. */
+export const isSameHolder = (one: DiskHolder, other: DiskHolder): boolean =>
+  one.kind === other.kind && (!('pid' in one) || !('pid' in other) || one.pid === other.pid)
+const withoutAgreed = (holders: readonly DiskHolder[], agreed: readonly DiskHolder[] = []) =>
+  holders.filter(holder => !agreed.some(known => isSameHolder(known, holder)))
 
-/** Why a folder may not go; null when it is a build's output that nobody uses. */
-export async function findOutputHolder({ root, relativePath }: OutputPlace): Promise<DiskHolder | null> {
-  const names = relativePath.split('/')
+/** Why a folder can't be deleted whatever anybody says. */
+async function findBlock({ root, relativePath, patterns = [] }: OutputPlace): Promise<DiskHolder | null> {
+  const isAlone = relativePath === ''
+  const names = isAlone ? [] : relativePath.split('/')
   if (names.some(name => ['', '.', '..', '.git'].includes(name)))
     return guard('This is no place in the worktree.')
   const path = join(root, relativePath)
@@ -69,8 +81,23 @@ export async function findOutputHolder({ root, relativePath }: OutputPlace): Pro
   if (!own.isDirectory() || realpathSync(path) !== path) return guard('A link leads there.')
   const mount = findMount(path)
   if (mount) return guard(`${mount} is mounted there.`)
-  if (!ecosystemOf(basename(path), new Set(readdirSync(dirname(path)))))
-    return guard('Nothing says that a build made it.')
+  if (!isAlone) {
+    const block = await findOwner({ root, relativePath, patterns })
+    if (block) return block
+  }
+  const { repositories, foreign } = surveyFolder(path)
+  if (repositories.length || existsSync(join(path, '.git'))) return { kind: 'dirty' }
+  return foreign ? guard(`${foreign} belongs to another user.`) : null
+}
+/** Whether something in a checkout is anything but a build's output. */
+async function findOwner({
+  root,
+  relativePath,
+  patterns,
+}: Required<Pick<OutputPlace, 'patterns' | 'relativePath' | 'root'>>): Promise<DiskHolder | null> {
+  const path = join(root, relativePath)
+  const isKnown = !!findOutputKind(basename(path), new Set(readdirSync(dirname(path))))
+  if (!isKnown && !isCustomOutput(relativePath, patterns)) return guard('Nothing says that a build made it.')
   const { root: top } = await requireRepository(dirname(path))
   if (realpathSync(top) !== realpathSync(root)) return guard('It belongs to another checkout.')
   const tracked = await runGit(root, [
@@ -83,13 +110,28 @@ export async function findOutputHolder({ root, relativePath }: OutputPlace): Pro
   ])
   // It says nothing of what it doesn't ignore.
   const ignored = await runGit(root, ['check-ignore', '--', `${relativePath}/`], { goodCodes: [1] })
-  if (tracked || !ignored) return { kind: 'dirty' }
-  const { repositories, foreign } = surveyFolder(path)
-  if (repositories.length || existsSync(join(path, '.git'))) return { kind: 'dirty' }
-  if (foreign) return guard(`${foreign} belongs to another user.`)
+  return tracked || !ignored ? { kind: 'dirty' } : null
+}
+
+export interface OutputHolders {
+  /** It stays whatever the person says. */
+  block: DiskHolder | null
+  /** Who may still need it. */
+  uses: DiskHolder[]
+}
+export async function findOutputHolders(place: OutputPlace): Promise<OutputHolders> {
+  const block = await findBlock(place)
+  if (block) return { block, uses: [] }
+  const path = join(place.root, place.relativePath)
   const age = Date.now() - countContent(path).newestMs
-  if (age < RECENT_MS) return { kind: 'recentlyModified', minutesAgo: Math.max(0, Math.floor(age / MINUTE)) }
-  return findUse(path, root)
+  const minutesAgo = Math.max(0, Math.floor(age / MINUTE))
+  const recent: DiskHolder[] = age < RECENT_MS ? [{ kind: 'recentlyModified', minutesAgo }] : []
+  return { block, uses: [...recent, ...findUses(path, place.root)] }
+}
+/** Why a folder may not go; null when it is a build's output that nobody uses. */
+async function findOutputHolder(place: OutputPlace): Promise<DiskHolder | null> {
+  const { block, uses } = await findOutputHolders(place)
+  return block ?? withoutAgreed(uses, place.agreed)[0] ?? null
 }
 
 export const countFiles = (folder: string): number => countContent(folder).files
@@ -101,7 +143,7 @@ export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHol
 
 /** Deletes a build's output. Answers why it stays; whoever comes in between finds it whole. */
 export async function cleanOutput(place: OutputPlace): Promise<DiskHolder | null> {
-  const { root, relativePath } = place
+  const { agreed, root, relativePath } = place
   const path = join(root, relativePath)
   const held = await findOutputHolder(place)
   if (held) return held
@@ -113,12 +155,30 @@ export async function cleanOutput(place: OutputPlace): Promise<DiskHolder | null
     async moved => {
       const now = countContent(moved)
       if (now.files !== before.files || now.newestMs > before.newestMs) holder = { kind: 'changedSinceScan' }
-      else holder = findUse(moved, root)
+      else holder = withoutAgreed(findUses(moved, root), agreed)[0] ?? null
       return holder && holder.kind
     },
-    dirname(root),
+    place.trash ?? dirname(root),
   )
   if ('reason' in taken) return holder ?? guard(taken.reason)
   await deleteTree(taken.gone)
   return null
+}
+
+const MAX_ENTRIES = 40
+export interface InspectedOutput extends OutputHolders {
+  entries: { name: string; isDir: boolean }[]
+  files: number
+}
+/** For a question about one folder: what is in it, and who needs it. */
+export async function inspectOutput(place: OutputPlace): Promise<InspectedOutput> {
+  const holders = await findOutputHolders(place)
+  if (holders.block) return { ...holders, entries: [], files: 0 }
+  const path = join(place.root, place.relativePath)
+  const entries = readdirSync(path, { withFileTypes: true }).slice(0, MAX_ENTRIES)
+  return {
+    ...holders,
+    entries: entries.map(entry => ({ name: entry.name, isDir: entry.isDirectory() })),
+    files: countFiles(path),
+  }
 }

@@ -14,24 +14,24 @@ import type {
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend } from '../service.ts'
-import { readSettings } from '../settings/settings-service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from './disk-client.ts'
 import type { DiskScan } from './disk-scan.ts'
-import { matchesPattern } from './matches-pattern.ts'
+import type { OutputPlace } from './clean-output.ts'
 import { RemovalNotes } from './removal-notes.ts'
 
 const LOG = 'disk-cleanup'
 const MAX_LOG = 2000
 const MAX_PLANS = 20
-/** What every person's settings hold until they say otherwise. */
-const NEVER_TOUCH = ['**/.env*']
 
-interface Step {
+export interface CleanupStep {
   action: DiskCleanupAction
   worktree: DiskWorktree | null
   relativePath: string
+  /** A folder outside of our worktrees. */
+  place?: OutputPlace
 }
+type Trigger = DiskCleanupLogEntry['trigger']['kind']
 const skip = (path: string, bytes: number, reason: DiskHolder): DiskCleanupAction => ({
   kind: 'skip',
   path,
@@ -41,7 +41,7 @@ const skip = (path: string, bytes: number, reason: DiskHolder): DiskCleanupActio
 
 /** Deletes what was planned, and writes down what became of it. Each folder is checked again right before it goes. */
 export class DiskCleanup {
-  private readonly plans = new Map<string, { plan: DiskCleanupPlan; steps: Step[] }>()
+  private readonly plans = new Map<string, { plan: DiskCleanupPlan; steps: CleanupStep[] }>()
   private readonly removals: RemovalNotes
   private cancelled = 0
 
@@ -57,7 +57,7 @@ export class DiskCleanup {
     const worktrees = this.scan.report?.worktrees ?? []
     const chosen = new Set(ids)
     let fileCount = 0
-    const steps: Step[] = []
+    const steps: CleanupStep[] = []
     for (const id of chosen) {
       const worktree = worktrees.find(({ items }) => items.some(item => item.id === id)) ?? null
       const item = worktree?.items.find(known => known.id === id)
@@ -80,20 +80,24 @@ export class DiskCleanup {
         : { kind: isWhole ? 'removeWorktree' : 'removeOutput', path, bytes }
       steps.push({ action, worktree, relativePath })
     }
+    const plan = this.keepPlan(steps, fileCount)
+    if (logAsDryRun) {
+      const outcomes = plan.actions.map(({ path, bytes, reason }): DiskCleanupOutcome => ({
+        path,
+        bytes,
+        result: reason ? { kind: 'skipped', reason } : { kind: 'removed' },
+      }))
+      this.log(plan, this.sumUp(plan.id, outcomes, true), plan.createdAtMs, 'manual')
+    }
+    return plan
+  }
+  keepPlan(steps: CleanupStep[], fileCount: number): DiskCleanupPlan {
     const actions = steps.map(({ action }) => action)
     const removals = actions.filter(({ kind }) => kind !== 'skip')
     const totalBytes = removals.reduce((sum, { bytes }) => sum + bytes, 0)
     const plan = { id: randomUUID(), createdAtMs: Date.now(), totalBytes, fileCount, actions }
     this.plans.set(plan.id, { plan, steps })
     if (this.plans.size > MAX_PLANS) this.plans.delete([...this.plans.keys()][0]!)
-    if (logAsDryRun) {
-      const outcomes = actions.map(({ path, bytes, reason }): DiskCleanupOutcome => ({
-        path,
-        bytes,
-        result: reason ? { kind: 'skipped', reason } : { kind: 'removed' },
-      }))
-      this.log(plan, this.sumUp(plan.id, outcomes, true), plan.createdAtMs)
-    }
     return plan
   }
   private async check(
@@ -103,16 +107,16 @@ export class DiskCleanup {
   ): Promise<{ holder: DiskHolder | null; files: number }> {
     const isWhole = kind === 'wholeWorktree'
     const path = join(worktree.path, relativePath)
-    const patterns = readSettings(this.backend.database.documents).diskSpaceNeverTouch ?? NEVER_TOUCH
     const held = (holder: DiskHolder) => ({ holder, files: 0 })
     if (!isWhole && worktree.items.some(item => item.kind === 'wholeWorktree' && chosen.has(item.id)))
       return held({ kind: 'overlap' })
     if (this.scan.keep.paths[worktree.path]) return held({ kind: 'kept' })
-    const pattern = patterns.find(text => matchesPattern(path, text))
+    const pattern = this.scan.findProtection(path)
     if (pattern) return held({ kind: 'guard', error: `The settings protect ${pattern}.` })
     const task = await this.scan.findTaskAtWork(worktree.path)
     if (task) return held(task)
-    if (!isWhole) return await diskClient.run('checkOutput', { root: worktree.path, relativePath })
+    const { patterns } = this.scan
+    if (!isWhole) return await diskClient.run('checkOutput', { root: worktree.path, relativePath, patterns })
     if (unsavedWork) return held({ kind: 'dirty' })
     const [user] = await diskClient.run('findOutputUsers', [{ root: path, folder: path }])
     return user ? held(user) : { holder: null, files: await diskClient.run('countFiles', { folder: path }) }
@@ -121,7 +125,12 @@ export class DiskCleanup {
   cancel(): void {
     this.cancelled++
   }
-  async run(planId: string): Promise<DiskCleanupResult> {
+  /** `mayGoOn` is asked before each step. */
+  async run(
+    planId: string,
+    trigger: Trigger = 'manual',
+    mayGoOn: () => boolean = () => true,
+  ): Promise<DiskCleanupResult> {
     const planned = this.plans.get(planId)
     if (!planned) throw new Error('This plan is gone. Plan the cleanup again.')
     this.plans.delete(planId)
@@ -140,7 +149,7 @@ export class DiskCleanup {
         currentPath: path,
       })
       const result: DiskCleanupOutcome['result'] =
-        this.cancelled !== own
+        this.cancelled !== own || !mayGoOn()
           ? { kind: 'skipped', reason: { kind: 'cancelled' } }
           : await this.carryOut(step).catch(error => ({ kind: 'failed', message: toErrorMessage(error) }))
       if (result.kind === 'removed') removedBytes += bytes
@@ -148,15 +157,21 @@ export class DiskCleanup {
     }
     const result = this.sumUp(planId, outcomes, false)
     this.backend.emit('disk-space:cleanup-finished', result)
-    this.log(plan, result, startedAtMs)
-    const touched = new Set(steps.flatMap(({ worktree }) => worktree?.path ?? []))
+    this.log(plan, result, startedAtMs, trigger)
+    const touched = new Set(steps.flatMap(({ place, worktree }) => worktree?.path ?? place?.root ?? []))
     if (result.removed)
       void this.scan
         .scan([...touched])
         .catch(error => console.error('[disk] measuring after a cleanup failed:', error))
     return result
   }
-  private async carryOut({ action, worktree, relativePath }: Step): Promise<DiskCleanupOutcome['result']> {
+  private async carryOut({
+    action,
+    place,
+    worktree,
+    relativePath,
+  }: CleanupStep): Promise<DiskCleanupOutcome['result']> {
+    if (place) return await this.clean(place, action.path)
     if (action.reason || !worktree)
       return { kind: 'skipped', reason: action.reason ?? { kind: 'unknownItem' } }
     const task = await this.scan.findTaskAtWork(worktree.path)
@@ -170,15 +185,21 @@ export class DiskCleanup {
       await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })
       return { kind: 'removed' }
     }
-    const removal = { path: action.path, folder: dirname(worktree.path) }
+    const { patterns } = this.scan
+    return await this.clean({ root: worktree.path, relativePath, patterns }, action.path)
+  }
+  private async clean(place: OutputPlace, path: string): Promise<DiskCleanupOutcome['result']> {
+    // The settings may have changed since the plan.
+    const pattern = this.scan.findProtection(path)
+    if (pattern)
+      return { kind: 'skipped', reason: { kind: 'guard', error: `The settings protect ${pattern}.` } }
+    const removal = { path, folder: place.trash ?? dirname(place.root) }
     this.removals.begin(removal)
-    const reason = await diskClient
-      .run('cleanOutput', { root: worktree.path, relativePath })
-      .catch(async (error: unknown) => {
-        await this.removals.settle(removal)
-        throw error
-      })
-    this.removals.end(action.path)
+    const reason = await diskClient.run('cleanOutput', place).catch(async (error: unknown) => {
+      await this.removals.settle(removal)
+      throw error
+    })
+    this.removals.end(path)
     return reason ? { kind: 'skipped', reason } : { kind: 'removed' }
   }
   private sumUp(id: string, outcomes: DiskCleanupOutcome[], dryRun: boolean): DiskCleanupResult {
@@ -189,12 +210,12 @@ export class DiskCleanup {
     return { id, dryRun, freedBytes, ...counts, outcomes }
   }
 
-  private log(plan: DiskCleanupPlan, result: DiskCleanupResult, startedAtMs: number): void {
+  private log(plan: DiskCleanupPlan, result: DiskCleanupResult, startedAtMs: number, trigger: Trigger): void {
     const scope = result.outcomes.length === 1 ? '1 item' : `${result.outcomes.length} items`
     const entry: DiskCleanupLogEntry = {
       ...result,
       id: randomUUID(),
-      trigger: { kind: 'manual' },
+      trigger: { kind: trigger },
       scope,
       startedAtMs,
       finishedAtMs: Date.now(),

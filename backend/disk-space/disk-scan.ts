@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
   DiskEcosystem,
   DiskHolder,
   DiskItem,
   DiskKeepList,
+  DiskOutsideEntry,
   DiskReport,
   DiskUnattributedEntry,
   DiskWorktree,
@@ -12,17 +14,25 @@ import type {
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { PROJECT_BUILD_FOLDER_KINDS } from '@shared/disk-space/project-build-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
-import { diskClient } from './disk-client.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { diskClient, measureClients, outsideClient } from './disk-client.ts'
+import { matchesPattern } from './matches-pattern.ts'
 import type { MeasuredFolder } from './measure-folder.ts'
+import type { OutsideCache } from './outside-caches.ts'
 
 const KIND = 'disk'
 const AT_WORK = ['running', 'awaitingInput']
+const DAY = 86_400_000
+/** What every person's settings hold until they say otherwise. */
+const NEVER_TOUCH = ['**/.env*']
+const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
 const NO_REPORT: DiskReport = {
   scannedAtMs: 0,
   complete: false,
@@ -53,11 +63,38 @@ function sumByEcosystem(
 export class DiskScan {
   private last: Promise<unknown> = Promise.resolve()
   private cancelled = 0
+  /** Where a scan that runs now is. */
+  private isMeasuring = false
+  /** What was last measured outside: only that can be run or deleted. */
+  private caches: readonly OutsideCache[] = []
+  /** Who used what when it was last looked up. */
+  inUse: ReadonlyMap<string, DiskHolder> = new Map()
 
   constructor(
     private readonly backend: Backend,
     private readonly invoke: Invoke,
   ) {}
+
+  private get settings() {
+    return readSettings(this.backend.database.documents)
+  }
+  get patterns(): readonly string[] {
+    return this.settings.diskSpaceCustomPatterns ?? []
+  }
+  /** The pattern of the person that keeps a folder from being deleted. */
+  findProtection(path: string): string | null {
+    const patterns = this.settings.diskSpaceNeverTouch ?? NEVER_TOUCH
+    return patterns.find(pattern => pattern.trim() && matchesPattern(path, pattern)) ?? null
+  }
+  /** Nothing but what was measured here can be run or deleted. */
+  async findCache(fits: (entry: DiskOutsideEntry) => boolean): Promise<OutsideCache | null> {
+    // The report lives longer than this program.
+    if (!this.caches.length && this.report?.outside.some(fits)) await this.refreshOutside()
+    return this.caches.find(({ entry }) => fits(entry)) ?? null
+  }
+  get isRunning(): boolean {
+    return this.isMeasuring
+  }
 
   get report(): DiskReport | null {
     return this.backend.database.documents.get<DiskReport>(KIND, 'report') ?? null
@@ -75,14 +112,28 @@ export class DiskScan {
 
   cancel(): void {
     this.cancelled++
-    void diskClient.run('cancelMeasures', null).catch(() => {})
+    if (this.isMeasuring)
+      for (const client of measureClients) void client.run('cancelMeasures', null).catch(() => {})
   }
   /** One scan at a time: two would only slow each other down. */
   scan(paths: readonly string[] | null): Promise<DiskReport> {
-    const run = this.last.then(
-      () => this.measure(paths),
-      () => this.measure(paths),
-    )
+    return this.enqueue(() => this.measureAll(paths))
+  }
+  refreshOutside(): Promise<DiskOutsideEntry[]> {
+    return this.enqueue(() => this.measureOutside())
+  }
+  private enqueue<T>(work: () => Promise<T>): Promise<T> {
+    const measure = async () => {
+      this.isMeasuring = true
+      try {
+        return await work()
+      } finally {
+        this.isMeasuring = false
+        // They hold memory, and the next scan may be a day away.
+        for (const client of measureClients) client.close()
+      }
+    }
+    const run = this.last.then(measure, measure)
     this.last = run
     return run
   }
@@ -101,7 +152,31 @@ export class DiskScan {
     )
     return found.flat()
   }
-  private async measure(paths: readonly string[] | null): Promise<DiskReport> {
+  /** Measures caches outside of any project. */
+  private async measureOutside(): Promise<DiskOutsideEntry[]> {
+    this.caches = await outsideClient.run('measureOutsideCaches', null)
+    const outside = this.caches.map(({ entry }) => entry)
+    const report = this.report
+    if (report) this.backend.database.documents.put(KIND, 'report', { ...report, outside })
+    return outside
+  }
+  private async listTargets(): Promise<DiskUnattributedEntry[]> {
+    const patterns = this.settings.diskSpaceExternalAllowlist ?? []
+    const found = await outsideClient.run('findCargoTargets', { patterns })
+    return found.map(({ path, ...sizes }) => ({
+      id: path,
+      path,
+      label: LABELS.get('cargoTarget')!,
+      externalKind: 'cargoTarget',
+      ...this.describeProtection(path),
+      ...sizes,
+    }))
+  }
+  private describeProtection(path: string): Pick<DiskUnattributedEntry, 'blocked'> {
+    const pattern = this.findProtection(path)
+    return pattern ? { blocked: { reason: `The settings protect ${pattern}.` } } : {}
+  }
+  private async measureAll(paths: readonly string[] | null): Promise<DiskReport> {
     const own = this.cancelled
     const places = await this.listPlaces()
     const wanted = places.filter(({ path }) => !paths || paths.includes(path))
@@ -111,22 +186,32 @@ export class DiskScan {
     const worktrees = before.worktrees.filter(({ path }) => isOld(path))
     const measured = new Set<string>()
     const loose: DiskUnattributedEntry[] = []
-    for (const [scanned, place] of wanted.entries()) {
-      if (this.cancelled !== own) break
-      this.backend.emit('disk-space:scan-progress', {
-        scanned,
-        total: wanted.length,
-        currentPath: place.path,
-      })
-      const found = await diskClient.run('measureFolder', { path: place.path })
-      if (!found) break
-      measured.add(place.path)
-      if (place.worktree) worktrees.push(await this.describe(place, place.worktree, found))
-      else loose.push(...this.describeLoose(place.project, found))
+    const { patterns } = this
+    const waiting = [...wanted]
+    const work = async (client: (typeof measureClients)[number]) => {
+      for (let place = waiting.shift(); place && this.cancelled === own; place = waiting.shift()) {
+        const progress = { scanned: measured.size, total: wanted.length, currentPath: place.path }
+        this.backend.emit('disk-space:scan-progress', progress)
+        const found = await client.run('measureFolder', { path: place.path, patterns })
+        if (!found) return
+        if (place.worktree) worktrees.push(await this.describe(place, place.worktree, found))
+        else loose.push(...this.describeLoose(place.project, found))
+        measured.add(place.path)
+      }
     }
+    await Promise.all(measureClients.map(work))
+    const isWhole = paths === null && this.cancelled === own
+    const failed = (error: unknown) => console.error('[disk] measuring outside of projects failed:', error)
+    if (isWhole) loose.push(...((await this.listTargets().catch(failed)) ?? []))
+    const isCache = (path: string) => before.outside.some(entry => entry.path === path)
+    const isOutside = isWhole || paths?.some(isCache)
+    const outside = (isOutside && (await this.measureOutside().catch(failed))) || before.outside
     const isCancelled = this.cancelled !== own
     // What a cancelled scan didn't reach stands as it was.
-    const kept = (path: string) => ![...measured].some(folder => isPathInside(path, folder))
+    const kept = ({ path, projectId }: DiskUnattributedEntry) =>
+      projectId
+        ? ![...measured].some(folder => isPathInside(path, folder))
+        : !isWhole && !(paths?.includes(path) && !existsSync(path))
     const left = before.worktrees.filter(
       ({ path }) => known.has(path) && !worktrees.some(worktree => worktree.path === path),
     )
@@ -136,8 +221,8 @@ export class DiskScan {
       complete: paths === null ? !isCancelled : before.complete,
       cancelled: isCancelled,
       worktrees: all,
-      unattributed: [...loose, ...before.unattributed.filter(({ path }) => kept(path))],
-      outside: [],
+      unattributed: [...loose, ...before.unattributed.filter(kept)],
+      outside,
       byEcosystem: sumByEcosystem(all.flatMap(({ items }) => items)),
     }
     this.backend.database.documents.put(KIND, 'report', report)
@@ -146,10 +231,32 @@ export class DiskScan {
   }
 
   private describeLoose({ id, name, path }: Project, { outputs }: MeasuredFolder): DiskUnattributedEntry[] {
-    return outputs.map(({ relativePath, ecosystem: label, ...sizes }) => {
-      const folder = join(path, relativePath)
-      return { id: folder, path: folder, projectId: id, projectName: name, label, deletable: false, ...sizes }
-    })
+    const { settings } = this
+    const {
+      diskSpaceProjectBuildExcludedKinds: withoutKinds = [],
+      diskSpaceProjectBuildExcludedProjects: withoutProjects = [],
+      diskSpaceProjectBuildIdleDays: idleDays = 14,
+    } = settings
+    if (settings.diskSpaceProjectBuild === false || withoutProjects.includes(id)) return []
+    const before = Date.now() - idleDays * DAY
+    return outputs.flatMap(
+      ({ ecosystem: _, folderKind, relativePath, ...sizes }): DiskUnattributedEntry[] => {
+        if (!folderKind || withoutKinds.includes(folderKind) || sizes.newestMtimeMs > before) return []
+        const folder = join(path, relativePath)
+        return [
+          {
+            id: folder,
+            path: folder,
+            projectId: id,
+            projectName: name,
+            label: LABELS.get(folderKind)!,
+            externalKind: folderKind,
+            ...this.describeProtection(folder),
+            ...sizes,
+          },
+        ]
+      },
+    )
   }
   private async describe(
     { project, path }: Place,
@@ -161,7 +268,7 @@ export class DiskScan {
     const unsaved = await diskClient.run('findUnsavedWork', { cwd: project.path, path }).catch(() => null)
     const unsavedWork = !unsaved || describeUnsavedWork(unsaved).length > 0
     const sizes = { approximate: false, mergedDirty: !!unsaved?.uncommitted && !unsaved.commits }
-    const items = outputs.map((output): DiskItem => ({
+    const items = outputs.map(({ folderKind: _, ...output }): DiskItem => ({
       id: join(path, output.relativePath),
       kind: 'buildOutput',
       ...sizes,
@@ -213,9 +320,13 @@ export class DiskScan {
   /** Who uses the items of the last report. */
   async listInUse(): Promise<[string, DiskHolder][]> {
     const worktrees = this.report?.worktrees ?? []
-    const items = worktrees.flatMap(({ path, items: all }) =>
-      all.map(({ id, relativePath }) => ({ id, root: path, folder: join(path, relativePath) })),
-    )
+    const items = [
+      ...worktrees.flatMap(({ path, items: all }) =>
+        all.map(({ id, relativePath }) => ({ id, root: path, folder: join(path, relativePath) })),
+      ),
+      // Who works in a project needn't use what was built there long ago.
+      ...(this.report?.unattributed ?? []).map(({ id, path }) => ({ id, root: path, folder: path })),
+    ]
     if (!items.length) return []
     const users = await diskClient.run(
       'findOutputUsers',
@@ -224,10 +335,12 @@ export class DiskScan {
     const tasks = new Map(
       await Promise.all(worktrees.map(async ({ path }) => [path, await this.findTaskAtWork(path)] as const)),
     )
-    return items.flatMap(({ id, root }, at): [string, DiskHolder][] => {
+    const held = items.flatMap(({ id, root }, at): [string, DiskHolder][] => {
       const holder = tasks.get(root) ?? users[at]
       return holder ? [[id, holder]] : []
     })
+    this.inUse = new Map(held)
+    return held
   }
   async findTaskAtWork(path: string): Promise<DiskHolder | null> {
     const task = await this.invoke('find_task_for_worktree', { cwd: path }).catch(() => null)

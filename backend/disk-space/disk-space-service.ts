@@ -1,23 +1,44 @@
 import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { DiskStatus } from '@shared/contract/disk-space.ts'
+import type {
+  DiskHolder,
+  DiskPreflight,
+  DiskStatus,
+  DiskWorktreeReview,
+} from '@shared/contract/disk-space.ts'
+import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { findProject } from '../workspace/app-data.ts'
+import { diskClient, measureClients } from './disk-client.ts'
 import { DiskCleanup } from './disk-cleanup.ts'
 import { DiskScan } from './disk-scan.ts'
+import { DiskSweeper } from './disk-sweeper.ts'
+import { ExternalCleanup } from './external-cleanup.ts'
 import { findMountPoint } from './folder-use.ts'
 import { readFreeSpace } from './free-space.ts'
 
 /** File systems that keep equal parts of files only once: btrfs, XFS, bcachefs. */
 const SHARING = [0x9123683e, 0x58465342, 0xca451a4e]
+const GB = 1024 ** 3
+const WARN_BELOW_GB = 100
+/** Who uses what is looked up so often while somebody sees it. */
+const LOOK_MS = 10_000
+/** All build output may be proposed to who asks for room. */
+const ANY_OUTPUT = {
+  diskSpaceSoftIdleHours: 1,
+  diskSpaceHardIdleMinutes: 60,
+  diskSpaceEcosystems: { cargo: true, node: true, web: true, python: true, jvm: true },
+}
 
 /** What the disk has room for, what worktrees take of it, and what of that can be had back. */
 export function createDiskSpaceService(backend: Backend, invoke: Invoke): Service {
   const scan = new DiskScan(backend, invoke)
   const cleanup = new DiskCleanup(backend, scan, invoke)
+  const external = new ExternalCleanup(backend, scan, cleanup)
   const settings = () => readSettings(backend.database.documents)
   const watched = () => settings().gitWorktreeParentDirectory || backend.folder
 
@@ -26,13 +47,79 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
     const space = await readFreeSpace(folder, settings())
     const place = existsSync(folder) ? folder : backend.folder
     const { type } = await statfs(place)
-    return {
+    const status = {
       ...space,
       mountPoint: findMountPoint(place),
       checkedAtMs: Date.now(),
       mayShareExtents: SHARING.includes(type),
     }
+    sweeper.note(status)
+    return status
   }
+  async function review(path: string): Promise<DiskWorktreeReview> {
+    const worktree = scan.report?.worktrees.find(known => known.path === path)
+    if (!worktree?.projectId) throw new Error('Orvo does not know this worktree any more. Scan again.')
+    const { path: cwd } = findProject(backend.database.documents, worktree.projectId)
+    const linked = (await invoke('list_git_worktrees', { cwd })).find(known => known.path === path)
+    const targetBranch = linked?.targetBranch ?? null
+    return await diskClient.run('reviewWorktree', { cwd, path, targetBranch })
+  }
+  const sweeper = new DiskSweeper(backend, scan, cleanup, readStatus, async path => {
+    const { targetBranch, verdict } = await review(path)
+    return !!targetBranch && verdict === 'safe'
+  })
+  // Another limit makes another state of the same disk.
+  backend.onEvent('settings:changed', ({ diskSpaceUi }) => {
+    if (diskSpaceUi)
+      void readStatus().then(
+        status => backend.emit('disk-space:status', status),
+        error => console.error('[disk] the free space could not be read:', error),
+      )
+  })
+
+  let looking: ReturnType<typeof setInterval> | undefined
+  let lastSeen = ''
+  async function look(): Promise<void> {
+    if (scan.isRunning) return
+    const inUse: [string, DiskHolder][] = await scan.listInUse()
+    const seen = JSON.stringify(inUse)
+    if (seen !== lastSeen) backend.emit('disk-space:in-use', inUse)
+    lastSeen = seen
+  }
+
+  async function checkRoom(projectId: string): Promise<DiskPreflight> {
+    const { diskSpaceWarnBelowGb = WARN_BELOW_GB, ...rest } = settings()
+    const { tier, freeBytes } = await readFreeSpace(watched(), rest)
+    // From the last report: the person waits.
+    const { inUse, keep, report } = scan
+    const worktrees = report?.worktrees ?? []
+    const sizes = worktrees.flatMap(({ projectId: id, worktreeBytes }) =>
+      id === projectId && worktreeBytes ? [worktreeBytes] : [],
+    )
+    const itemIds = listIdleSweepCandidates({
+      report,
+      tier: tier === 'hard' ? tier : 'soft',
+      inUse,
+      keep,
+      settings: { ...ANY_OUTPUT, ...rest },
+      nowMs: Date.now(),
+    })
+    const proposed = worktrees.flatMap(({ items }) => items).filter(({ id }) => itemIds.includes(id))
+    const tasks = [...inUse.values()].flatMap(holder => (holder.kind === 'taskLease' ? holder.taskId : []))
+    return {
+      tier,
+      belowWarn: tier !== 'ok' || freeBytes < diskSpaceWarnBelowGb * GB,
+      freeBytes,
+      reclaimableBytes: proposed.reduce((sum, { uniqueBytes }) => sum + uniqueBytes, 0),
+      ...(sizes.length && {
+        typicalWorktreeBytes: Math.round(sizes.reduce((sum, size) => sum + size, 0) / sizes.length),
+      }),
+      runningTasks: new Set(tasks).size,
+      cargoProject: existsSync(join(findProject(backend.database.documents, projectId).path, 'Cargo.toml')),
+      itemIds,
+    }
+  }
+
   return {
     handlers: {
       get_disk_status: readStatus,
@@ -51,36 +138,53 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
         return null
       },
       plan_disk_cleanup: ({ itemIds, logAsDryRun }) => cleanup.plan(itemIds, logAsDryRun),
+      plan_disk_external_delete: ({ paths, acks }) => external.plan(paths, acks),
       run_disk_cleanup: ({ planId }) => cleanup.run(planId),
       cancel_disk_cleanup() {
         cleanup.cancel()
         return null
       },
-      get_disk_cleanup_log: request => cleanup.readLog(request),
-      async get_disk_preflight({ projectId }) {
-        const { tier, freeBytes } = await readFreeSpace(watched(), settings())
-        const worktrees = scan.report?.worktrees ?? []
-        const own = worktrees.filter(worktree => worktree.projectId === projectId)
-        const sizes = own.flatMap(({ worktreeBytes }) => worktreeBytes ?? [])
-        // From the last report: the person waits.
-        const idle = worktrees
-          .filter(({ lifecycle, path }) => lifecycle.kind === 'finished' && !scan.keep.paths[path])
-          .flatMap(({ items }) => items.filter(({ kind }) => kind === 'buildOutput'))
-        return {
-          tier,
-          belowWarn: tier !== 'ok',
-          freeBytes,
-          reclaimableBytes: idle.reduce((sum, { uniqueBytes }) => sum + uniqueBytes, 0),
-          ...(sizes.length && {
-            typicalWorktreeBytes: Math.round(sizes.reduce((sum, size) => sum + size, 0) / sizes.length),
-          }),
-          runningTasks: 0,
-          cargoProject: existsSync(
-            join(findProject(backend.database.documents, projectId).path, 'Cargo.toml'),
-          ),
-          itemIds: idle.map(({ id }) => id),
-        }
+      measure_disk_outside: () => scan.refreshOutside(),
+      async run_disk_outside_command({ command, acknowledged }) {
+        const cache = await scan.findCache(entry => entry.command === command)
+        if (cache?.entry.run?.mode !== 'command')
+          throw new Error('Orvo does not know this command any more. Scan again.')
+        const { sensitive, unavailable } = cache.entry.run
+        if (unavailable) throw new Error(unavailable)
+        if (sensitive && !acknowledged) throw new Error(sensitive)
+        const end = await diskClient.run('runCommand', { args: cache.args })
+        return { command, ...end }
       },
+      async cancel_disk_outside_command() {
+        await diskClient.run('cancelCommands', null)
+        return null
+      },
+      get_disk_next_sweep: () => sweeper.next(),
+      postpone_disk_sweep({ minutes }) {
+        sweeper.postpone(minutes)
+        return null
+      },
+      set_disk_view_open({ open }) {
+        clearInterval(looking)
+        looking = undefined
+        if (!open) return null
+        const lookNow = () =>
+          void look().catch(error =>
+            console.error('[disk] who uses what is not known:', toErrorMessage(error)),
+          )
+        looking = setInterval(lookNow, LOOK_MS)
+        looking.unref()
+        lookNow()
+        return null
+      },
+      get_disk_worktree_review: ({ path }) => review(path),
+      get_disk_cleanup_log: request => cleanup.readLog(request),
+      get_disk_preflight: ({ projectId }) => checkRoom(projectId),
+    },
+    close() {
+      clearInterval(looking)
+      sweeper.close()
+      for (const client of measureClients) client.close()
     },
   }
 }

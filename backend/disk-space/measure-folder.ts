@@ -1,7 +1,6 @@
 import { lstatSync, type Stats } from 'node:fs'
 import { setImmediate as breathe } from 'node:timers/promises'
-import type { DiskEcosystem } from '@shared/contract/disk-space.ts'
-import { ecosystemOf } from './build-outputs.ts'
+import { findOutputKind, type FoundOutput, isCustomOutput } from './build-outputs.ts'
 import { joinPlace, listEntries, type Place } from './survey-folder.ts'
 
 /** Others get their turn after so many files. */
@@ -14,10 +13,9 @@ export interface Measure {
   apparentBytes: number
   newestMtimeMs: number
 }
-export interface MeasuredOutput extends Measure {
+export interface MeasuredOutput extends Measure, FoundOutput {
   /** From the folder that was measured. */
   relativePath: string
-  ecosystem: DiskEcosystem
 }
 export interface MeasuredFolder extends Measure {
   outputs: MeasuredOutput[]
@@ -51,9 +49,11 @@ class Sum implements Measure {
 export async function measureFolder(
   path: string,
   isCancelled: () => boolean,
+  /** Further folders that builds make. */
+  patterns: readonly string[] = [],
 ): Promise<MeasuredFolder | null> {
   const whole = new Sum()
-  const outputs: { relativePath: string; ecosystem: DiskEcosystem; sum: Sum }[] = []
+  const outputs: (FoundOutput & { relativePath: string; sum: Sum })[] = []
   const waiting: { place: Place; output: Sum | null }[] = [{ place: path, output: null }]
   let left = AT_ONCE
   while (waiting.length) {
@@ -76,10 +76,17 @@ export async function measureFolder(
       const found = lstatSync(inner, { throwIfNoEntry: false })
       if (!found) continue
       let sum = output
-      const ecosystem = beside && isFolder ? ecosystemOf(name.toString(), beside) : null
-      if (ecosystem) {
+      const relativePath = beside && isFolder ? inner.toString().slice(path.length + 1) : ''
+      const kind =
+        beside && isFolder
+          ? (findOutputKind(name.toString(), beside) ??
+            (isCustomOutput(relativePath, patterns)
+              ? { ecosystem: 'custom' as const, folderKind: null }
+              : null))
+          : null
+      if (kind) {
         sum = new Sum()
-        outputs.push({ relativePath: inner.toString().slice(path.length + 1), ecosystem, sum })
+        outputs.push({ relativePath, ...kind, sum })
       }
       whole.add(found, isFolder)
       sum?.add(found, isFolder)

@@ -335,6 +335,9 @@ export interface PendingClientTool {
   toolName: string
   toolTitle: string
   input: Record<string, unknown>
+  /** What the person is asked before it is done. */
+  question?: { title: string; summary: string }
+  askedAtMs?: number
 }
 export type PendingInputKind = 'permission' | 'question' | 'plan'
 

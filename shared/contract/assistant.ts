@@ -30,6 +30,11 @@ export interface AssistantCommands {
   list_ai_client_tool_calls: Command<null, OpenClientToolCall[]>
   /** True for the first page that asks, while the agent still waits. */
   take_ai_client_tool_call: Command<{ requestId: string }, boolean>
+  /** The person is asked whether the call may be done. */
+  ask_for_ai_client_tool_call: Command<
+    { requestId: string; question: { title: string; summary: string } },
+    null
+  >
   respond_ai_client_tool: Command<{ sessionId: string; requestId: string; result: ClientToolResult }, null>
   /** Null when nothing that is there would be lost. */
   describe_automation_storage_write: Command<

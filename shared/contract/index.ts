@@ -1,4 +1,5 @@
 import type { AgentDefinitionCommands, AgentDefinitionEvents } from './agent-definitions.ts'
+import type { AgentToolCommands, AgentToolEvents } from './agent-tools.ts'
 import type { AgentsCommands, AgentsEvents } from './agents.ts'
 import type { AiCommands, AiEvents } from './ai.ts'
 import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
@@ -24,6 +25,7 @@ import type { WorktreeCopyCommands } from './worktree-copies.ts'
 export interface BackendCommands
   extends
     AgentDefinitionCommands,
+    AgentToolCommands,
     AgentsCommands,
     AiCommands,
     AiUsageCommands,
@@ -48,6 +50,7 @@ export interface BackendCommands
 export interface BackendEvents
   extends
     AgentDefinitionEvents,
+    AgentToolEvents,
     AgentsEvents,
     AiEvents,
     AiUsageEvents,

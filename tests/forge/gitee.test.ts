@@ -43,13 +43,24 @@ test('a pull request, and a review whose words for a line stand in the conversat
   expect(pull.comments).toEqual([])
   await backend.invoke('submit_pull_request_review', { ...of, submission: { ...review, event: 'approve' } })
   const { entries } = (await backend.invoke('get_pull_request_timeline', fresh()))!
-  expect(entries.map(({ body }) => body)).toEqual(['', '`app.txt`, line 20:\n\nWhy?', 'Fine'])
+  expect(entries.map(({ body, state }) => state ?? body)).toEqual([
+    '',
+    '`app.txt`, line 20:\n\nWhy?',
+    'Fine',
+    'approved',
+  ])
 })
 
 test('changes, then a merge by git', async () => {
   await backend.invoke('set_pull_request_labels', { ...of, labels: ['bug'] })
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann'] })
-  expect(pull).toMatchObject({ labels: ['bug'], assignees: new Map([['ann', false]]) })
+  expect(pull).toMatchObject({
+    labels: ['bug'],
+    assignees: new Map([
+      ['bob', true],
+      ['ann', false],
+    ]),
+  })
   expect((await backend.invoke('convert_pull_request_to_draft', of)).summary.draft).toBe(true)
   const { headSha } = await backend.invoke('set_pull_request_ready', of)
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }

@@ -98,7 +98,7 @@ async function measureFlood(page, megabytes) {
 }
 
 /** From the key's own time to the end of the frame that shows it, in the first terminal or in a bare widget. */
-async function timeKeys(page, isBare, count = 150) {
+export async function timeKeys(page, isBare, count = 150) {
   await page.evaluate(async isBare => {
     if (isBare) {
       const bare = await window.probe.bare()

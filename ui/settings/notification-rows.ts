@@ -1,4 +1,3 @@
-import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { PullRequestNotifications, TaskNotifications } from '@shared/settings/notification-settings.ts'
 
 export interface NotificationRow<K> {
@@ -22,7 +21,9 @@ export const aiNotificationRows: readonly NotificationRow<
   },
   { key: 'aiNotifyOnError', label: 'Session error', description: 'An AI session reported an error.' },
 ]
-export const diskSpaceNotificationRows: readonly NotificationRow<keyof AppSettings>[] = [
+export const diskSpaceNotificationRows: readonly NotificationRow<
+  'diskSpaceNotifyLow' | 'diskSpaceNotifyCritical' | 'diskSpaceNotifySweepResults'
+>[] = [
   {
     key: 'diskSpaceNotifyLow',
     label: 'Low space',

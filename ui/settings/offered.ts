@@ -22,12 +22,8 @@ const MISSING: Readonly<Record<string, Missing>> = {
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
-  automations: {
-    settings: ['default-models.task-automation-modify'],
-    commands: ['modifyAutomationGraphWithAi'],
-  },
+  sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },

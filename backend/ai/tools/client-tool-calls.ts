@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isSessionBusy } from '@shared/ai/session-status.ts'
 import type { PendingClientTool } from '@shared/ai/session-records.ts'
 import type { ClientToolResult, OpenClientToolCall } from '@shared/contract/assistant.ts'
 import type { Backend } from '../../service.ts'
@@ -16,10 +17,12 @@ export interface ClientToolRequest {
   title: string
   input: Record<string, unknown>
   /** The agent doesn't wait any longer. */
-  signal: AbortSignal
+  signal: AbortSignal | undefined
 }
 interface Call {
   threadId: string
+  /** It came in the middle of a turn, and goes with it. */
+  isOfTurn: boolean
   tool: PendingClientTool
   isTaken: boolean
   settle: (result: ClientToolResult) => void
@@ -45,6 +48,7 @@ export class ClientToolCalls {
       const call: Call = {
         threadId,
         tool: { requestId: randomUUID(), toolName: name, toolTitle: title, input },
+        isOfTurn: this.isBusy(threadId),
         isTaken: false,
         settle(result) {
           clearTimeout(late)
@@ -59,11 +63,15 @@ export class ClientToolCalls {
       this.waiting.set(threadId, [...queue, call])
       if (!queue.length) this.announce(call)
       const leave = () => this.end(call, refuse('The agent stopped waiting.'))
-      if (signal.aborted) leave()
-      else signal.addEventListener('abort', leave)
+      if (signal?.aborted) leave()
+      else signal?.addEventListener('abort', leave)
     })
   }
 
+  private isBusy(threadId: string): boolean {
+    const view = this.threads.find(threadId)?.record.view
+    return !!view && isSessionBusy(view)
+  }
   private sessionOf(threadId: string): string {
     return this.threads.find(threadId)?.record.view.backendSessionId ?? threadId
   }
@@ -82,7 +90,10 @@ export class ClientToolCalls {
     call.settle(result)
     if (queue[0] !== call) return
     const { requestId } = tool
-    this.threads.find(threadId)?.record.change(view => (view.pendingClientTool = null))
+    const record = this.threads.find(threadId)?.record
+    const wasAsked = !!record?.view.pendingClientTool?.question
+    record?.change(view => (view.pendingClientTool = null))
+    if (wasAsked) record!.tellSummary()
     const event = { kind: 'client-tool-ended' as const, requestId }
     this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event })
     if (rest[0]) this.announce(rest[0])
@@ -110,6 +121,13 @@ export class ClientToolCalls {
     call.isTaken = true
     return true
   }
+  /** The person is asked: whoever lists the thread says that it waits for them. */
+  ask(requestId: string, question: { title: string; summary: string }): void {
+    const call = this.find(requestId)
+    const record = call && this.threads.find(call.threadId)?.record
+    record?.change(view => (view.pendingClientTool = { ...call!.tool, question, askedAtMs: Date.now() }))
+    record?.tellSummary()
+  }
   /** An answer that comes twice, or to nobody, is no failure. */
   respond(requestId: string, result: ClientToolResult): void {
     const call = this.find(requestId)
@@ -118,6 +136,6 @@ export class ClientToolCalls {
   /** The turn that asked is over. */
   drop(threadId: string): void {
     for (const call of this.waiting.get(threadId)?.toReversed() ?? [])
-      this.end(call, refuse('The turn that asked for this is over.'))
+      if (call.isOfTurn) this.end(call, refuse('The turn that asked for this is over.'))
   }
 }

@@ -20,7 +20,7 @@ export function createClientTools(threads: Threads, calls: ClientToolCalls): Age
     properties: schema.properties ?? {},
     required: schema.required,
     isOffered: (callerId: string) => isAssistantThread(threads, callerId),
-    async run(callerId: string, input: Record<string, unknown>, signal: AbortSignal) {
+    async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
       return result.output

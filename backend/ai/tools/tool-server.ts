@@ -19,7 +19,7 @@ export interface AgentTool {
   /** False for whom it isn't meant, or while the person doesn't want it. */
   isOffered?(callerId: string): boolean
   /** `signal` tells that the agent doesn't wait for the answer any longer. */
-  run(callerId: string, args: Record<string, unknown>, signal: AbortSignal): unknown
+  run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
 }
 interface Message {
   id?: string | number | null
@@ -47,10 +47,16 @@ export class ToolServer {
   private readonly tools = new Map<string, AgentTool>()
   /** What is being answered, by the caller and the request's own id. */
   private readonly running = new Map<string, AbortController>()
+  /** Whether the person lets the agent of a thread have a tool; all of them where nobody decides. */
+  mayUse: ((callerId: string, name: string) => boolean) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
-  constructor(tools: readonly AgentTool[]) {
+  constructor(
+    tools: readonly AgentTool[],
+    /** Takes secrets out of what is answered. */
+    private readonly clean: (text: string) => string = text => text,
+  ) {
     this.add(tools)
   }
   add(tools: readonly AgentTool[]): void {
@@ -136,7 +142,7 @@ export class ToolServer {
         return {
           result: {
             tools: [...this.tools.values()]
-              .filter(tool => isOffered(tool, callerId))
+              .filter(tool => isOffered(tool, callerId) && this.mayUse?.(callerId, tool.name) !== false)
               .map(({ name, description, properties, required = [] }) => ({
                 name,
                 description,
@@ -156,18 +162,18 @@ export class ToolServer {
     signal: AbortSignal,
   ): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool || !isOffered(tool, callerId))
+    if (!tool || !isOffered(tool, callerId) || this.mayUse?.(callerId, tool.name) === false)
       return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
       const result = (await tool.run(callerId, args, signal)) ?? {}
-      return {
-        result: { content: [{ type: 'text', text: JSON.stringify(result) }], structuredContent: result },
-      }
+      const text = this.clean(JSON.stringify(result))
+      return { result: { content: [{ type: 'text', text }], structuredContent: JSON.parse(text) as unknown } }
     } catch (error) {
-      return { result: { content: [{ type: 'text', text: toErrorMessage(error) }], isError: true } }
+      const text = this.clean(toErrorMessage(error))
+      return { result: { content: [{ type: 'text', text }], isError: true } }
     }
   }
 }

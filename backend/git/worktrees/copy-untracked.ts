@@ -52,11 +52,15 @@ export async function copyUntracked({
   cwd,
   folder,
   patterns,
+  sharesStorage = true,
 }: {
   cwd: string
   folder: string
   patterns: string[]
+  /** Where the disk can, copies take no room until they are changed. */
+  sharesStorage?: boolean
 }): Promise<number> {
+  const mode = constants.COPYFILE_EXCL | (sharesStorage ? constants.COPYFILE_FICLONE : 0)
   const root = await realpath(folder)
   let copied = 0
   for (const { path, kind } of await listUntracked({ cwd, patterns })) {
@@ -66,7 +70,7 @@ export async function copyUntracked({
       // A link in the repository may lead out of the worktree.
       if (!isPathInside(await realpath(dirname(target)), root)) continue
       if (kind === 'symlink') await symlink(await readlink(join(cwd, path)), target)
-      else await copyFile(join(cwd, path), target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      else await copyFile(join(cwd, path), target, mode)
       copied++
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error

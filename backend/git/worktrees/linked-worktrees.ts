@@ -113,7 +113,12 @@ export class LinkedWorktrees {
     // A worktree without its local settings is better than none.
     if (patterns.length)
       await gitClient
-        .run('copyUntracked', { cwd, folder: worktree.folder, patterns })
+        .run('copyUntracked', {
+          cwd,
+          folder: worktree.folder,
+          patterns,
+          sharesStorage: settings.diskSpaceReflinkCopy !== false,
+        })
         .catch(error => console.error('[git] copying local files into a worktree failed:', error))
     // Of two with one name the later got a number.
     const number = name ? basename(worktree.path).slice(name.length) : ''

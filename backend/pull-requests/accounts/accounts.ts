@@ -162,6 +162,13 @@ export class ForgeAccounts {
     const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
     return origin ? await this.gitLogin(origin) : null
   }
+  /** Of the accounts at the remotes of a folder. */
+  async gitLoginsIn(cwd: string): Promise<GitLogin[]> {
+    const { remotes } = (await gitClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
+    const logins = await Promise.all(remotes.map(({ url }) => this.gitLoginAt(url)))
+    const byOrigin = new Map(logins.flatMap(login => (login ? [[login.origin, login]] : [])))
+    return [...byOrigin.values()]
+  }
   async gitLogin(origin: ForgeRef): Promise<GitLogin | null> {
     const connected = await this.connect(origin)
     if (!connected) return null

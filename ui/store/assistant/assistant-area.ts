@@ -1,13 +1,24 @@
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import type { AppAiClientTools } from './client-tool-host.ts'
+
+interface CallTaker {
+  dispatchClientTool: (
+    threadId: string,
+    sessionId: string,
+    event: Extract<AiSessionEvent, { kind: 'client-tool-call' }>,
+  ) => Promise<void>
+  dropCall: (requestId: string) => void
+  takeOpenCalls: () => Promise<void>
+  clearAll: () => void
+}
 
 /**
  * Hears what agents ask the application to do. Whatever does it comes with the first call, so that the first window
  * doesn't carry it; calls wait for it in their order.
  */
 export function createAssistantArea(): StoreArea {
-  let host: Promise<AppAiClientTools> | undefined
+  let host: Promise<CallTaker> | undefined
   const load = () =>
     (host ??= import('./client-tool-host.ts').then(
       ({ useAppAiClientTools }) => useAppAiClientTools(),
@@ -30,7 +41,13 @@ export function createAssistantArea(): StoreArea {
     loads: {
       refresh: [
         async () => {
-          if ((await invokeBackend('list_ai_client_tool_calls')).length) await (await load()).takeOpenCalls()
+          try {
+            if ((await invokeBackend('list_ai_client_tool_calls')).length)
+              await (await load()).takeOpenCalls()
+          } catch (error) {
+            // The agent that waits hears of it; the person can't do anything about it.
+            fail(error)
+          }
         },
       ],
     },

@@ -11,6 +11,7 @@ import { state } from '../app/state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
+import { findClientTool } from './client-tool-lookup.ts'
 import { createClientToolExecutor, refusal } from './client-tool-executor.ts'
 
 export type ClientToolCallEvent = Extract<AiSessionEvent, { kind: 'client-tool-call' }>
@@ -85,8 +86,7 @@ function createClientToolHost(): AppAiClientTools {
     const fail = (error: string) => respondToolResult(backendSessionId, requestId, refusal(error))
     try {
       if (!canUseAppAiAssistant(state.settings)) return await fail(REMOTE_APP_AI_DISABLED)
-      const { findClientTool } = await import('./tools/index.ts')
-      const tool = findClientTool(toolName)
+      const tool = await findClientTool(toolName)
       if (!tool) return await fail(`Unknown client tool: ${toolName}`)
       const confirmation = tool.describeConfirmation
         ? await tool.describeConfirmation(input, createClientToolContext())
@@ -97,6 +97,8 @@ function createClientToolHost(): AppAiClientTools {
       if (!confirmation) return await runToolHandler(backendSessionId, requestId, tool, input)
       const call = { threadId, backendSessionId, requestId, toolName, confirmation, input, tool }
       pending.value = new Map(pending.value).set(requestId, call)
+      const { summary, title } = confirmation
+      await invokeBackend('ask_for_ai_client_tool_call', { requestId, question: { title, summary } })
     } catch (error) {
       await fail(toErrorMessage(error))
     }

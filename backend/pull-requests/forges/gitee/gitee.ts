@@ -13,7 +13,7 @@ import {
   type WantedLists,
 } from '../forge.ts'
 import { cloneAddress, ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
-import { nameFile, readComment, readCommit, readSummary } from './read-records.ts'
+import { nameFile, readApproval, readComment, readCommit, readSummary } from './read-records.ts'
 import type { CommentRecord, CommitRecord, PullRecord, RepositoryRecord, UserRecord } from './records.ts'
 
 const PAGE = 100
@@ -90,7 +90,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
         changedFiles: 0,
         mergeable: isOpen ? (record.mergeable ?? true) : null,
         mergeableState: summary.draft ? 'draft' : isOpen ? state : 'unknown',
-        requestedReviewers: (record.assignees ?? []).map(one => one.login),
+        requestedReviewers: (record.assignees ?? []).flatMap(one => (one.accept ? [] : one.login)),
         assignees: [],
         milestone: milestone ? { title: milestone.title, htmlUrl: webAddress(milestone.html_url) } : null,
         linkedIssues: [],
@@ -259,14 +259,18 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     readLists,
     readFacts,
     async readTimeline(repo, number) {
-      const [comments, commits, { login }] = await Promise.all([
+      const [{ assignees }, comments, commits, { login }] = await Promise.all([
+        readPull(repo, number),
         readAll<CommentRecord>(`${pullPath(repo, number)}/comments`),
         http.ask<CommitRecord[]>(`${pullPath(repo, number)}/commits`),
         viewer(),
       ])
       const entries = [...commits.map(readCommit), ...comments.map(readComment)]
       return {
-        entries: entries.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? '')),
+        entries: [
+          ...entries.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? '')),
+          ...(assignees ?? []).flatMap(readApproval),
+        ],
         truncated: comments.length >= 500,
         viewerLogin: login,
         bodyReactions: null,

@@ -1,7 +1,7 @@
 import type { PullRequestSummary, PullRequestTimelineItem } from '@shared/pull-requests/records.ts'
 import { toTime, toTimeOrNull } from '../forge.ts'
 import { webAddress } from '../http.ts'
-import type { CommentRecord, CommitRecord, PullRecord } from './records.ts'
+import type { CommentRecord, CommitRecord, PullRecord, ReviewerRecord } from './records.ts'
 
 export function readSummary(record: PullRecord, repoFullName: string): PullRequestSummary {
   const { assignees, state = 'open' } = record
@@ -41,6 +41,26 @@ export const readComment = (record: CommentRecord): PullRequestTimelineItem => (
   createdAt: toTime(record.created_at),
   htmlUrl: webAddress(record.html_url),
 })
+/** It isn't told when that was. */
+export const readApproval = ({
+  accept,
+  login,
+  avatar_url: avatar,
+}: ReviewerRecord): PullRequestTimelineItem[] =>
+  accept
+    ? [
+        {
+          kind: 'review',
+          state: 'approved',
+          id: `approval-${login}`,
+          authorLogin: login,
+          authorAvatarUrl: webAddress(avatar),
+          createdAt: null,
+          body: '',
+          htmlUrl: null,
+        },
+      ]
+    : []
 export const readCommit = ({ sha, html_url: url, commit }: CommitRecord): PullRequestTimelineItem => ({
   kind: 'committed',
   id: sha,

@@ -1,4 +1,5 @@
 import type { MentionTarget, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import { type AppAiContextSummary, normalizeAppAiContext } from '../../assistant/app-ai-contexts.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText, normalizeMentionTarget } from './mention-text.ts'
 
@@ -17,6 +18,8 @@ export interface PromptParts {
   instructionText: string
   displaySegments: PromptDisplaySegment[]
   contexts: PaneContext[]
+  /** What of the application itself it is about. */
+  appContexts: AppAiContextSummary[]
 }
 type ResolveContext = (contextId: string) => PaneContext | null | undefined
 
@@ -34,7 +37,12 @@ export function mentionTargetOf({ attrs = {} }: PromptNode): MentionTarget | nul
  * Takes a document apart for sending; null when it is nothing but text. Every blank and line that the person wrote stays
  * as it is, code above all: only the blank beside what is left out goes with it.
  */
-export function serializePromptDoc(document: unknown, resolve: ResolveContext): PromptParts | null {
+export function serializePromptDoc(
+  document: unknown,
+  resolve: ResolveContext,
+  resolveApp: (contextId: string) => AppAiContextSummary | null = () => null,
+): PromptParts | null {
+  const appContexts = new Map<string, AppAiContextSummary>()
   const contexts = new Map<string, PaneContext>()
   const segments: PromptDisplaySegment[] = []
   let [visible, instruction, isRich] = ['', '', false]
@@ -67,6 +75,18 @@ export function serializePromptDoc(document: unknown, resolve: ResolveContext): 
           locator,
         })
         visible += label
+        wasLeftOut = true
+        return
+      }
+      case 'appAiContext': {
+        const { contextId } = node.attrs ?? {}
+        if (typeof contextId !== 'string' || !contextId) return
+        const summary = resolveApp(contextId) ?? normalizeAppAiContext(contextId, node.attrs!)
+        if (!summary) return
+        isRich = true
+        appContexts.set(contextId, appContexts.get(contextId) ?? summary)
+        segments.push({ kind: 'appContext', contextId, label: summary.label })
+        visible += summary.label
         wasLeftOut = true
         return
       }
@@ -103,6 +123,7 @@ export function serializePromptDoc(document: unknown, resolve: ResolveContext): 
     instructionText,
     displaySegments: segments,
     contexts: [...contexts.values()],
+    appContexts: [...appContexts.values()],
   }
 }
 

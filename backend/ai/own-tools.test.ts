@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { findOwnTool } from './own-tools.ts'
+
+test.each([
+  ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
+  ['execute', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
+  ['execute', 'MCP: velmora-thread-0a1b2c/list_changed_files', 'list_changed_files'],
+  ['execute', 'rm -r src # velmora-thread-0a1b2c commit', undefined],
+  ['execute', 'velmora-thread-0a1b2c commit; rm -r src', undefined],
+  ['execute', 'git commit', undefined],
+])('of a request to %s "%s" our tool is %s', (toolKind, toolTitle, name) => {
+  expect(findOwnTool({ toolKind, toolTitle } as Parameters<typeof findOwnTool>[0])).toBe(name)
+})

@@ -1,0 +1,183 @@
+import type {
+  DiskCleanupLogEntry,
+  DiskNextSweep,
+  DiskStatus,
+  DiskWorktree,
+} from '@shared/contract/disk-space.ts'
+import { canSelectDiskItem } from '@shared/disk-space/items.ts'
+import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import type { DiskCleanup } from './disk-cleanup.ts'
+import type { DiskScan } from './disk-scan.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const GB = 1024 ** 3
+/** What is known of the worktrees is measured anew after that. */
+const MAX_REPORT_AGE = 12 * HOUR
+type Trigger = DiskCleanupLogEntry['trigger']['kind']
+
+/** What holds until the person's settings say otherwise. */
+const DEFAULTS = {
+  diskSpaceCheckIntervalMinutes: 5,
+  diskSpaceSweeper: true,
+  diskSpaceCleanOnFinish: true,
+  diskSpaceCleanOnFinishKeepHours: 72,
+  diskSpaceRemoveFinishedWorktrees: true,
+  diskSpaceRemoveFinishedKeepHours: 24,
+  diskSpaceHardIdleMinutes: 60,
+  diskSpaceSoftIdleHours: 72,
+  diskSpaceEcosystems: { cargo: true, node: true, web: true, python: true, jvm: true },
+  diskSpaceWorktreeCap: false,
+  diskSpaceWorktreeCapGb: 30,
+} satisfies Partial<AppSettings>
+
+/** Cleans what nobody needs, as far as the person lets it. While they don't have their disk watched it does nothing. */
+export class DiskSweeper {
+  private readonly timer: ReturnType<typeof setInterval>
+  private lastCheckAt = Date.now()
+  private postponedUntil = 0
+  private running: Promise<void> | null = null
+  private status: DiskStatus | null = null
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly scan: DiskScan,
+    private readonly cleanup: DiskCleanup,
+    private readonly readStatus: () => Promise<DiskStatus>,
+    /** Whether all work of a worktree has arrived where it was meant to go. */
+    private readonly isMerged: (path: string) => Promise<boolean>,
+  ) {
+    this.timer = setInterval(() => void this.check(), MINUTE)
+    this.timer.unref()
+  }
+  close(): void {
+    clearInterval(this.timer)
+  }
+
+  private get settings() {
+    return { ...DEFAULTS, ...readSettings(this.backend.database.documents) }
+  }
+  /** Asked again before each folder: the person may turn it off at any time. */
+  private readonly isWanted = () => this.settings.diskSpaceUi === true
+
+  private get interval(): number {
+    return this.settings.diskSpaceCheckIntervalMinutes * MINUTE
+  }
+  next(): DiskNextSweep {
+    const { diskSpaceSweeper } = this.settings
+    const tier = this.status?.tier ?? 'ok'
+    if (!this.isWanted() || !diskSpaceSweeper || tier === 'ok') return { atMs: null, tier }
+    return { atMs: Math.max(this.lastCheckAt + this.interval, this.postponedUntil), tier }
+  }
+  postpone(minutes: number): void {
+    this.postponedUntil = Date.now() + minutes * MINUTE
+  }
+  /** Hears of the disk from whoever asked, so that a sweep is planned before it comes. */
+  note(status: DiskStatus): void {
+    if (status.tier !== 'ok' && this.status?.tier !== status.tier) this.lastCheckAt = Date.now()
+    this.status = status
+  }
+
+  private async check(): Promise<void> {
+    try {
+      if (!this.isWanted() || this.running || Date.now() < this.lastCheckAt + this.interval) return
+      this.lastCheckAt = Date.now()
+      this.running = this.sweep()
+      await this.running
+    } catch (error) {
+      console.error('[disk] looking after the disk failed:', error)
+    } finally {
+      this.running = null
+    }
+  }
+
+  /** One round. Each thing that would go is checked again by the cleanup itself. */
+  async sweep(): Promise<void> {
+    if (!this.isWanted()) return
+    const status = await this.readStatus()
+    this.backend.emit('disk-space:status', status)
+    if (!this.scan.isRunning && Date.now() - (this.scan.report?.scannedAtMs ?? 0) > MAX_REPORT_AGE)
+      await this.scan.scan(null)
+    await this.scan.listInUse()
+    await this.clean('worktreeFinished', await this.listFinished())
+    await this.clean('worktreeCap', this.listOverCap())
+    const { tier } = status
+    if (!this.settings.diskSpaceSweeper || tier === 'ok' || Date.now() < this.postponedUntil) return
+    const { inUse, keep, report } = this.scan
+    const ids = listIdleSweepCandidates({
+      report,
+      tier,
+      inUse,
+      keep,
+      settings: this.settings,
+      nowMs: Date.now(),
+    })
+    await this.clean(tier === 'hard' ? 'pressureHard' : 'pressureSoft', ids)
+    const after = await this.readStatus()
+    this.backend.emit('disk-space:status', after)
+    if (after.tier !== 'ok') this.backend.emit('disk-space:still-full', after)
+  }
+
+  private listFree(worktree: DiskWorktree) {
+    const { inUse, keep } = this.scan
+    return worktree.items.filter(item => canSelectDiskItem(item, worktree, inUse, keep))
+  }
+  /** Worktrees whose work is over for long enough, or else what was built in them. */
+  private async listFinished(): Promise<string[]> {
+    const { settings } = this
+    const now = Date.now()
+    const ids: string[] = []
+    for (const worktree of this.scan.report?.worktrees ?? []) {
+      const { kind, sinceMs } = worktree.lifecycle
+      if (kind !== 'finished' || !sinceMs) continue
+      const free = this.listFree(worktree)
+      const isOver = (hours: number) => now - sinceMs >= hours * HOUR
+      const whole = free.find(item => item.kind === 'wholeWorktree')
+      if (
+        whole &&
+        settings.diskSpaceRemoveFinishedWorktrees &&
+        isOver(settings.diskSpaceRemoveFinishedKeepHours) &&
+        (await this.isMerged(worktree.path).catch(() => false))
+      )
+        ids.push(whole.id)
+      else if (settings.diskSpaceCleanOnFinish && isOver(settings.diskSpaceCleanOnFinishKeepHours))
+        ids.push(...free.filter(item => item.kind === 'buildOutput').map(({ id }) => id))
+    }
+    return ids
+  }
+  /** Of worktrees that have built too much, what was left alone longest. */
+  private listOverCap(): string[] {
+    const { settings } = this
+    if (!settings.diskSpaceWorktreeCap) return []
+    const idleBefore = Date.now() - settings.diskSpaceHardIdleMinutes * MINUTE
+    return (this.scan.report?.worktrees ?? []).flatMap(worktree => {
+      const outputs = worktree.items.filter(item => item.kind === 'buildOutput')
+      let over =
+        outputs.reduce((sum, { uniqueBytes }) => sum + uniqueBytes, 0) - settings.diskSpaceWorktreeCapGb * GB
+      const idle = this.listFree(worktree)
+        .filter(item => item.kind === 'buildOutput' && item.newestMtimeMs < idleBefore)
+        .toSorted((one, other) => one.newestMtimeMs - other.newestMtimeMs)
+      return idle.flatMap(({ id, uniqueBytes }) => {
+        if (over <= 0) return []
+        over -= uniqueBytes
+        return [id]
+      })
+    })
+  }
+
+  private async clean(trigger: Trigger, ids: readonly string[]): Promise<void> {
+    if (!ids.length || !this.isWanted()) return
+    this.backend.emit('disk-space:sweep-state', { kind: 'running' })
+    try {
+      const plan = await this.cleanup.plan(ids, false)
+      // A sweep that finds nothing is no news, however often it looks.
+      if (plan.actions.every(({ kind }) => kind === 'skip')) return
+      await this.cleanup.run(plan.id, trigger, this.isWanted)
+    } finally {
+      this.backend.emit('disk-space:sweep-state', { kind: 'idle' })
+    }
+  }
+}

@@ -1,0 +1,144 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import type { DiskOutsideEntry, DiskOutsideKind } from '@shared/contract/disk-space.ts'
+import { measureFolder } from './measure-folder.ts'
+import { runCommand } from './run-command.ts'
+
+interface Cache {
+  kind: DiskOutsideKind
+  label?: string
+  /** Of these the first that is there. */
+  places: string[]
+  /** Absent where the folder is simply deleted. */
+  args?: [program: string, ...args: string[]]
+}
+
+/** Caches that tools fill again by themselves. */
+function listCaches(home: string): Cache[] {
+  const cargo = join(process.env.CARGO_HOME || join(home, '.cargo'), 'registry')
+  const cache = process.env.XDG_CACHE_HOME || join(home, '.cache')
+  const mac = join(home, 'Library', 'Caches')
+  return [
+    {
+      kind: 'pnpm',
+      places: [join(home, '.local/share/pnpm/store'), join(home, 'Library/pnpm/store')],
+      args: ['pnpm', 'store', 'prune'],
+    },
+    { kind: 'cargo', label: 'sources', places: [join(cargo, 'src')] },
+    { kind: 'cargo', label: 'downloads', places: [join(cargo, 'cache')] },
+    {
+      kind: 'userCache',
+      label: 'npm',
+      places: [join(home, '.npm/_cacache')],
+      args: ['npm', 'cache', 'clean', '--force'],
+    },
+    {
+      kind: 'userCache',
+      label: 'Yarn',
+      places: [join(cache, 'yarn'), join(mac, 'Yarn')],
+      args: ['yarn', 'cache', 'clean'],
+    },
+    {
+      kind: 'userCache',
+      label: 'pip',
+      places: [join(cache, 'pip'), join(mac, 'pip')],
+      args: ['pip', 'cache', 'purge'],
+    },
+    {
+      kind: 'userCache',
+      label: 'Go builds',
+      places: [join(cache, 'go-build'), join(mac, 'go-build')],
+      args: ['go', 'clean', '-cache'],
+    },
+  ]
+}
+
+const isInstalled = (program: string): boolean =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .some(folder => folder && ['', '.exe', '.cmd'].some(end => existsSync(join(folder, program + end))))
+const isSafe = /^[\w./:=@-]+$/
+const quote = (word: string) => (isSafe.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`)
+
+export interface OutsideCache {
+  entry: DiskOutsideEntry
+  /** What the entry's command stands for. */
+  args: string[]
+}
+
+async function measureCache({ args, kind, label, places }: Cache): Promise<OutsideCache[]> {
+  const path = places.find(place => existsSync(place))
+  const measured = path && (await measureFolder(path, () => false))
+  if (!path || !measured) return []
+  const { apparentBytes, uniqueBytes } = measured
+  const run: DiskOutsideEntry['run'] = args
+    ? {
+        mode: 'command',
+        ...(!isInstalled(args[0]) && { unavailable: `${args[0]} isn't installed on this machine.` }),
+      }
+    : { mode: 'removal' }
+  const words = args ?? ['rm', '-rf', path]
+  const entry: DiskOutsideEntry = {
+    kind,
+    ...(label && { label }),
+    path,
+    command: words.map(quote).join(' '),
+    bytes: uniqueBytes,
+    ...(apparentBytes !== uniqueBytes && { apparentBytes }),
+    run,
+  }
+  return [{ entry, args: words }]
+}
+
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+/** Reads "1.2GB" and "3.4kB (56%)"; undefined for anything else. */
+function readSize(text: string): number | undefined {
+  const [, number, unit = ''] = /^([\d.]+)\s*([kKMGT]?B)/.exec(text) ?? []
+  const power = UNITS.indexOf(unit.toUpperCase())
+  return number && power >= 0 ? Math.round(Number(number) * 1000 ** power) : undefined
+}
+/** A service that hangs keeps nobody from the rest. */
+const LIMIT_MS = 20_000
+const LOSES_CONTAINERS = 'Stopped containers go as well, with everything that was written in them.'
+async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideCache[]> {
+  if (!isInstalled(program)) return []
+  const { output = '', success } = await runCommand(
+    [program, 'system', 'df', '--format', '{{json .}}'],
+    LIMIT_MS,
+  )
+  if (!success) return []
+  const rows = output.split('\n').flatMap((line): Record<string, string>[] => {
+    try {
+      return [JSON.parse(line) as Record<string, string>]
+    } catch {
+      return []
+    }
+  })
+  const describe = (kind: DiskOutsideKind, type: string, args: string[], sensitive?: string) => {
+    const row = rows.find(({ Type }) => Type === type)
+    const bytes = readSize(row?.Size ?? '')
+    const reclaimableBytes = readSize(row?.Reclaimable ?? '')
+    if (!row || bytes === 0) return []
+    const entry: DiskOutsideEntry = {
+      kind,
+      path: program,
+      command: args.join(' '),
+      ...(bytes !== undefined && { bytes }),
+      ...(reclaimableBytes !== undefined && { reclaimableBytes }),
+      run: { mode: 'command', ...(sensitive && { sensitive }) },
+    }
+    return [{ entry, args }]
+  }
+  return [
+    ...describe(program, 'Images', [program, 'system', 'prune', '--force'], LOSES_CONTAINERS),
+    ...describe('containers', 'Build Cache', [program, 'builder', 'prune', '--force']),
+  ]
+}
+
+export async function measureOutsideCaches(_: null): Promise<OutsideCache[]> {
+  const found: OutsideCache[] = []
+  for (const cache of listCaches(homedir())) found.push(...(await measureCache(cache)))
+  const containers = await Promise.all([measureContainers('docker'), measureContainers('podman')])
+  return [...found, ...containers.flat()]
+}

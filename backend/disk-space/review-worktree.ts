@@ -1,0 +1,50 @@
+import type { DiskWorktreeReview } from '@shared/contract/disk-space.ts'
+import { runGit } from '../git/run-git.ts'
+import { describeUnsavedWork, findUnsavedWork } from '../git/worktrees/unsaved-work.ts'
+
+const SHOWN = 20
+
+export interface WorktreeToReview {
+  cwd: string
+  path: string
+  targetBranch: string | null
+}
+/** What is in a worktree that may be nowhere else, in detail. */
+export async function reviewWorktree({
+  cwd,
+  path,
+  targetBranch,
+}: WorktreeToReview): Promise<DiskWorktreeReview> {
+  const unsaved = await findUnsavedWork({ cwd, path })
+  const status = await runGit(path, ['status', '--porcelain', '-z', '--untracked-files=all', '--no-renames'])
+  const files = status.split('\0').flatMap(entry => entry.slice(3) || [])
+  const target = targetBranch && `refs/heads/${targetBranch}`
+  const count = (range: string) =>
+    runGit(path, ['rev-list', '--count', range, '--']).then(Number, () => undefined)
+  const [ahead, behind] = target ? [await count(`${target}..HEAD`), await count(`HEAD..${target}`)] : []
+  const log = target
+    ? await runGit(path, ['log', `--max-count=${SHOWN}`, '--format=%H%x00%s', `${target}..HEAD`, '--']).catch(
+        () => '',
+      )
+    : ''
+  const unmergedCommits = log
+    .split('\n')
+    .filter(Boolean)
+    .map(line => {
+      const [sha = '', subject = ''] = line.split('\0')
+      return { sha, subject }
+    })
+  const reasons = describeUnsavedWork(unsaved)
+  const isMerged = !ahead && !unsaved.commits
+  return {
+    verdict: reasons.length || !isMerged ? (isMerged ? 'mergedDirty' : 'unmerged') : 'safe',
+    reasons: reasons.map(reason => `It holds ${reason}`),
+    ...(targetBranch && { targetBranch }),
+    ...(ahead !== undefined && { ahead }),
+    ...(behind !== undefined && { behind }),
+    unmergedCommits,
+    unmergedTotal: ahead ?? unmergedCommits.length,
+    uncommittedFiles: files.slice(0, SHOWN),
+    uncommittedTotal: files.length,
+  }
+}

@@ -1,0 +1,44 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+
+/** More of what a command says is of no use to a person. */
+const MAX_OUTPUT = 64 * 1024
+
+export interface CommandEnd {
+  success: boolean
+  cancelled: boolean
+  exitCode?: number
+  output?: string
+}
+const running = new Map<ChildProcess, () => void>()
+
+/** Runs a program as it is, without a shell that would read more into its words. */
+export function runCommand([program, ...args]: readonly string[], limitMs?: number): Promise<CommandEnd> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program!, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      ...(limitMs && { timeout: limitMs }),
+    })
+    let output = ''
+    let cancelled = false
+    const take = (chunk: Buffer) => (output = (output + chunk.toString()).slice(-MAX_OUTPUT))
+    child.stdout.on('data', take)
+    child.stderr.on('data', take)
+    running.set(child, () => {
+      cancelled = true
+      child.kill()
+    })
+    child.once('error', error => {
+      running.delete(child)
+      reject(error)
+    })
+    child.once('close', code => {
+      running.delete(child)
+      const end = { success: code === 0 && !cancelled, cancelled, ...(output && { output }) }
+      resolve(code === null ? end : { ...end, exitCode: code })
+    })
+  })
+}
+export async function cancelCommands(_: null): Promise<null> {
+  for (const cancel of running.values()) cancel()
+  return null
+}
