@@ -1,5 +1,9 @@
 import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
 import type { ClientToolSpec } from '@shared/assistant/tool-spec.ts'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { findOwnTool } from '../own-tools.ts'
+import type { PermissionRequest } from '../thread.ts'
 import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import type { AgentTool } from './tool-server.ts'
@@ -10,6 +14,16 @@ const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).repla
 export function isAssistantThread(threads: Threads, threadId: string): boolean {
   const view = threads.find(threadId)?.record.view
   return view?.purpose === 'orvo' || view?.purpose === 'orvoCompanion' || !!view?.agent
+}
+
+const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
+/** The page asks itself before anything is lost; for all else the person has asked the assistant. */
+export function judgeClientTool(
+  { purpose }: AiSessionView,
+  request: PermissionRequest,
+): AgentToolRule | null {
+  const isAssistant = purpose === 'orvo' || purpose === 'orvoCompanion'
+  return isAssistant && NAMES.has(findOwnTool(request) ?? '') ? 'allow' : null
 }
 
 /** Lets the assistant's agent work the application as a person does, through the page. */
