@@ -255,6 +255,11 @@ const scenes = {
     await say(answer)
     return answer
   },
+  /** Names the servers of tools that it was given, without the application's own. */
+  async servers({ session, say }) {
+    const names = session.mcpServers.map(({ name }) => name).filter(name => !name.startsWith('velmora-'))
+    await say(`Given: ${names.join(', ') || 'none'}`)
+  },
   /** `time TOOL COUNT`: asks for the same again and again, and says how many milliseconds each answer took. */
   async time({ session, say }, name, count = '20') {
     const times = []
@@ -264,11 +269,6 @@ const scenes = {
       times.push((performance.now() - start).toFixed(1))
     }
     await say(times.join(' '))
-  },
-  /** Names the servers of tools that it was given, without the application's own. */
-  async servers({ session, say }) {
-    const names = session.mcpServers.map(({ name }) => name).filter(name => !name.startsWith('velmora-'))
-    await say(`Given: ${names.join(', ') || 'none'}`)
   },
   /** Starts a server that goes on after the call, and says where it writes. */
   async serve({ session, say, tool }) {
@@ -393,9 +393,14 @@ const scenes = {
   async Recap(turn) {
     await turn.say('The notes are written. Try `cat NOTES.md`.')
   },
-  /** What the application asks for the message of a commit. */
+  /** What the application asks for the message of a commit, or for the description of a pull request. */
   async Write(turn) {
-    await turn.say('{"message": "feat: add what was missing\\n\\nIt was asked for."}')
+    const isPull = turn.session.said.at(-1).includes('pull request')
+    await turn.say(
+      isPull
+        ? '{"title": "Add what was missing", "body": "It was **asked** for."}'
+        : '{"message": "feat: add what was missing\\n\\nIt was asked for."}',
+    )
   },
   /** What a terminal asks for the command that a person describes. */
   async Command(turn) {
