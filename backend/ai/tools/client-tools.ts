@@ -2,6 +2,7 @@ import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
 import type { ClientToolSpec } from '@shared/assistant/tool-spec.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { HIDDEN } from '../../agents/hide-secrets.ts'
 import { findOwnTool } from '../own-tools.ts'
 import type { PermissionRequest } from '../thread.ts'
 import type { Threads } from '../threads.ts'
@@ -35,6 +36,9 @@ export function createClientTools(threads: Threads, calls: ClientToolCalls): Age
     required: schema.required,
     isOffered: (callerId: string) => isAssistantThread(threads, callerId),
     async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
+      // Written back, the sign would take the place of the secret.
+      if (JSON.stringify(input).includes(HIDDEN))
+        throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
       return result.output
