@@ -315,11 +315,12 @@ export class Poller {
       if (!place) return
       const before = (await this.reader.facts(place, number, false)).value.detail
       const after = (await this.reader.facts(place, number, true)).value.detail
-      const isSame = before.summary.updatedAt === after.summary.updatedAt && before.headSha === after.headSha
+      const isBehind = (part: 'timeline' | 'threads') => this.reader.isBehind(place, number, part)
       const parts = [
-        ...(!isSame && families.includes('timeline') ? (['timeline'] as const) : []),
-        ...(!isSame && families.includes('reviewThreads') ? (['threads'] as const) : []),
+        ...(families.includes('timeline') && isBehind('timeline') ? (['timeline'] as const) : []),
+        ...(families.includes('reviewThreads') && isBehind('threads') ? (['threads'] as const) : []),
       ]
+      const isSame = before.summary.updatedAt === after.summary.updatedAt && before.headSha === after.headSha
       const isRunning = after.summary.checks === 'pending' || before.summary.checks !== after.summary.checks
       if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
       await this.reader.refreshParts(place, number, parts)

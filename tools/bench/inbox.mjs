@@ -32,6 +32,12 @@ function tellThreads(count, projects) {
         busy: false,
         snippet: '',
         links: [],
+        fileChanges: null,
+        subagents: { total: 0, running: 0, needsYou: 0 },
+        background: { running: 0 },
+        backgroundTop: [],
+        grid: [],
+        tools: [],
         updatedAt,
         createdAt: updatedAt,
         pending: [
@@ -47,7 +53,7 @@ function tellThreads(count, projects) {
     })
   }
 }
-/** From an act to the frame that shows what came of it. */
+/** From an act until what came of it is drawn. */
 const timeOf = (page, act, argument) =>
   page.evaluate(
     async ([source, given]) => {
@@ -87,7 +93,9 @@ export async function measure() {
       })
     await page.evaluate(`(${tellThreads})(${ITEMS}, ${JSON.stringify(projects)})`)
     await pause(1500)
-    const busy = await app.work(write)
+    const before = await app.read('TaskDuration')
+    await write()
+    const busy = ((await app.read('TaskDuration')) - before) * 1000
 
     const openings = []
     for (let i = 0; i < 7; i++) {

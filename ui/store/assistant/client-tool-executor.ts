@@ -5,9 +5,11 @@ import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.t
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
+import { keepKeyboard, noteTyping, untilHandsRest } from './keep-writing.ts'
 
 /** What only reads may be done twice. */
-const READS = /^(?:get|list|search)_/
+const READS = /^(?:get|list|search)_(?!global_variable)/
+const TAKES_KEYBOARD = /^(?:focus_|open_command_palette$)/
 
 export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
@@ -26,6 +28,7 @@ export interface ClientToolExecutor {
 
 export function createClientToolExecutor(): ClientToolExecutor {
   const { beginActivity } = useClientToolActivity()
+  noteTyping()
 
   async function respondToolResult(
     sessionId: string,
@@ -53,11 +56,13 @@ export function createClientToolExecutor(): ClientToolExecutor {
   return {
     respondToolResult,
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
+      const isReading = READS.test(tool.name)
+      if (!isReading) await untilHandsRest()
       const isOurs =
-        READS.test(tool.name) ||
-        (await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false))
+        isReading || (await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false))
       if (!isOurs) return
       const context = createClientToolContext(confirmation)
+      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard()
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {
@@ -66,6 +71,7 @@ export function createClientToolExecutor(): ClientToolExecutor {
         result = refusal(toErrorMessage(error))
       }
       endActivity()
+      letKeyboardGo()
       await respondToolResult(sessionId, requestId, result)
     },
   }
