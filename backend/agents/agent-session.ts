@@ -52,7 +52,7 @@ export interface SessionRequest {
   resume: string | null
   /** Ends an agent that is still starting. */
   signal?: AbortSignal
-  /** What the agent may not do at all. */
+  /** For an agent that has rules: what it may not do at all. */
   off?: readonly RuntimeTool[]
 }
 /** What a turn used, as far as the agent tells. */
@@ -140,7 +140,7 @@ export class AgentSession {
     cwd: string,
     private readonly listener: AgentListener,
     mcpServers: readonly McpServer[] = [],
-    private readonly off: readonly RuntimeTool[] = [],
+    private readonly off?: readonly RuntimeTool[],
   ) {
     this.secrets = new SecretFilter([
       ...Object.entries(agentEnvironment(launch)),
@@ -328,7 +328,7 @@ export class AgentSession {
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const servers = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
-    const place = { cwd, mcpServers: servers, ...withoutTools(this.off) }
+    const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
     const restored =
       resume && (canResume || agentCapabilities?.loadSession)
@@ -412,7 +412,7 @@ export class AgentSession {
   private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
     const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
     // Who asked was told no, whatever it calls the end of that.
-    if (!tool || !this.off.includes(tool) || this.asked.has(toolCallId)) return
+    if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)
     if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
   }
@@ -451,7 +451,7 @@ export class AgentSession {
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)
       case 'fs/write_text_file':
-        if (this.off.includes('edit'))
+        if (this.off?.includes('edit'))
           return Promise.reject(new AgentRefusal(-32602, 'You may not change files.'))
         return this.files.write(params as WriteTextFileRequest)
       default:

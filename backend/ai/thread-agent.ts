@@ -89,7 +89,7 @@ export class ThreadAgent {
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
     this.isBriefed = turns.length === 0
-    const off = tools ? toolsThatAreOff(tools) : []
+    const off = tools ? toolsThatAreOff(tools) : undefined
     const request = { cwd, mcpServers, settings: this.record.view, resume, signal, off }
     let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {

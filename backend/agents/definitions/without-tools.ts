@@ -9,10 +9,13 @@ const NAMES: Record<RuntimeTool, string[]> = {
   web: ['WebFetch', 'WebSearch'],
 }
 
-/** Takes tools from an agent before it begins, where its adapter has a word for that. Others find nothing in it. */
-export function withoutTools(off: readonly RuntimeTool[]): { _meta?: Record<string, unknown> } {
-  if (!off.length) return {}
-  return { _meta: { claudeCode: { options: { disallowedTools: off.flatMap(tool => NAMES[tool]) } } } }
+/**
+ * Takes tools from an agent before it begins, and the way around being asked, where its adapter has words for that. Others
+ * find nothing in it.
+ */
+export function withoutTools(off: readonly RuntimeTool[]): { _meta: Record<string, unknown> } {
+  const disallowedTools = off.flatMap(tool => NAMES[tool])
+  return { _meta: { claudeCode: { options: { disallowedTools, allowDangerouslySkipPermissions: false } } } }
 }
 
 const WORDS: Record<AgentToolRule, string> = { allow: 'allow', ask: 'ask', off: 'deny' }
