@@ -80,6 +80,7 @@ const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
 /** Streamed text was cleaned on its way; it comes in pieces that may each hold half a secret. */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
+const OWN_SERVER = 'velmora-thread-'
 const DEEDS: Record<RuntimeTool, string> = {
   read: 'read a file',
   edit: 'changed a file',
@@ -130,6 +131,8 @@ export class AgentSession {
   /** Calls of tools that are off, by their ids: agents name the kind of a call only once. */
   private readonly forbidden = new Map<string, RuntimeTool>()
   private readonly asked = new Set<string>()
+  /** Titles of calls of our own tools that were allowed and didn't come yet, and of those that always are. */
+  private granted: { title: string; always: boolean }[] = []
 
   get mark(): RunMark {
     return this.process.mark
@@ -245,6 +248,7 @@ export class AgentSession {
       this.subagents.clear()
       this.translator.reset()
       this.pending.cancelAll()
+      this.granted = this.granted.filter(({ always }) => always)
     }
   }
 
@@ -433,8 +437,30 @@ export class AgentSession {
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,
     )
-    if (!chosen?.kind.startsWith('allow')) this.translator.drop(toolCall.toolCallId)
+    const isAllowed = chosen?.kind.startsWith('allow') === true
+    if (!isAllowed) this.translator.drop(toolCall.toolCallId)
+    // The title of a command is the command, and may name anything.
+    else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
+      this.granted.push({ title: toolCall.title, always: chosen?.kind === 'allow_always' })
     return answer
+  }
+  /** Asks the person for one of our own tools, unless the agent has done that already. */
+  async askFor(tool: string, rawInput: unknown): Promise<boolean> {
+    const known = this.granted.find(({ title }) => title.includes(tool))
+    if (known) {
+      if (!known.always) this.granted = this.granted.filter(one => one !== known)
+      return true
+    }
+    if (!this.prompting) return false
+    const { outcome } = await this.pending.askPermission({
+      sessionId: this.sessionId,
+      toolCall: { toolCallId: randomUUID(), title: tool, kind: 'other', rawInput },
+      options: [
+        { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
+        { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
+      ],
+    })
+    return outcome.outcome === 'selected' && outcome.optionId === 'allow'
   }
   private answer(method: string, params: unknown): Promise<unknown> {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
