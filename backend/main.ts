@@ -1,5 +1,6 @@
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createAssistantService } from './assistant/assistant-service.ts'
 import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
@@ -65,6 +66,7 @@ function createAreas(backend: Backend): Service[] {
     createAgentsService(backend),
     ai,
     createGitService(backend, {
+      findLogins: pullRequests.gitLogins,
       endWorktree: ai.endWorktree,
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
@@ -78,6 +80,7 @@ function createAreas(backend: Backend): Service[] {
     createLibraryService(backend),
     createAiUsageService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {

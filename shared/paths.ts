@@ -15,3 +15,5 @@ export function getParentPath(path: string): string | null {
   const end = Math.max(text.lastIndexOf('/'), text.lastIndexOf('\\'))
   return end < 0 ? null : text.slice(0, end || 1)
 }
+/** The last part of a path, in the way of any system. */
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path

@@ -63,7 +63,7 @@ const definition: AgentDefinition = {
 test('custom agents are files that people may write too', async () => {
   const saved = await backend.invoke('save_agent_definition', { definition })
   const path = join(folder, '.config/orvo/agents/reviewer.md')
-  expect(saved).toEqual({ ...definition, id: saved.id, path })
+  expect(saved).toEqual({ ...definition, id: saved.id, path, version: saved.version })
   const again = { ...definition, name: 'Other' }
   await expect(backend.invoke('save_agent_definition', { definition: again })).rejects.toThrow(
     "handle 'reviewer' already exists",

@@ -124,6 +124,16 @@ async function pour({ session, update }, kilobytes, perSecond, start, line, end 
   await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'The end.' } })
 }
 
+const ownServer = ({ mcpServers }) => mcpServers.find(known => known.name.startsWith('velmora-thread-'))
+async function callTool(session, name, args) {
+  const server = ownServer(session)
+  const headers = Object.fromEntries(server.headers.map(header => [header.name, header.value]))
+  const params = { name, arguments: args }
+  const body = JSON.stringify({ jsonrpc: '2.0', id: randomUUID(), method: 'tools/call', params })
+  const response = await fetch(server.url, { method: 'POST', headers, body })
+  return (await response.json()).result
+}
+
 const scenes = {
   /** `json`: what the schema in the prompt asks for, with a few words around it. */
   async json({ session, say }) {
@@ -235,19 +245,30 @@ const scenes = {
   },
   /** `use TOOL ARGUMENTS`: asks the application for something, and says what it answers. */
   async use({ session, say, tool }, name, ...json) {
-    const server = session.mcpServers.find(known => known.name.startsWith('velmora-thread-'))
-    const params = { name, arguments: JSON.parse(json.join(' ') || '{}') }
-    const headers = Object.fromEntries(server.headers.map(header => [header.name, header.value]))
-    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params })
+    const rawInput = JSON.parse(json.join(' ') || '{}')
     let answer
-    await tool(`mcp__${server.name}__${name}`, 'other', { rawInput: params.arguments }, async () => {
-      const response = await fetch(server.url, { method: 'POST', headers, body })
-      const { result } = await response.json()
+    await tool(`mcp__${ownServer(session).name}__${name}`, 'other', { rawInput }, async () => {
+      const result = await callTool(session, name, rawInput)
       answer = result.content[0].text
       return { status: result.isError ? 'failed' : 'completed', content: text(answer) }
     })
     await say(answer)
     return answer
+  },
+  /** Names the servers of tools that it was given, without the application's own. */
+  async servers({ session, say }) {
+    const names = session.mcpServers.map(({ name }) => name).filter(name => !name.startsWith('velmora-'))
+    await say(`Given: ${names.join(', ') || 'none'}`)
+  },
+  /** `time TOOL COUNT`: asks for the same again and again, and says how many milliseconds each answer took. */
+  async time({ session, say }, name, count = '20') {
+    const times = []
+    for (let n = 0; n < Number(count); n++) {
+      const start = performance.now()
+      await callTool(session, name, {})
+      times.push((performance.now() - start).toFixed(1))
+    }
+    await say(times.join(' '))
   },
   /** Starts a server that goes on after the call, and says where it writes. */
   async serve({ session, say, tool }) {
@@ -372,9 +393,14 @@ const scenes = {
   async Recap(turn) {
     await turn.say('The notes are written. Try `cat NOTES.md`.')
   },
-  /** What the application asks for the message of a commit. */
+  /** What the application asks for the message of a commit, or for the description of a pull request. */
   async Write(turn) {
-    await turn.say('{"message": "feat: add what was missing\\n\\nIt was asked for."}')
+    const isPull = turn.session.said.at(-1).includes('pull request')
+    await turn.say(
+      isPull
+        ? '{"title": "Add what was missing", "body": "It was **asked** for."}'
+        : '{"message": "feat: add what was missing\\n\\nIt was asked for."}',
+    )
   },
   /** What a terminal asks for the command that a person describes. */
   async Command(turn) {

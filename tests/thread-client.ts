@@ -46,7 +46,7 @@ export class ThreadClient {
 
   static async open(
     backend: BackendClient,
-    spec: Partial<AiSessionSpec> & { cwd: string },
+    spec: Partial<AiSessionSpec> & { cwd: string; agentDefinitionId?: string },
   ): Promise<ThreadClient> {
     const threadId = spec.threadId ?? `t-${Math.random().toString(36).slice(2)}`
     const client = new ThreadClient(backend, threadId)

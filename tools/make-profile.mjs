@@ -109,9 +109,11 @@ async function makeModels(data, home, paths) {
 
 function copyThreads(sql, projects, times) {
   const thread = sql.prepare("SELECT * FROM ai_thread WHERE id = 'model'").get()
-  const [fields, details, summary] = ['fields', 'details', 'summary'].map(part => JSON.parse(thread[part]))
+  const [fields, details] = [thread.fields, thread.details].map(text => JSON.parse(text))
+  const summary = JSON.parse(sql.prepare("SELECT body FROM ai_summary WHERE thread = 'model'").pluck().get())
   const turns = sql.prepare("SELECT body FROM ai_turn WHERE thread = 'model' ORDER BY n").pluck().all()
-  const putThread = sql.prepare('INSERT INTO ai_thread (id, fields, details, summary) VALUES (?, ?, ?, ?)')
+  const putThread = sql.prepare('INSERT INTO ai_thread (id, fields, details) VALUES (?, ?, ?)')
+  const putSummary = sql.prepare('INSERT INTO ai_summary (thread, body) VALUES (?, ?)')
   const putTurn = sql.prepare('INSERT INTO ai_turn (thread, n, body) VALUES (?, ?, ?)')
   for (let n = 0; n < 300 * times; n++) {
     const threadId = `thread-${n}`
@@ -127,6 +129,9 @@ function copyThreads(sql, projects, times) {
       threadId,
       JSON.stringify({ ...fields, ...place, label: title }),
       JSON.stringify({ ...details, ...named, createdAtMs: at, updatedAtMs: at }),
+    )
+    putSummary.run(
+      threadId,
       JSON.stringify({
         ...summary,
         ...place,

@@ -5,6 +5,7 @@ import { dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { FileDiff } from '@shared/ai/session-records.ts'
+import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
 import { resolveInside } from './resolve-inside.ts'
 import { toolDiffs } from './tool-texts.ts'
@@ -109,6 +110,9 @@ export class AgentFiles {
     const files = { toolId: WRITE_PREFIX + randomUUID(), kind: 'edit', paths: [full], diffs: [] }
     this.note({ ...files, ended: false })
     try {
+      // A worktree that somebody has removed would come back as a folder that no git knows.
+      const fault = explainFolder(this.folder)
+      if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
       await writeWhole(full, content)

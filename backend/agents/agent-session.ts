@@ -11,6 +11,7 @@ import type {
   RequestPermissionRequest,
   SessionNotification,
   StopReason,
+  ToolCallUpdate,
   WriteTextFileRequest,
 } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
@@ -24,6 +25,8 @@ import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
+import { type RuntimeTool, toolOfKind } from './definitions/tool-rules.ts'
+import { withoutTools } from './definitions/without-tools.ts'
 import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 
@@ -49,6 +52,8 @@ export interface SessionRequest {
   resume: string | null
   /** Ends an agent that is still starting. */
   signal?: AbortSignal
+  /** For an agent that has rules: what it may not do at all. */
+  off?: readonly RuntimeTool[]
 }
 /** What a turn used, as far as the agent tells. */
 export interface TurnUsage {
@@ -75,6 +80,13 @@ const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
 /** Streamed text was cleaned on its way; it comes in pieces that may each hold half a secret. */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
+const OWN_SERVER = 'velmora-thread-'
+const DEEDS: Record<RuntimeTool, string> = {
+  read: 'read a file',
+  edit: 'changed a file',
+  execute: 'ran a command',
+  web: 'went to the web',
+}
 const count = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
 function readUsage(usage: unknown): TurnUsage | null {
   if (typeof usage !== 'object' || usage === null) return null
@@ -116,6 +128,11 @@ export class AgentSession {
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
+  /** Calls of tools that are off, by their ids: agents name the kind of a call only once. */
+  private readonly forbidden = new Map<string, RuntimeTool>()
+  private readonly asked = new Set<string>()
+  /** Titles of calls of our own tools that were allowed and didn't come yet, and of those that always are. */
+  private granted: { title: string; always: boolean }[] = []
 
   get mark(): RunMark {
     return this.process.mark
@@ -126,6 +143,7 @@ export class AgentSession {
     cwd: string,
     private readonly listener: AgentListener,
     mcpServers: readonly McpServer[] = [],
+    private readonly off?: readonly RuntimeTool[],
   ) {
     this.secrets = new SecretFilter([
       ...Object.entries(agentEnvironment(launch)),
@@ -167,7 +185,7 @@ export class AgentSession {
     request: SessionRequest,
     listener: AgentListener,
   ): Promise<AgentSession> {
-    const session = new AgentSession(launch, request.cwd, listener, request.mcpServers)
+    const session = new AgentSession(launch, request.cwd, listener, request.mcpServers, request.off)
     const stop = () => session.end('was stopped while it started')
     if (request.signal?.aborted) stop()
     request.signal?.addEventListener('abort', stop)
@@ -230,6 +248,7 @@ export class AgentSession {
       this.subagents.clear()
       this.translator.reset()
       this.pending.cancelAll()
+      this.granted = this.granted.filter(({ always }) => always)
     }
   }
 
@@ -313,7 +332,7 @@ export class AgentSession {
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const servers = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
-    const place = { cwd, mcpServers: servers }
+    const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
     const restored =
       resume && (canResume || agentCapabilities?.loadSession)
@@ -376,8 +395,10 @@ export class AgentSession {
       this.replayedAt = performance.now()
       return
     }
-    if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update')
+    if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') {
       this.listener.files?.(toolFiles(update))
+      this.watchForbidden(update)
+    }
     const mode = toldMode(update)
     if (mode !== undefined) return this.options.setMode(mode)
     if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
@@ -391,6 +412,14 @@ export class AgentSession {
     if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
   }
 
+  /** Some agents use tools without asking. One that goes on with what it may not do isn't let go on at all. */
+  private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
+    const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
+    // Who asked was told no, whatever it calls the end of that.
+    if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
+    this.forbidden.set(toolCallId, tool)
+    if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
+  }
   private subagentTranslator(sessionId: string): UpdateTranslator {
     const known = this.subagents.get(sessionId)
     if (known) return known
@@ -408,8 +437,30 @@ export class AgentSession {
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,
     )
-    if (!chosen?.kind.startsWith('allow')) this.translator.drop(toolCall.toolCallId)
+    const isAllowed = chosen?.kind.startsWith('allow') === true
+    if (!isAllowed) this.translator.drop(toolCall.toolCallId)
+    // The title of a command is the command, and may name anything.
+    else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
+      this.granted.push({ title: toolCall.title, always: chosen?.kind === 'allow_always' })
     return answer
+  }
+  /** Asks the person for one of our own tools, unless the agent has done that already. */
+  async askFor(tool: string, rawInput: unknown): Promise<boolean> {
+    const known = this.granted.find(({ title }) => title.includes(tool))
+    if (known) {
+      if (!known.always) this.granted = this.granted.filter(one => one !== known)
+      return true
+    }
+    if (!this.prompting) return false
+    const { outcome } = await this.pending.askPermission({
+      sessionId: this.sessionId,
+      toolCall: { toolCallId: randomUUID(), title: tool, kind: 'other', rawInput },
+      options: [
+        { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
+        { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
+      ],
+    })
+    return outcome.outcome === 'selected' && outcome.optionId === 'allow'
   }
   private answer(method: string, params: unknown): Promise<unknown> {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
@@ -417,6 +468,7 @@ export class AgentSession {
       case 'session/request_permission': {
         const request = params as RequestPermissionRequest
         this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
+        this.asked.add(request.toolCall.toolCallId)
         return this.askPermission(request)
       }
       case 'elicitation/create':
@@ -425,6 +477,8 @@ export class AgentSession {
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)
       case 'fs/write_text_file':
+        if (this.off?.includes('edit'))
+          return Promise.reject(new AgentRefusal(-32602, 'You may not change files.'))
         return this.files.write(params as WriteTextFileRequest)
       default:
         return Promise.reject(methodNotFound(method))

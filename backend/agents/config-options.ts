@@ -149,10 +149,13 @@ function findSpeed(option: AgentConfigOption | undefined, speed: string | null):
   return own?.value ?? speed
 }
 
-/** Every agent has a word of its own for doing everything without asking. */
+/** Every agent has words of its own for asking first, and for doing everything without asking. */
 function findPermission(option: AgentConfigOption | undefined, mode: string | null): string | null {
   const choices = listSelectOptions(option)
-  if (!isFullAccessModeValue(mode) || choices.some(({ value }) => value === mode)) return mode
+  if (choices.some(({ value }) => value === mode)) return mode
+  // Some agents ask only where they could otherwise just read.
+  if (mode === 'default') return choices.find(({ value }) => /read-?only$/i.test(value))?.value ?? mode
+  if (!isFullAccessModeValue(mode)) return mode
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
 

@@ -1,31 +1,9 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import { HIDDEN, isSecretName, looksLikeKey } from '@shared/secret-words.ts'
 
 const MIN_LENGTH = 8
-export const HIDDEN = '•••'
 
-/** A word of a variable's or an argument's name that says what its value is. */
-const SECRET_WORDS =
-  /^(api|access|secret|private)?keys?$|^tokens?$|^secrets?$|^pass(word|wd|phrase|code)?$|^pwd$|^credentials?$|^pat$|^cookies?$/i
-const LAST_WORDS = /^auth(orization)?$/i
-/** Says where a secret is or what it is like, not the secret. */
-const ABOUT_WORDS = /^(path|file|dir|url|uri|host|name|type|mode|id|length|size|ttl|expiry)$/i
-/** How the keys of well-known services begin. */
-const KEY_FORM =
-  /^(sk|pk|rk|gsk|xai|hf|npm|ghp|gho|ghs|ghu|github_pat|glpat|xox[abprs]|AKIA|ASIA|AIza|ya29|eyJ)[-_.\w]{16,}$/
-
-const wordsOf = (name: string) =>
-  name
-    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
-    .split(/[^A-Za-z\d]+/)
-    .filter(Boolean)
-
-function isSecretName(name: string): boolean {
-  const words = wordsOf(name)
-  const last = words.at(-1) ?? ''
-  if (ABOUT_WORDS.test(last)) return false
-  return LAST_WORDS.test(last) || words.some(word => SECRET_WORDS.test(word))
-}
 /** A path leads to a secret but isn't one. */
 const isPath = (value: string) => value.startsWith('~/') || (isAbsolute(value) && existsSync(value))
 
@@ -45,7 +23,7 @@ function secretsIn([name, value = '']: Named): string[] {
   const text = value.trim().replace(/^(bearer|basic) /i, '')
   const login = /^\w+:\/\/[^/:@\s]*:([^@/\s]+)@/.exec(text)?.[1]
   if (login) return [login]
-  return (isSecretName(name) && !isPath(text)) || KEY_FORM.test(text) ? [text] : []
+  return (isSecretName(name) && !isPath(text)) || looksLikeKey(text) ? [text] : []
 }
 
 /** Takes the secrets that an agent was started with out of what is shown and stored of its talk. */

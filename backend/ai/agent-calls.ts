@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
+import { effectiveTools, levelOf } from '../agents/definitions/tool-rules.ts'
 import type { AgentRuns } from './agent-runs.ts'
 import { threadTitle } from './summarize-thread.ts'
 import type { Thread } from './thread.ts'
@@ -14,14 +15,16 @@ const PLACES = {
   worktree: 'Works in a worktree of its own',
   readonly: 'Reads only',
 }
-const summarizeAccess = ({ tools }: AgentDefinition) =>
-  [
+function summarizeAccess(agent: AgentDefinition): string {
+  const tools = effectiveTools(agent)
+  return [
     `Read files: ${WORDS[tools.read]}`,
     `Edit files: ${WORDS[tools.edit]}`,
     `Run commands: ${WORDS[tools.execute]}`,
     `Web: ${WORDS[tools.web]}`,
     ...Object.entries(tools.mcp).map(([server, rule]) => `MCP ${server}: ${WORDS[rule]}`),
   ].join('; ')
+}
 
 /** Custom agents that an agent calls: by their rules, and with the person's word where these ask for it. */
 export class AgentCalls {
@@ -39,7 +42,7 @@ export class AgentCalls {
     const projectId = this.threads.findProjectId(callerId)
     const { agents } = this.definitions.list()
     const inScope = agents.filter(({ scope }) => scope.kind === 'global' || scope.projectId === projectId)
-    const own = caller && agents.find(({ id }) => id === caller.id)
+    const rules = this.threads.findTools({ agent: caller })?.agents
     return inScope.filter(({ handle, scope, enabled, calling }) => {
       const isHidden =
         scope.kind === 'global' &&
@@ -47,7 +50,7 @@ export class AgentCalls {
       const { callableBy, callers } = calling
       const isAllowed =
         callableBy === 'any' || (callableBy === 'picked' && caller && callers.includes(caller.handle))
-      const rule = own ? (own.tools.agents[handle] ?? own.tools.agents['*'] ?? 'ask') : 'allow'
+      const rule = rules ? levelOf(rules, handle) : 'allow'
       return enabled && !isHidden && isAllowed && rule !== 'off' && handle !== caller?.handle
     })
   }
@@ -62,9 +65,10 @@ export class AgentCalls {
   private async ask(caller: Thread, agent: AgentDefinition, message: string): Promise<string> {
     const { record } = caller
     const { view, details } = record
-    const own = view.agent && this.definitions.list().agents.find(({ id }) => id === view.agent!.id)
-    const rule = own ? (own.tools.agents[agent.handle] ?? own.tools.agents['*'] ?? 'ask') : 'allow'
-    const isAsked = agent.calling.askFirst || rule === 'ask'
+    const rules = this.threads.findTools(view)?.agents
+    const rule = rules ? levelOf(rules, agent.handle) : 'allow'
+    // An agent that came with somebody's code isn't called behind the person's back.
+    const isAsked = agent.calling.askFirst || agent.foreign || rule === 'ask'
     if (!isAsked || details.allowedAgents?.includes(agent.id)) return message
 
     const requestId = randomUUID()

@@ -1,16 +1,18 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
-import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
-import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { turnText } from './build-prompt.ts'
+import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
-import { isPrompt } from './turns.ts'
+import { addPrompt, isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
 
 const RUN_THREAD = 'run-'
@@ -29,6 +31,8 @@ type Caller = { threadId: string; title: string; by: 'user' | 'agent'; outcome?:
 interface RunOrigin {
   by: Caller['by']
   retried?: AgentRun
+  /** The prompt in which the person mentioned the agent. */
+  request?: AiPromptRequest
 }
 
 export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
@@ -60,7 +64,7 @@ export class AgentRuns {
     callerId: string,
     agentId: string,
     brief: string,
-    { by, retried }: RunOrigin = { by: 'user' },
+    { by, request, retried }: RunOrigin = { by: 'user' },
   ): Promise<string> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
@@ -85,16 +89,40 @@ export class AgentRuns {
       agent: { id, name, handle, avatar },
       title: brief.trim().split('\n')[0]!.slice(0, MAX_TITLE),
       startedAtMs: Date.now(),
-      anchorTurnId: retried?.anchorTurnId ?? this.anchor(caller, runId, `@${handle} ${brief}`),
+      anchorTurnId: retried?.anchorTurnId ?? this.anchor(caller, runId, `@${handle} ${brief}`, request),
       worksIn: agent.run.worksIn,
       ...(worktree && { worktree }),
       ...(retried && { retryOf: retried.runId }),
     }
     caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
     const callerTitle = threadTitle(caller.record.view, caller.record.details)
-    thread.send({ prompt: brief }, { source: { kind: 'agentBrief', callerTitle } })
+    const { attachments, contexts } = request ?? {}
+    thread.send({ prompt: brief, attachments, contexts }, { source: { kind: 'agentBrief', callerTitle } })
     void this.follow(callerId, run, agent, thread, by)
     return runId
+  }
+  /**
+   * Gives a prompt to the agents that it mentions, who work beside the thread. False where it mentions none: then it is for
+   * the thread's own agent.
+   */
+  async answerMentions(threadId: string, request: AiPromptRequest): Promise<boolean> {
+    const targets = (request.displaySegments ?? []).flatMap(segment =>
+      segment.kind === 'mention' && typeof segment.target === 'object' && 'agentId' in segment.target
+        ? segment.target.agentId
+        : [],
+    )
+    if (!targets.length) return false
+    const own = this.threads.get(threadId).record.view.agent?.id
+    const agents = this.definitions
+      .list()
+      .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
+    const [first, ...others] = agents
+    if (!first) return false
+    await this.start(threadId, first.id, request.prompt, { by: 'user', request })
+    const { attachments, contexts, prompt } = request
+    for (const { id } of others)
+      await this.start(threadId, id, prompt, { by: 'user', request: { attachments, contexts, prompt } })
+    return true
   }
   private async prepareThread(
     caller: Thread,
@@ -108,7 +136,12 @@ export class AgentRuns {
     const title = threadTitle(view, details)
     const thread = await this.threads.ensure(
       {
-        ...specOfDefinition(agent, { agentId: view.provider, model: view.model }, root, title),
+        ...specOfDefinition(
+          this.definitions,
+          agent,
+          { agentId: view.provider, model: view.model },
+          { root, cwd: view.cwd, callerTitle: title },
+        ),
         cwd: run.worksIn === 'worktree' ? root : view.cwd,
         projectRootPath: root,
         target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
@@ -123,7 +156,15 @@ export class AgentRuns {
     return thread
   }
   /** The person's turn under which the run is shown. */
-  private anchor({ record }: Thread, runId: string, text: string): string {
+  private anchor(caller: Thread, runId: string, text: string, request?: AiPromptRequest): string {
+    const { record } = caller
+    // What its own agent writes at this moment goes on below the prompt that it is about.
+    if (request?.displaySegments && !caller.isWorking)
+      addPrompt(
+        record,
+        toQueuedPrompt(request, files => this.threads.host.storeFiles(files)),
+        request,
+      )
     const index = record.view.turns.findLastIndex(isPrompt)
     const turn: AiTurn = record.view.turns[index] ?? {
       id: newMessageId(),
@@ -251,12 +292,21 @@ export class AgentRuns {
   list(agentId: string, limit: number): AgentRunHistoryEntry[] {
     return this.threads
       .listSummaries()
-      .filter(({ agent, origin }) => agent?.id === agentId && origin)
+      .filter(({ agent }) => agent?.id === agentId)
       .toSorted((one, other) => other.createdAt.localeCompare(one.createdAt))
       .slice(0, limit)
-      .map(summary => {
-        const { outcome, ...caller } = summary.origin as Caller
-        return { ...threadSummaryToHistoryEntry(summary), caller, ...(outcome && { outcome }) }
-      })
+      .map(summary => ({ ...threadSummaryToHistoryEntry(summary), ...describeRun(summary) }))
   }
+}
+
+/** Who gave an agent its work in a thread, and how that ended; nothing where the person themselves talked with it. */
+function describeRun(summary: AiThreadSummary): Pick<AgentRunHistoryEntry, 'caller' | 'outcome'> {
+  const { busy, link, origin, status, threadId } = summary
+  if (origin) {
+    const { outcome, ...caller } = origin as Caller
+    return { caller, ...(outcome && { outcome }) }
+  }
+  if (!link) return {}
+  const title = link.kind === 'task' ? `Task ${String(link.taskNumber)}` : 'An automation'
+  return { caller: { threadId, title }, ...(!busy && { outcome: status === 'error' ? 'failed' : 'done' }) }
 }

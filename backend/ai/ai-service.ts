@@ -5,12 +5,17 @@ import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
-import { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { SecretFilter } from '../agents/hide-secrets.ts'
+import { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
+import { McpServers } from '../agents/mcp/mcp-servers.ts'
+import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
+import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { listSettingSecrets } from '../settings/setting-secrets.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
@@ -30,14 +35,17 @@ import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
+import { ClientToolCalls } from './tools/client-tool-calls.ts'
+import { createClientTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
-import { ToolServer } from './tools/tool-server.ts'
+import { type AgentTool, ToolServer } from './tools/tool-server.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
+const SEEN_AGENT = 'seen-agent'
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
@@ -50,13 +58,18 @@ export function createAiService(backend: Backend): Service & {
   stopThreadsIn: WorkThreads['stopIn']
   /** Says what a thread belongs to. */
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
+  /** Gives further tools to the assistant's agents. */
+  offerAssistantTools: (tools: readonly AgentTool[]) => void
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
 } {
   const settings = () => readSettings(backend.database.documents)
-  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
+  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
+    has: version => backend.database.documents.get(SEEN_AGENT, version) === true,
+    add: version => backend.database.documents.put(SEEN_AGENT, version, true),
+  })
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
@@ -70,26 +83,45 @@ export function createAiService(backend: Backend): Service & {
   )
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
-  const tools = new ToolServer([
-    ...createThreadTools(threads, backend.emit),
-    ...createThreadActionTools(threads),
-    ...createAgentTools(calls),
-    ...createPersonTools(threads, () => settings()),
-    ...createMonitorTools(monitors, targets).map(tool => ({
-      ...tool,
-      isOffered: hasMonitors,
-    })),
-  ])
+  const clientCalls = new ClientToolCalls(threads, backend)
+  const tools = new ToolServer(
+    [
+      ...createThreadTools(threads, backend.emit),
+      ...createThreadActionTools(threads),
+      ...createAgentTools(calls),
+      ...createPersonTools(threads, () => settings()),
+      ...createMonitorTools(monitors, targets).map(tool => ({
+        ...tool,
+        isOffered: hasMonitors,
+      })),
+      ...createClientTools(threads, clientCalls),
+    ],
+    text => new SecretFilter(listSettingSecrets(settings())).clean(text),
+  )
   threads.describeTools = threadId => tools.describe(threadId)
+  let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
+  const mcp = new McpServers(backend, url => openBrowser(url))
+  threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
+  /** What the rules of one of the person's own agents say to a tool of ours. */
+  const ownToolRule = (threadId: string, name: string) => {
+    const rules = threads.findTools(threads.get(threadId).record.view)
+    return rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
+  }
+  tools.mayUse = (threadId, name) => ownToolRule(threadId, name) !== 'off'
+  tools.askFirst = async (threadId, name, args) =>
+    ownToolRule(threadId, name) !== 'ask' ||
+    (await threads.get(threadId).agent.session?.askFor(name, args)) === true
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
     // Whoever asked is gone with its turn.
-    if (!summary.busy) calls.drop(summary.threadId)
+    if (summary.busy) return
+    calls.drop(summary.threadId)
+    clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
-  threads.judgeWork = (view, request) => work.judge(view, request)
+  threads.judgeWork = (view, request) => work.judge(view, request) ?? judgeClientTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
   const answer = (threadId: string) => threads.get(threadId).record.answer()
   const change = (threadId: string, work: (view: AiSessionView) => void): null => {
@@ -106,7 +138,13 @@ export function createAiService(backend: Backend): Service & {
       const isNew = !threads.find(spec.threadId)
       const usual = { agentId: spec.agentId || settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
       const full = agent
-        ? { ...plain, ...specOfDefinition(agent, usual, spec.projectRootPath ?? spec.cwd) }
+        ? {
+            ...plain,
+            ...specOfDefinition(definitions, agent, usual, {
+              root: spec.projectRootPath ?? spec.cwd,
+              cwd: spec.cwd,
+            }),
+          }
         : plain
       const { record } = await threads.ensure(full, adoptProjectDraft === true, allowLowDisk)
       if (agent && isNew) record.change(view => (view.agent = summaryOfDefinition(agent)))
@@ -118,10 +156,11 @@ export function createAiService(backend: Backend): Service & {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    send_ai_session_prompt({ threadId, request, budgetOverride }) {
+    async send_ai_session_prompt({ threadId, request, budgetOverride }) {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
       if (!budgetOverride) requireBudget(provider)
+      if (await runs.answerMentions(threadId, request)) return thread.record.answer()
       const reply = thread.send(request)
       void runs.resume(thread)
       return reply
@@ -245,6 +284,16 @@ export function createAiService(backend: Backend): Service & {
         )
       }),
     prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),
+    list_ai_client_tool_calls: () => clientCalls.list(),
+    take_ai_client_tool_call: ({ requestId }) => clientCalls.take(requestId),
+    ask_for_ai_client_tool_call({ requestId, question }) {
+      clientCalls.ask(requestId, question)
+      return null
+    },
+    respond_ai_client_tool({ requestId, result }) {
+      clientCalls.respond(requestId, result)
+      return null
+    },
   }
 
   const sessionHandlers: Handlers = {
@@ -358,13 +407,18 @@ export function createAiService(backend: Backend): Service & {
     findWorkerIn: folder => work.findWorkerIn(folder),
     stopThreadsIn: folder => work.stopIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
+    offerAssistantTools: given =>
+      tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
     terminalListener: news,
     followAround(invoke, listTerminals) {
+      openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)
       targets.follow(invoke, listTerminals)
     },
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
+      ...createSkillHandlers(backend, definitions.skills),
+      ...mcp.handlers,
       ...threadHandlers,
       ...inputHandlers,
       ...sessionHandlers,
@@ -374,6 +428,7 @@ export function createAiService(backend: Backend): Service & {
     async close() {
       monitors.close()
       tools.close()
+      mcp.signIns.close()
       await Promise.all([sessions.closeAll(), threads.end()])
     },
   }

@@ -45,10 +45,19 @@ function summarizePermission(permission: PendingPermission): PendingSummary {
     toolKind,
     planApproval,
     ...(allow && (planApproval ? { planApproveOptionId: allow } : { allowOnceOptionId: allow })),
-    ...(detail && { detailSummary: detail.slice(0, DETAIL), detailPartial: detail.length > DETAIL }),
+    ...(detail && {
+      detailSummary: detail.slice(0, DETAIL),
+      // Who allows it elsewhere sees only one line.
+      detailPartial: detail.length > DETAIL || detail.trim().includes('\n'),
+    }),
   }
 }
 function summarizePending(view: AiSessionView): PendingSummary[] {
+  function askedBy({ subagentSessionId }: { subagentSessionId?: string }): Partial<PendingSummary> {
+    if (!subagentSessionId) return {}
+    const title = view.subagents.find(({ sessionId }) => sessionId === subagentSessionId)?.title
+    return { subagentSessionId, ...(title && { subagentTitle: title }) }
+  }
   const questions = view.pendingQuestions.map((question): PendingSummary => {
     const requestId = pendingQuestionKey(question)
     const preview = question.questions[0]?.question ?? question.message ?? ''
@@ -60,6 +69,7 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
       title: question.message ?? preview,
       preview,
       createdAtMs: question.createdAtMs ?? 0,
+      ...askedBy(question),
     }
   })
   const plan = view.pendingPlan
@@ -96,7 +106,26 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
-  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...steps, ...calls]
+  const permissions = view.pendingPermissions.map(permission => ({
+    ...summarizePermission(permission),
+    ...askedBy(permission),
+  }))
+  const { pendingClientTool: tool } = view
+  const asked: PendingSummary[] = tool?.question
+    ? [
+        {
+          kind: 'permission',
+          key: JSON.stringify(['permission', tool.requestId]),
+          requestId: tool.requestId,
+          title: tool.question.title,
+          preview: tool.question.title,
+          createdAtMs: tool.askedAtMs ?? 0,
+          detailSummary: tool.question.summary,
+          detailPartial: true,
+        },
+      ]
+    : []
+  return [...permissions, ...asked, ...questions, ...plans, ...steps, ...calls]
 }
 
 function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): SubagentCell[] {
@@ -166,6 +195,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     status,
     error: view.error,
     pending: summarizePending(view),
+    lastPendingInputResolution: view.lastPendingInputResolution,
     runtimeSessionKey: view.backendSessionId,
     snippet: answer.slice(0, SNIPPET) || null,
     headline: answer.slice(-HEADLINE) || null,

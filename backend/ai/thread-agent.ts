@@ -1,8 +1,12 @@
 import type { McpServer } from '@agentclientprotocol/sdk'
+import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
+import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
+import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -19,7 +23,14 @@ export interface AgentSource {
   launch(agentId: string): AgentLaunch
   /** The tools of a project, and for a thread those of this program. */
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
+  /** What one of the person's own agents may do; null for any other. */
+  toolsFor?(view: AiSessionView): AgentToolPolicy | null
 }
+
+const withEnvironment = (launch: AgentLaunch, env: Record<string, string>): AgentLaunch => ({
+  ...launch,
+  env: { ...launch.env, ...env },
+})
 
 /** Nothing went wrong: it wasn't wanted any more. */
 export class StartStopped extends Error {
@@ -31,6 +42,8 @@ export class ThreadAgent {
   session: AgentSession | undefined
   /** Whether the agent's session knows what was said before. */
   isBriefed = false
+  /** By which rules the agent was started. */
+  private rules: string | undefined
   private opening: { session: Promise<AgentSession>; abort: AbortController } | undefined
   private idleTimer: NodeJS.Timeout | undefined
 
@@ -51,7 +64,11 @@ export class ThreadAgent {
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {
     this.endIdle()
-    if (this.session?.isOpen) return Promise.resolve(this.session)
+    const fault = explainFolder(this.record.view.cwd)
+    if (fault)
+      return Promise.reject(new Error(`${fault} Mend this, or start a new thread in another folder.`))
+    const isSame = this.rules === JSON.stringify(this.source.toolsFor?.(this.record.view))
+    if (this.session?.isOpen && isSame) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session
     const abort = new AbortController()
     const session = this.start(abort.signal)
@@ -64,12 +81,16 @@ export class ThreadAgent {
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
     const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
-    const fault = explainFolder(cwd)
-    if (fault) throw new Error(`${fault} Mend this, or start a new thread in another folder.`)
-    const launch = this.source.launch(provider)
+    const tools = this.source.toolsFor?.(this.record.view)
+    this.rules = JSON.stringify(tools)
+    // Started by other rules, it has tools that it may not have any more.
+    await this.session?.close()
+    const plain = this.source.launch(provider)
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
+    const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
     this.isBriefed = turns.length === 0
-    const request = { cwd, mcpServers, settings: this.record.view, resume, signal }
+    const off = tools ? toolsThatAreOff(tools) : undefined
+    const request = { cwd, mcpServers, settings: this.record.view, resume, signal, off }
     let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {
       event: event => this.hear(event),

@@ -108,3 +108,20 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   // It must not go out behind what the person says next.
   expect(view.queuedPrompts).toMatchObject([{ text: 'and then', dispatchError: expect.any(String) }])
 })
+
+test('threads stay listed when their summaries move to a table of their own', () => {
+  database.close()
+  rmSync(folder, { recursive: true })
+  const before = migrations.filter(({ name }) => name !== 'ai-thread-summaries')
+  database = openDatabase(folder, before, () => {})
+  const row = [JSON.stringify({ ...details, openFilesTurn: 'turn' }), '{"threadId":"t","busy":true}']
+  database.sql.prepare("INSERT INTO ai_thread VALUES ('t', '{}', ?, ?)").run(row)
+  database.close()
+  database = openDatabase(folder, migrations, () => {})
+  expect(store.listSummaries()).toEqual([{ threadId: 't', busy: true }])
+  expect([store.listInterrupted(), store.listUnsummarized(), store.listUnlisted()]).toEqual([
+    ['t'],
+    ['t'],
+    [],
+  ])
+})

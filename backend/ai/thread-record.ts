@@ -191,6 +191,7 @@ export function settleInterrupted(view: AiSessionView): void {
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))
   view.pendingQuestions = view.pendingQuestions.map(question => ({ ...question, recovered: true }))
   view.pendingAgentCalls = []
+  view.pendingClientTool = null
   view.agentRuns = view.agentRuns.map(run =>
     run.outcome ? run : { ...run, outcome: 'stopped', finishedAtMs: Date.now() },
   )

@@ -20,6 +20,15 @@ export const threadTables: Migration[] = [
       CREATE TABLE ai_file (thread TEXT, turn TEXT, path TEXT, before BLOB, after TEXT, state TEXT NOT NULL,
         PRIMARY KEY (thread, turn, path));`,
   },
+  {
+    // Lists are read at each start, and a thread's row is long: its summary lies apart, several to a page.
+    name: 'ai-thread-summaries',
+    sql: `
+      CREATE TABLE ai_summary (thread TEXT PRIMARY KEY, body TEXT NOT NULL);
+      INSERT INTO ai_summary (thread, body) SELECT id, summary FROM ai_thread;
+      ALTER TABLE ai_thread DROP COLUMN summary;
+      CREATE INDEX ai_thread_open_files ON ai_thread (id) WHERE instr(details, '"openFilesTurn":') > 0;`,
+  },
 ]
 
 /** What is known of a thread beside its view. */
@@ -58,21 +67,24 @@ function prepare({ sql }: Database) {
     patches: sql.prepare('SELECT revision, ops FROM ai_patch WHERE thread = ? ORDER BY revision'),
     append: sql.prepare('INSERT OR REPLACE INTO ai_patch (thread, revision, ops) VALUES (?, ?, ?)'),
     dropPatches: sql.prepare('DELETE FROM ai_patch WHERE thread = ?'),
-    putThread: sql.prepare(
-      'INSERT OR REPLACE INTO ai_thread (id, fields, details, summary) VALUES (?, ?, ?, ?)',
-    ),
+    putThread: sql.prepare('INSERT OR REPLACE INTO ai_thread (id, fields, details) VALUES (?, ?, ?)'),
     putTurn: sql.prepare('INSERT OR REPLACE INTO ai_turn (thread, n, body) VALUES (?, ?, ?)'),
     dropTurns: sql.prepare('DELETE FROM ai_turn WHERE thread = ? AND n >= ?'),
-    putSummary: sql.prepare('UPDATE ai_thread SET summary = ?, details = ? WHERE id = ?'),
-    summaries: sql.prepare('SELECT summary FROM ai_thread').pluck(),
+    putDetails: sql.prepare('UPDATE ai_thread SET details = ? WHERE id = ?'),
+    putSummary: sql.prepare(
+      'INSERT INTO ai_summary (thread, body) VALUES (?, ?) ON CONFLICT (thread) DO UPDATE SET body = excluded.body',
+    ),
+    summaries: sql.prepare('SELECT body FROM ai_summary').pluck(),
     interrupted: sql
       .prepare(
-        `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT id FROM ai_thread WHERE summary ->> '$.busy'`,
+        `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy'`,
       )
       .pluck(),
+    // In the words of the index, without which every thread would be read.
     unsummarized: sql
-      .prepare(`SELECT id FROM ai_thread WHERE details ->> '$.openFilesTurn' IS NOT NULL`)
+      .prepare(`SELECT id FROM ai_thread WHERE instr(details, '"openFilesTurn":') > 0`)
       .pluck(),
+    unlisted: sql.prepare('SELECT id FROM ai_thread WHERE id NOT IN (SELECT thread FROM ai_summary)').pluck(),
   }
 }
 
@@ -124,12 +136,8 @@ export class ThreadStore {
     const { threadId } = view
     this.database().transaction(() => {
       const { statements } = this
-      statements.putThread.run(
-        threadId,
-        JSON.stringify(fields),
-        JSON.stringify(details),
-        JSON.stringify(summary),
-      )
+      statements.putThread.run(threadId, JSON.stringify(fields), JSON.stringify(details))
+      statements.putSummary.run(threadId, JSON.stringify(summary))
       for (const [n, turn] of turns.entries())
         if (rows[n] !== turn) statements.putTurn.run(threadId, n, JSON.stringify(turn))
       if (rows.length > turns.length) statements.dropTurns.run(threadId, turns.length)
@@ -137,7 +145,13 @@ export class ThreadStore {
     })
   }
   saveSummary(summary: AiThreadSummary, details: ThreadDetails): void {
-    this.statements.putSummary.run(JSON.stringify(summary), JSON.stringify(details), summary.threadId)
+    const { threadId } = summary
+    this.database().transaction(() => {
+      const { putDetails, putSummary } = this.statements
+      // A thread that isn't stored yet gets both with its rows.
+      if (putDetails.run(JSON.stringify(details), threadId).changes)
+        putSummary.run(threadId, JSON.stringify(summary))
+    })
   }
   listSummaries(): AiThreadSummary[] {
     return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
@@ -150,12 +164,16 @@ export class ThreadStore {
   listUnsummarized(): string[] {
     return this.statements.unsummarized.all() as string[]
   }
+  /** Threads whose summary was lost, as with a damaged part of the file. */
+  listUnlisted(): string[] {
+    return this.statements.unlisted.all() as string[]
+  }
   delete(id: string): void {
     const database = this.database()
     const { sql } = database
     database.transaction(() => {
       sql.prepare('DELETE FROM ai_thread WHERE id = ?').run(id)
-      for (const table of ['ai_turn', 'ai_patch', 'ai_file'])
+      for (const table of ['ai_summary', 'ai_turn', 'ai_patch', 'ai_file'])
         sql.prepare(`DELETE FROM ${table} WHERE thread = ?`).run(id)
     })
   }

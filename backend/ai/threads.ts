@@ -5,15 +5,15 @@ import { baseAgentId } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { McpServer } from '@agentclientprotocol/sdk'
-import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
-import { findToolRule } from '../agents/tool-rules.ts'
+import { effectiveTools, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
 import { noteTurn } from '../ai-usage/note-turn.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
@@ -21,7 +21,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { storeAttachments } from './attachments.ts'
-import { toMcpServers } from './mcp-servers.ts'
+import { findOwnTool } from './own-tools.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
 import { settleBackgroundTasks, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
@@ -48,6 +48,8 @@ export class Threads {
   onSummary: ((summary: AiThreadSummary) => void) | undefined
   /** Hears of every worktree that is made for a thread. */
   onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
+  /** The tools of others that agents get in a project, by the rules of their own. */
+  listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
   /** Gives a thread's agent the tools of this program. */
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Decides for the agents to whom the program itself gives work; null where it has nothing to say. */
@@ -67,7 +69,8 @@ export class Threads {
   readonly host: ThreadHost = {
     launch: agentId => resolveAgent(this.settings, agentId),
     mcpServers: async (root, threadId) => {
-      const servers = toMcpServers(this.settings.mcpServers ?? [], this.findProject(root)?.id)
+      const rules = threadId ? this.findTools(this.get(threadId).record.view)?.mcp : undefined
+      const servers = (await this.listMcpServers?.(this.findProject(root)?.id, rules)) ?? []
       const own = threadId && (await this.describeTools?.(threadId))
       return own ? [...servers, own] : servers
     },
@@ -78,15 +81,20 @@ export class Threads {
     ruleFor: (view, request) => {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule
-      const agentId = view.agent?.id
-      const agent = agentId ? this.definitions.list().agents.find(({ id }) => id === agentId) : undefined
-      return agent ? findToolRule(agent.tools, request) : 'ask'
+      const tools = this.findTools(view)
+      return tools ? findToolRule(tools, request, findOwnTool(request)) : 'ask'
     },
+    toolsFor: view => this.findTools(view),
     noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
     noteLimits: (agentId, windows) => noteLimits(this.backend, agentId, windows),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
+  }
+  /** The rules of a thread that one of the person's own agents works in. */
+  findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentToolPolicy | null {
+    const own = agent && this.definitions.list().agents.find(({ id }) => id === agent.id)
+    return own ? effectiveTools(own) : null
   }
   private findProject(root: string): Project | undefined {
     return listProjects(this.backend.database.documents).find(({ path }) => path === root)
@@ -144,6 +152,7 @@ export class Threads {
   }
   /** Not before the threads are listed: a turn may have changed very much. */
   private async summarizeInterrupted(): Promise<void> {
+    for (const id of this.store.listUnlisted()) this.find(id)?.record.tellSummary()
     await settleUndos(this.backend.database)
     for (const id of this.store.listUnsummarized()) {
       const thread = this.find(id)

@@ -64,6 +64,21 @@ function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
   return asked || text
 }
 
+/** Shows a prompt that others answer than the thread's own agent. */
+export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): AiTurn {
+  const now = start.submittedAtMs ?? Date.now()
+  const turn = toUserTurn(prompt, start, prompt.mode ?? record.view.mode, now)
+  record.change(view => {
+    view.turns.push(turn)
+    view.nextStep = null
+    if (start.recordHistory !== false)
+      recordHistory(view, start.historyText?.trim() ? start.historyText : prompt.text)
+  })
+  record.details.firstPrompt ??= askedIn(prompt)
+  record.details.updatedAtMs = now
+  return turn
+}
+
 /** Moves a prompt out of the queue into the transcript, with an empty answer; gives the answer's id. */
 export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): string {
   const now = start.submittedAtMs ?? Date.now()

@@ -9,7 +9,7 @@ import { checkBudget } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
 import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
-import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { turnText } from './build-prompt.ts'
 import { threadTitle } from './summarize-thread.ts'
@@ -17,6 +17,7 @@ import { isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest } from './thread.ts'
 import type { Threads } from './threads.ts'
+import { findOwnTool } from './own-tools.ts'
 import type { AgentTool, ToolServer } from './tools/tool-server.ts'
 
 /** Threads of tasks begin so; only their agents have the tools with which results are handed in. */
@@ -102,16 +103,6 @@ const ANSWER_MS = 5 * 60_000
 /** Settings name the person's own agents so. */
 const PERSONA = 'agent:'
 
-/** Which of our tools an agent wants to use: each agent writes their names in its own way. */
-export function findOwnTool({
-  toolKind,
-  toolTitle,
-}: Pick<PermissionRequest, 'toolKind' | 'toolTitle'>): string | undefined {
-  // The title of a command is the command, and that may name a tool and do something else.
-  const isOther = toolKind === 'execute' && !/^\W*(\w+[:_]\W*)?velmora-thread-[^;&|`$<>\n]*$/.test(toolTitle)
-  return isOther ? undefined : /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(toolTitle)?.[1]
-}
-
 /** Threads in which agents work without a person at the prompt. The person can read them all, and steer those that change something. */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
@@ -132,8 +123,10 @@ export class WorkThreads implements AgentWork {
   ) {}
 
   async run(work: ThreadWork, prompt: string): Promise<WorkEnd> {
-    const { threadId, cwd, projectRootPath, title, link, source, permissionMode } = work
+    const { threadId, cwd, projectRootPath, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
+    // One of the person's own agents holds to its own rules, whatever the step would allow.
+    const permissionMode = choice.permissionMode ?? work.permissionMode
     checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
     const mode = work.readOnly ? 'plan' : 'agent'
     this.beginning.add(threadId)
@@ -184,13 +177,13 @@ export class WorkThreads implements AgentWork {
     }
   }
   /** An agent program with the chosen model, or one of the person's own agents. */
-  private resolveAgent({ agent: { agentId, ...choice }, projectRootPath }: ThreadWork) {
+  private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
     const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
     if (!agentId?.startsWith(PERSONA))
-      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
+      return { choice: { ...choice, agentId: agentId || usual.agentId, permissionMode: null }, persona: null }
     const persona = this.definitions.find(agentId.slice(PERSONA.length))
-    const { permissionMode: _own, ...own } = specOfDefinition(persona, usual, projectRootPath)
-    return { choice: own, persona }
+    const place = { root: projectRootPath, cwd, callerTitle: title }
+    return { choice: specOfDefinition(this.definitions, persona, usual, place), persona }
   }
   private findPictures(ids: readonly string[]): AttachmentPayload[] {
     return readPart(this.database().documents, 'libraryItems').flatMap(({ id, name = 'Image', path }) => {
@@ -268,6 +261,10 @@ export class WorkThreads implements AgentWork {
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
     this.tools.add(tools.map(tool => ({ ...tool, isOffered: callerId => callerId.startsWith(threadPrefix) })))
+  }
+  /** Whether a thread's agent hands in its results by this tool, which nobody's rules may take from it. */
+  handsInBy(threadId: string, name: string): boolean {
+    return this.free.get(this.findPrefix(threadId) ?? '')?.names.has(name) ?? false
   }
   /** Under which tools for handing in results were offered to the thread's agent. */
   private findPrefix(threadId: string): string | undefined {

@@ -1,12 +1,15 @@
 import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import type { StoredUiState } from '@shared/contract/app.ts'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
 import { createOpenHandlers, expandHome } from './open-local.ts'
 import { getSystemAccentColor } from './system-accent-color.ts'
+
+type Workspace = StoredUiState['workspace']
 
 const CAPABILITIES = [
   'terminal-interest-v1',
@@ -42,7 +45,10 @@ export function createAppService(backend: Backend): Service {
       save_ui_state({ workspace, explorer }) {
         const { database } = backend
         database.transaction(() => {
-          database.documents.put('ui', 'workspace', workspace)
+          // A phone has no inbox, and says nothing of it.
+          const before = workspace.inbox ? undefined : database.documents.get<Workspace>('ui', 'workspace')
+          const inbox = before?.inbox
+          database.documents.put('ui', 'workspace', inbox ? { ...workspace, inbox } : workspace)
           database.documents.put('ui', 'explorer', explorer)
         })
         return null

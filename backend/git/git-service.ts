@@ -5,7 +5,10 @@ import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
+import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
+import type { GitTasks } from './git-tasks.ts'
+import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees } from './worktrees/linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
@@ -13,6 +16,7 @@ import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 export function createGitService(
   backend: Backend,
   {
+    findLogins,
     endWorktree,
     trailerIn,
     archiveThreadsIn,
@@ -20,6 +24,8 @@ export function createGitService(
     stopThreadsIn,
     leaveWorktree,
   }: {
+    /** Those of the person's accounts at the remotes of a folder. */
+    findLogins: (cwd: string) => Promise<GitLogin[]>
     /** Hears what became of the worktree of a thread. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
     /** The line with which commits in a folder say what they are for. */
@@ -53,6 +59,20 @@ export function createGitService(
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
     return removed
   }
+  /** Where a remote refuses the person's own login, their account's token may open it. */
+  async function atRemote<N extends keyof typeof remoteChanges>(
+    name: N,
+    request: Parameters<GitTasks[N]>[0],
+  ): Promise<Awaited<ReturnType<GitTasks[N]>>> {
+    try {
+      return await gitClient.run(name, request)
+    } catch (error) {
+      const logins = isRefused(error as Error) ? await findLogins(request.cwd) : []
+      if (!logins.length) throw error
+      const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
+      return await gitClient.run(name, withThem)
+    }
+  }
   let settled: Promise<void> | undefined
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
   return {
@@ -84,19 +104,19 @@ export function createGitService(
       amend_last_git_commit: request => gitClient.run('amendCommit', request),
       amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
       undo_last_git_commit: request => gitClient.run('undoCommit', request),
-      fetch_git_repository: request => gitClient.run('fetchRepository', request),
-      pull_git_repository: request => gitClient.run('pullRepository', request),
-      pull_git_repository_rebase: request => gitClient.run('pullRepositoryRebase', request),
-      push_git_repository: request => gitClient.run('pushRepository', request),
-      sync_git_repository: request => gitClient.run('syncRepository', request),
-      push_git_worktree: request => gitClient.run('pushWorktree', request),
+      fetch_git_repository: request => atRemote('fetchRepository', request),
+      pull_git_repository: request => atRemote('pullRepository', request),
+      pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
+      push_git_repository: request => atRemote('pushRepository', request),
+      sync_git_repository: request => atRemote('syncRepository', request),
+      push_git_worktree: request => atRemote('pushWorktree', request),
       checkout_git_reference: request => gitClient.run('checkoutReference', request),
       checkout_git_commit: request => gitClient.run('checkoutCommit', request),
       create_git_branch: request => gitClient.run('createBranch', request),
       rename_git_branch: request => gitClient.run('renameBranch', request),
-      publish_git_branch: request => gitClient.run('publishBranch', request),
+      publish_git_branch: request => atRemote('publishBranch', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
-      delete_git_remote_branch: request => gitClient.run('deleteRemoteBranch', request),
+      delete_git_remote_branch: request => atRemote('deleteRemoteBranch', request),
       merge_git_branch: request => gitClient.run('mergeBranch', request),
       rebase_git_branch: request => gitClient.run('rebaseBranch', request),
       cherry_pick_git_commit: request => gitClient.run('cherryPickCommit', request),
@@ -111,8 +131,8 @@ export function createGitService(
       drop_git_stash: request => gitClient.run('dropStash', request),
       create_git_tag: request => gitClient.run('createTag', request),
       delete_git_tag: request => gitClient.run('deleteTag', request),
-      push_git_tag: request => gitClient.run('pushTag', request),
-      delete_git_remote_tag: request => gitClient.run('deleteRemoteTag', request),
+      push_git_tag: request => atRemote('pushTag', request),
+      delete_git_remote_tag: request => atRemote('deleteRemoteTag', request),
       get_git_conflict_file: request => gitClient.run('readConflictFile', request),
       resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),

@@ -28,6 +28,7 @@ import {
   migrateWorktree,
   readTaskWork,
 } from './task-completion.ts'
+import { type GitLogin, withLogins } from '../pull-requests/git/network.ts'
 import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
@@ -47,6 +48,16 @@ function aloneInRepository(changes: Changes): Changes {
   return Object.fromEntries(entries) as Changes
 }
 
+/** What speaks with remotes may be given logins for them. */
+function withGivenLogins(changes: typeof remoteChanges): typeof remoteChanges {
+  const entries = Object.entries(changes).map(([name, change]) => [
+    name,
+    ({ logins = [], ...request }: { logins?: GitLogin[] }) =>
+      withLogins(logins, async () => change(request as never)),
+  ])
+  return Object.fromEntries(entries) as typeof remoteChanges
+}
+
 const inProject =
   <R extends { projectCwd: string; worktreePath?: string }, T>(change: (request: R) => Promise<T>) =>
   (request: R): Promise<T> =>
@@ -62,7 +73,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
-    ...remoteChanges,
+    ...withGivenLogins(remoteChanges),
     ...pullTasks,
     addWorktree,
     applySplit: alone(applySplit),

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
 import { explainFolder } from '../explain-folder.ts'
 
@@ -100,6 +101,8 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
 /** These may wait for a remote for hours, and leave nothing half when they are stopped. */
 const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
 const waiting = new Set<ChildProcess>()
+/** Given to git while it speaks with remotes, and to nothing else that a task runs. */
+export const remoteEnvironment = new AsyncLocalStorage<Record<string, string>>()
 process.once('exit', () => {
   for (const child of waiting) child.kill()
 })
@@ -117,17 +120,26 @@ export function runGitBytes(
     signal,
   }: GitOptions = {},
 ): Promise<Buffer> {
+  const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
+  const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   return new Promise((done, reject) => {
     const child = execFile(
       'git',
       args,
-      { cwd, env: gitEnvironment(env), maxBuffer: maxOutput, timeout: timeoutMs, encoding: 'buffer', signal },
+      {
+        cwd,
+        env: gitEnvironment(given),
+        maxBuffer: maxOutput,
+        timeout: timeoutMs,
+        encoding: 'buffer',
+        signal,
+      },
       (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       },
     )
-    if (WAITS_FOR_REMOTE.test(args[0] ?? '')) {
+    if (isRemote) {
       waiting.add(child)
       child.once('close', () => waiting.delete(child))
     }

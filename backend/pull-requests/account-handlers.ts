@@ -61,7 +61,7 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
     async poll_github_device_flow({ deviceCode }) {
       const token = await signIn.poll(deviceCode)
       if (!token) return null
-      const viewer = await createForge(DEFAULT_FORGE_REF, { token })!.whoAmI()
+      const viewer = await createForge(DEFAULT_FORGE_REF, { token }).whoAmI()
       accounts.add(DEFAULT_FORGE_REF, { token }, viewer, 'oauth')
       return await accounts.githubStatus()
     },

@@ -24,8 +24,10 @@ export class AvailabilityBook {
     private readonly accounts: ForgeAccounts,
   ) {}
 
-  private projectIds(cwd: string): string[] {
-    return listProjects(this.backend.database.documents).flatMap(({ id, path }) => (path === cwd ? id : []))
+  /** Without a folder, of all projects. */
+  private projectIds(cwd: string | null): string[] {
+    const projects = listProjects(this.backend.database.documents)
+    return projects.flatMap(({ id, path }) => (cwd === null || path === cwd ? id : []))
   }
 
   note({ cwd, repo, number, filter }: Subject, error: unknown): void {
@@ -58,8 +60,8 @@ export class AvailabilityBook {
       this.backend.emit('git:pull-request-availability', now)
     }
   }
-  list(cwd: string): ForgeAvailability[] {
-    const ids = this.projectIds(cwd)
-    return [...this.known.values()].filter(({ projectId }) => ids.includes(projectId))
+  list(cwd: string | null): ForgeAvailability[] {
+    const ids = new Set(this.projectIds(cwd))
+    return [...this.known.values()].filter(({ projectId }) => ids.has(projectId))
   }
 }

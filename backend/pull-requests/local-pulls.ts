@@ -1,4 +1,4 @@
-import type { GitDiffFile, GitFileTexts } from '@shared/contract/git.ts'
+import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
@@ -12,6 +12,7 @@ import { siblingUrl } from './project-repos.ts'
 
 /** A diff of more files is read on the forge, or in parts. */
 const MAX_FILES = 3000
+const MAX_DIFFS = 30
 
 interface Range {
   cwd: string
@@ -105,39 +106,45 @@ export class LocalPulls {
     })
   }
 
+  /** By range, what the last ones change: their files are read one by one, and all need to know where it begins. */
+  private readonly diffs = new Map<string, Promise<GitRefDiff>>()
+  private readDiff(range: Range): Promise<GitRefDiff> {
+    const key = `${range.baseSha} ${range.headSha}`
+    const known = this.diffs.get(key)
+    if (known) return known
+    const diff = gitClient.run('readPullDiff', range).then(found => {
+      if (!found) throw new Error('The commits of this pull request are no longer here. Refresh it.')
+      return found
+    })
+    this.diffs.set(key, diff)
+    diff.catch(() => this.diffs.delete(key))
+    if (this.diffs.size > MAX_DIFFS) this.diffs.delete(this.diffs.keys().next().value!)
+    return diff
+  }
   /** The page has read the pull request right before, so its head is the newest. */
   async diff(place: Place, number: number): Promise<PullRequestDiff> {
-    const range = await this.range(place, number, false)
-    const diff = await gitClient.run('readPullDiff', range)
-    if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
+    const diff = await this.readDiff(await this.range(place, number, false))
     // Some forges tell only the beginning of an id; the page compares it.
-    const told = (await this.reader.facts(place, number, false)).value.detail.headSha
+    const { commits, headSha: told } = (await this.reader.facts(place, number, false)).value.detail
     const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
-    this.count(place, number, headSha, diff.files)
-    const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
+    if (!commits) this.count(place, number, headSha, diff.files)
     return {
       headSha,
       baseSha: diff.mergeBaseSha ?? diff.baseSha,
       files: diff.files.slice(0, MAX_FILES),
-      omittedFileCount,
+      omittedFileCount: Math.max(0, diff.files.length - MAX_FILES),
     }
   }
-  private readonly parting = new Map<string, Promise<string>>()
   async fileTexts(
     place: Place,
     number: number,
     file: { path: string; previousPath: string | null },
   ): Promise<GitFileTexts> {
     const range = await this.range(place, number, false)
-    const key = `${range.baseSha} ${range.headSha}`
-    // The files are read one by one; where both lines part is looked for once.
-    const base = this.parting.get(key) ?? this.diff(place, number).then(({ baseSha }) => baseSha)
-    this.parting.set(key, base)
-    base.catch(() => this.parting.delete(key))
-    if (this.parting.size > 100) this.parting.delete(this.parting.keys().next().value!)
+    const { baseSha, mergeBaseSha } = await this.readDiff(range)
     return await gitClient.run('readRefFile', {
       cwd: place.cwd,
-      baseSha: await base,
+      baseSha: mergeBaseSha ?? baseSha,
       headSha: range.headSha,
       ...file,
     })

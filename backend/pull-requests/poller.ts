@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import {
   PULL_REQUEST_DEMAND_RENEW_MS,
@@ -25,6 +26,7 @@ const MOST_SIGNALLED = 50
 const MAX_EVENTS = 50
 const EVENT_AGE_MS = 14 * 24 * 60 * MINUTE
 const FIRST_LOOK_MS = 30_000
+const FOLDER_MS = 5000
 const KIND = 'pull-request-signals'
 const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
@@ -268,12 +270,18 @@ export class Poller {
     return events
   }
 
-  async readSignals(cwd: string): Promise<PullRequestSignals[]> {
+  async readSignals(cwd: string | null): Promise<PullRequestSignals[]> {
     const { documents } = this.backend.database
-    const ids = listProjects(documents).flatMap(({ id, path }) => (path === cwd ? id : []))
-    const stored = ids.flatMap(id => documents.get<Signals>(KIND, id) ?? [])
-    const place = stored.length ? await this.reader.find(cwd).catch(() => null) : null
-    return place ? stored.map(signals => this.toSignals(place, signals)) : []
+    const projects = listProjects(documents).filter(({ path }) => cwd === null || path === cwd)
+    const found = projects.map(async ({ id, path }) => {
+      const signals = documents.get<Signals>(KIND, id)
+      if (!signals) return []
+      // A folder that doesn't answer keeps back nobody else's; its own come with the next look at the forge.
+      const patience = sleep(FOLDER_MS, null, { ref: false })
+      const place = await Promise.race([this.reader.find(path).catch(() => null), patience])
+      return place ? [this.toSignals(place, signals)] : []
+    })
+    return (await Promise.all(found)).flat()
   }
 
   /** The page names all that it shows, and says so again from time to time. */
@@ -307,11 +315,12 @@ export class Poller {
       if (!place) return
       const before = (await this.reader.facts(place, number, false)).value.detail
       const after = (await this.reader.facts(place, number, true)).value.detail
-      const isSame = before.summary.updatedAt === after.summary.updatedAt && before.headSha === after.headSha
+      const isBehind = (part: 'timeline' | 'threads') => this.reader.isBehind(place, number, part)
       const parts = [
-        ...(!isSame && families.includes('timeline') ? (['timeline'] as const) : []),
-        ...(!isSame && families.includes('reviewThreads') ? (['threads'] as const) : []),
+        ...(families.includes('timeline') && isBehind('timeline') ? (['timeline'] as const) : []),
+        ...(families.includes('reviewThreads') && isBehind('threads') ? (['threads'] as const) : []),
       ]
+      const isSame = before.summary.updatedAt === after.summary.updatedAt && before.headSha === after.headSha
       const isRunning = after.summary.checks === 'pending' || before.summary.checks !== after.summary.checks
       if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
       await this.reader.refreshParts(place, number, parts)

@@ -113,6 +113,8 @@ export class PullChanges {
       } catch (error) {
         if (change.kind !== 'merge' || !(error instanceof ForgeError)) throw error
         const now = await this.reader.factsAnew(place, number).catch(() => before)
+        // Whoever was quicker is in the conversation.
+        void this.refresh(place, number, change).catch(() => {})
         throw explainMerge(error, now.value, change.request.headSha)
       }
       // It is done, even if the forge can't be asked about it just now.

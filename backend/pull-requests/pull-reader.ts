@@ -35,6 +35,8 @@ export interface Place {
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
 const MAX_COUNTS = 500
+/** What is read beside the pull request itself. */
+type Part = 'timeline' | 'threads'
 interface Read<T> {
   subject: Subject
   family: string
@@ -181,6 +183,25 @@ export class PullReader {
     return this.readAnew(this.factsRead(place, number))
   }
 
+  private stateOf(place: Place, number: number): string | undefined {
+    const kept = this.kept.get<PullRequestFacts>(this.keyOf({ ...place, number }, 'facts'))
+    const { headSha, summary } = kept?.value.detail ?? {}
+    return summary && `${headSha} ${summary.updatedAt}`
+  }
+  /** How the pull request stood when its parts were read last, by their keys. */
+  private readonly partStates = new Map<string, string | undefined>()
+  private async askPart<T>(place: Place, number: number, part: Part, ask: () => Promise<T>): Promise<T> {
+    const state = this.stateOf(place, number)
+    const answer = await ask()
+    // All is read side by side when it is first opened.
+    this.partStates.set(this.keyOf({ ...place, number }, part), state ?? this.stateOf(place, number))
+    return answer
+  }
+  /** Whether something happened to the pull request since a part of it was read. */
+  isBehind(place: Place, number: number, part: Part): boolean {
+    return this.partStates.get(this.keyOf({ ...place, number }, part)) !== this.stateOf(place, number)
+  }
+
   private about({ repo }: Place, number: number) {
     const { forge, instance, repoFullName } = repo
     return { forge, instance, repoFullName, number }
@@ -189,7 +210,10 @@ export class PullReader {
     return {
       subject: { ...place, number },
       family: 'timeline',
-      ask: () => place.forge.readTimeline(place.repo.repoFullName, number),
+      ask: () =>
+        this.askPart(place, number, 'timeline', () =>
+          place.forge.readTimeline(place.repo.repoFullName, number),
+        ),
       tell: kept => this.backend.emit('git:pull-request-timeline', this.toTimeline(place, number, kept)),
     }
   }
@@ -205,10 +229,11 @@ export class PullReader {
     return {
       subject: { ...place, number },
       family: 'threads',
-      ask: async () => {
-        const told = await place.forge.readThreads(place.repo.repoFullName, number)
-        return { ...told, threads: await this.followLines(place, number, told.threads) }
-      },
+      ask: () =>
+        this.askPart(place, number, 'threads', async () => {
+          const told = await place.forge.readThreads(place.repo.repoFullName, number)
+          return { ...told, threads: await this.followLines(place, number, told.threads) }
+        }),
       tell: kept => this.backend.emit('git:pull-request-review-threads', this.toThreads(place, number, kept)),
     }
   }

@@ -10,6 +10,7 @@ import { ForgeAccounts } from './accounts/accounts.ts'
 import { fetchAttachment, fetchOwnerPicture } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
+import type { GitLogin } from './git/network.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
 import { createTaskForge, NewPulls, normalizeDescription } from './new-pulls.ts'
@@ -32,6 +33,8 @@ type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unk
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
+  /** With what git may speak to a folder's remotes. */
+  gitLogins: (cwd: string) => Promise<GitLogin[]>
   /** Who follows what becomes of pull requests. */
   tell: (listener: PullListener) => void
   /** Lets it ask what agents are at, and say what a thread belongs to. */
@@ -78,7 +81,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   /** What a forge can do is known without an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
     const repo = await repos.find(cwd)
-    return repo ? (createForge(repo, { token: '' })?.capabilities ?? { support: {}, links: {} }) : null
+    return repo ? createForge(repo, { token: '' }).capabilities : null
   }
 
   const reads: Handlers = {
@@ -246,6 +249,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
+    gitLogins: cwd => accounts.gitLoginsIn(cwd),
     close: () => poller.close(),
   }
 }

@@ -73,13 +73,24 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   }
 
   const panesOf = (key: string) => [...panes.of(key)]
-  const statusOf = (session: TerminalSession): PaneStatus => ({
-    key: session.key,
-    source: 'terminal',
-    displayStatus: session.display,
-    detail: session.lastError,
-    updatedAt: new Date().toISOString(),
-  })
+  /** Since when each shows what it shows: who asks again must not take an old failure for a new one. */
+  const changes = new WeakMap<TerminalSession, { shows: string; at: string }>()
+  /** One that fails again shows something new. */
+  const whatShows = ({ display, id }: TerminalSession) => `${display} ${id}`
+  function statusOf(session: TerminalSession): PaneStatus {
+    let change = changes.get(session)
+    if (change?.shows !== whatShows(session)) {
+      change = { shows: whatShows(session), at: new Date().toISOString() }
+      changes.set(session, change)
+    }
+    return {
+      key: session.key,
+      source: 'terminal',
+      displayStatus: session.display,
+      detail: session.lastError,
+      updatedAt: change.at,
+    }
+  }
 
   /** What its views haven't heard yet of a shell's commands goes with the output. */
   function blocksFor(paneId: string): BlockStreamPatch | null {
@@ -115,8 +126,8 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     waiting.delete(session)
     for (const paneId of panesOf(session.key))
       backend.emit('terminal:state', { state: session.paneState(paneId) })
-    if (shown.get(session.key) === session.display) return
-    shown.set(session.key, session.display)
+    if (shown.get(session.key) === whatShows(session)) return
+    shown.set(session.key, whatShows(session))
     backend.emit('pane-status:changed', { status: statusOf(session) })
   }
 

@@ -51,6 +51,10 @@ export interface AgentDefinition extends AgentSummary {
   speed?: string
   account?: string
   path?: string
+  /** Names the contents of the file that this was read from. */
+  version?: string
+  /** Its file came with a project's code and was never saved here: whatever it allows itself is asked first. */
+  foreign?: boolean
 }
 /** A file that holds no agent. */
 export interface AgentLoadIssue {

@@ -2,6 +2,8 @@ import { slugify } from '../agent-ids.ts'
 import type { AgentDefinition, AgentScope } from './agent-definition.ts'
 
 const MAX_LENGTH = 32
+/** Why an agent isn't saved over a file that somebody else has written since it was read. */
+export const AGENT_FILE_CHANGED = 'The file of this agent was changed outside Orvo.'
 
 export const agentHandleFromName = (name: string): string => slugify(name).slice(0, MAX_LENGTH)
 

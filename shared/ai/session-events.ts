@@ -5,6 +5,7 @@ import type {
   AskUserQuestion,
   FileDiff,
   FileLocation,
+  PendingClientTool,
   PendingInputKind,
   PendingPermission,
   PlanEntry,
@@ -99,6 +100,9 @@ export type AiSessionEvent =
   | { kind: 'subagent-update'; sessionId: string; event: AiSessionEvent }
   | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
   | ({ kind: 'usage-update' } & Usage)
+  /** The page is to do something for the agent, and when that needs no answer any more. */
+  | ({ kind: 'client-tool-call'; threadId: string } & PendingClientTool)
+  | { kind: 'client-tool-ended'; requestId: string }
   | {
       kind: 'agent-notification'
       notification: { id: string; title: string; body?: string; urgency?: string }

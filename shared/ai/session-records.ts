@@ -329,6 +329,16 @@ export interface PendingAgentCall {
   accessSummary: string
   runtimeSummary: string
 }
+/** What the agent has asked of the application and waits for. */
+export interface PendingClientTool {
+  requestId: string
+  toolName: string
+  toolTitle: string
+  input: Record<string, unknown>
+  /** What the person is asked before it is done. */
+  question?: { title: string; summary: string }
+  askedAtMs?: number
+}
 export type PendingInputKind = 'permission' | 'question' | 'plan'
 
 /** An objective that the agent is kept working on across turns. */
@@ -353,7 +363,7 @@ export interface AiSessionView extends AiSession {
   viewEpoch: number
   composer: ComposerDraft
   pendingAgentCalls: PendingAgentCall[]
-  pendingClientTool: unknown
+  pendingClientTool: PendingClientTool | null
   pendingSettings: PendingSettings | null
   lastPendingInputResolution: PendingInputResolution | null
   backgroundTasks: AiBackgroundTask[]

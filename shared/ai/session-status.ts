@@ -7,8 +7,10 @@ export const hasPendingInput = (session: Pending): boolean =>
 export const pendingInputStatus = (session: Pending): AiSessionStatus =>
   hasPendingInput(session) ? 'awaiting-input' : 'ready'
 /** Whether the session waits for the person, also with a next step that can't begin without them. */
-export const aiSessionNeedsInput = (session: Pending & Partial<Pick<AiSessionView, 'nextStep'>>): boolean =>
-  hasPendingInput(session) || session.nextStep?.blocked === true
+export const aiSessionNeedsInput = (
+  session: Pending & Partial<Pick<AiSessionView, 'nextStep' | 'pendingClientTool'>>,
+): boolean =>
+  hasPendingInput(session) || session.nextStep?.blocked === true || !!session.pendingClientTool?.question
 export const hasPendingPlanReview = (session: Pending): boolean =>
   session.pendingPlan !== null || session.pendingPermissions.some(({ planApproval }) => planApproval)
 export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boolean =>

@@ -1,5 +1,11 @@
 import type { AiMode } from '../ai-modes.ts'
-import type { AiSessionPurpose, AiSessionStatus, AiSessionView, UnreadBadge } from './session-records.ts'
+import type {
+  AiSessionPurpose,
+  AiSessionStatus,
+  AiSessionView,
+  PendingInputResolution,
+  UnreadBadge,
+} from './session-records.ts'
 
 export type AiThreadActivity = 'streaming' | 'needsAttention' | 'planReady' | 'error' | 'completion'
 /** Something in a thread that waits for the person. */
@@ -11,6 +17,9 @@ export interface PendingSummary {
   title: string
   preview: string
   createdAtMs: number
+  /** Which of the thread's sub-agents asks, and what it is called. */
+  subagentSessionId?: string
+  subagentTitle?: string
   toolKind?: string
   planApproval?: boolean
   planApproveOptionId?: string
@@ -64,6 +73,8 @@ export interface AiThreadSummary {
   status: AiSessionStatus
   error: string | null
   pending: PendingSummary[]
+  /** How the latest request that no longer waits was dealt with. */
+  lastPendingInputResolution?: PendingInputResolution | null
   /** Names the running agent session in events. */
   runtimeSessionKey: string | null
   /** The beginning of the latest answer. */

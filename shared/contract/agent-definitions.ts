@@ -17,6 +17,10 @@ export interface AgentDefinitionCommands {
   save_agent_definition: Command<{ definition: AgentDefinition }, AgentDefinition>
   delete_agent_definition: Command<{ id: string }, null>
   set_agent_enabled: Command<{ id: string; enabled: boolean }, null>
+  /** Agent files of another tool that lie where it keeps them. */
+  detect_claude_agents: Command<null, { path: string; scope: AgentScope; alreadyImported: boolean }[]>
+  /** Reads an agent out of a text and keeps nothing; of the path only the name is used. */
+  parse_agent_markdown: Command<{ text: string; path: string }, AgentDefinition>
   import_claude_agents: Command<{ paths: string[]; scope: AgentScope }, null>
   start_agent_run: Command<{ threadId: string; agentId: string; brief: string }, null>
   /** A new run in place of one that didn't succeed. */

@@ -5,6 +5,7 @@ import type {
   AutomationGraph,
 } from '../automations/records.ts'
 import type { Command } from './define.ts'
+import type { TaskSuggestionPreparation } from './tasks.ts'
 import type { AppDataChange } from './workspace.ts'
 
 type ChangesAutomation<More> = Command<{ automationId: string } & More, AppDataChange>
@@ -21,8 +22,29 @@ export interface SystemVariableSchema {
   children: SystemVariableSchema[]
 }
 
+/** A request to an agent that changes a graph. */
+export interface GraphModificationRequest {
+  graph: AutomationGraph
+  currentName: string
+  cwd: string
+  /** What the person wants. */
+  prompt: string
+  allowRename: boolean
+  /** What is wrong with the graph now. */
+  diagnostics: readonly { severity: string; message: string; nodeId: string | null }[]
+}
+
 /** Commands and events of this area. */
 export interface AutomationsCommands {
+  /** Null when no agent can be asked. */
+  prepare_automation_graph_modification: Command<
+    { request: GraphModificationRequest },
+    TaskSuggestionPreparation | null
+  >
+  normalize_automation_graph_modification_reply: Command<
+    { raw: unknown; allowRename: boolean; currentName: string },
+    { graph: AutomationGraph; name: string | null } | null
+  >
   add_automation: Command<{ automation: Automation }, AppDataChange>
   update_automation_graph: ChangesAutomation<{ graph: AutomationGraph }>
   rename_automation: ChangesAutomation<{ name: string }>

@@ -1,8 +1,10 @@
 import type { AgentDefinitionCommands, AgentDefinitionEvents } from './agent-definitions.ts'
+import type { AgentToolCommands, AgentToolEvents } from './agent-tools.ts'
 import type { AgentsCommands, AgentsEvents } from './agents.ts'
 import type { AiCommands, AiEvents } from './ai.ts'
 import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
 import type { AppCommands, AppEvents } from './app.ts'
+import type { AssistantCommands } from './assistant.ts'
 import type { AutomationsCommands, AutomationsEvents } from './automations.ts'
 import type { CommitSplitCommands, CommitSplitEvents } from './commit-split.ts'
 import type { CommandsCommands, CommandsEvents } from './commands.ts'
@@ -23,10 +25,12 @@ import type { WorktreeCopyCommands } from './worktree-copies.ts'
 export interface BackendCommands
   extends
     AgentDefinitionCommands,
+    AgentToolCommands,
     AgentsCommands,
     AiCommands,
     AiUsageCommands,
     AppCommands,
+    AssistantCommands,
     AutomationsCommands,
     CommandsCommands,
     CommitSplitCommands,
@@ -46,6 +50,7 @@ export interface BackendCommands
 export interface BackendEvents
   extends
     AgentDefinitionEvents,
+    AgentToolEvents,
     AgentsEvents,
     AiEvents,
     AiUsageEvents,

@@ -137,9 +137,9 @@ export interface PullRequestsCommands {
   /** Without a branch, of the one that is checked out. */
   get_git_branch_pr_status: Command<InProject & MayForce & { branch: string | null }, BranchPrStatus | null>
 
-  /** What is known without asking a forge. */
-  get_pull_request_availability: Command<InProject, ForgeAvailability[]>
-  get_pull_request_signals: Command<InProject, PullRequestSignals[]>
+  /** What is known without asking a forge; without a folder, of all projects. */
+  get_pull_request_availability: Command<{ cwd: string | null }, ForgeAvailability[]>
+  get_pull_request_signals: Command<{ cwd: string | null }, PullRequestSignals[]>
   get_pull_request_poll_status: Command<null, PullRequestPollStatus>
   /** Reads lists anew, all that are known without filters; they come as events. */
   refresh_pull_requests: Command<InProject & { filters: PullRequestFilter[] | null }, null>

@@ -62,6 +62,8 @@ interface AppearanceSettings {
 }
 interface TerminalSettings {
   terminalBlocksEnabled: boolean
+  /** What the plain terminal shows can be read out. */
+  terminalScreenReader: boolean
   terminalScrollbackLines: number
   terminalShellCtrlKeys: boolean
   terminalCommandHistoryEnabled: boolean

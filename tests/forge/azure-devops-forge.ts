@@ -314,7 +314,9 @@ export class AzureDevOpsForge extends ForgeServer {
       response.writeHead(203, { 'Content-Type': 'text/html' }).end('<html>Sign in to your account</html>')
       return
     }
-    if (!viewer) return send(401)
+    // Whose it is any token tells; it needs a right of its own for code.
+    const isBlind = this.tokens.get(token!)?.scopes.includes('profile') && path.includes('/_apis/git/')
+    if (!viewer || isBlind) return send(401)
     const route = this.api.find(method, path)
     const answer = route && this.answers[`${method} ${route.path}`]
     if (!answer) {

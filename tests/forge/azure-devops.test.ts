@@ -36,6 +36,8 @@ afterEach(() => expect(forge.faults).toEqual([]))
 test('an account by its token and its organization', async () => {
   expect((await check('wrong')).status).toBe('rejected')
   expect((await check('expired-token')).status).toBe('rejected')
+  forge.tokens.set('narrow', { login: 'bob', scopes: ['profile'] })
+  expect((await check('narrow')).status).toBe('missingScopes')
   const { checkId, login } = await check('token-of-bob', `${forge.base}/acme/`)
   expect(login).toBe('bob@example.test')
   await backend.invoke('add_checked_forge_account', { checkId })
@@ -103,7 +105,13 @@ test('comments, reviewers, and a merge that is done behind the answer', async ()
     expect.arrayContaining(['committed', 'changesRequested', 'Hm', 'Done.']),
   )
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann@example.test'] })
-  expect([...pull.reviewers.keys()]).toEqual(['ann'])
+  // Who has voted isn't asked any more, and stays.
+  expect([...pull.reviewers]).toEqual([
+    ['bob', -5],
+    ['ann', 0],
+  ])
+  await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: [] })
+  expect([...pull.reviewers.keys()]).toEqual(['bob'])
   await backend.invoke('update_pull_request', { ...of, edit: { title: 'Say twenty', base: 'main' } })
 
   const { headSha } = (await backend.invoke('get_pull_request', fresh()))!

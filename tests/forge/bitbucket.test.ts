@@ -59,7 +59,8 @@ test('a review, an answer, its resolution, and a merge by git', async () => {
     { line: 21, startLine: 20, isResolved: true, comments: [{}, { body: 'So.' }] },
   ])
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann'] })
-  expect(pull.reviewers).toEqual(['ann'])
+  // Who has approved isn't asked any more, and stays.
+  expect(pull.reviewers).toEqual(['bob', 'ann'])
 
   const detail = (await backend.invoke('get_pull_request', fresh()))!
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }

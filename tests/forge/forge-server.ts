@@ -81,21 +81,25 @@ export abstract class ForgeServer {
     const token = readToken(request)
     const viewer = token === undefined ? undefined : this.tokens.get(token)?.login
     if (isGitRequest(url.pathname)) {
-      await this.beforeGit()
       const writes = url.pathname.endsWith('receive-pack') || url.search.includes('receive-pack')
+      await this.beforeGit(writes)
       if (!viewer && (writes || this.isPrivate(url.pathname)))
         return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()
+      await this.dawdle()
       return serveGit(this.root, request, response, viewer)
     }
     if (await this.interfere?.(request, response)) return
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
-    if (this.latencyMs) await new Promise(done => setTimeout(done, this.latencyMs))
+    await this.dawdle()
     const text = Buffer.concat(chunks).toString()
     await this.answer({ request, response, method: request.method!, url, text, token, viewer })
   }
 
-  protected beforeGit(): Promise<void> | void {}
+  private async dawdle(): Promise<void> {
+    if (this.latencyMs) await new Promise(done => setTimeout(done, this.latencyMs))
+  }
+  protected beforeGit(_writes: boolean): Promise<void> | void {}
   protected isPrivate(_path: string): boolean {
     return false
   }

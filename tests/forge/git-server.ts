@@ -63,6 +63,11 @@ export class BareRepository {
   mergeBase(a: string, b: string): Promise<string> {
     return this.once(`base ${a} ${b}`, () => this.git('merge-base', a, b))
   }
+  countCommits(base: string, head: string): Promise<number> {
+    return this.once(`count ${base} ${head}`, async () =>
+      Number(await this.git('rev-list', '--count', `${base}..${head}`)),
+    )
+  }
   /** Null where the two sides conflict. */
   mergedTree(base: string, head: string): Promise<string | null> {
     return this.once(`tree ${base} ${head}`, () =>

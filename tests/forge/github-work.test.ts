@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -230,6 +230,29 @@ test('an agent groups the changes by what they mean, and the groups go on after 
   await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
   const refreshed = await backend.invoke('refresh_pull_request_semantic_grouping', { ...of, startRun: false })
   expect(refreshed).toMatchObject({ kind: 'needsRun' })
+})
+
+test('plain git asks the forge with the account where the person has no login, and tells no helper of theirs', async () => {
+  const told = join(seeded.sample.root, 'told')
+  git(cwd, 'config', 'credential.helper', `!f() { echo "$1" >> "${told}"; cat >> "${told}"; }; f`)
+  git(cwd, 'switch', '--quiet', '--create', 'plain', 'main')
+  git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'Plain')
+  await backend.invoke('push_git_repository', { cwd, limit: 1 })
+  const head = git(cwd, 'rev-parse', 'HEAD')
+  expect(git(join(seeded.sample.root, 'acme/app.git'), 'rev-parse', 'plain')).toBe(head)
+  repo.private = true
+  try {
+    const changed = push('small', 'plain.txt')
+    await backend.invoke('fetch_git_repository', { cwd, limit: 1 })
+    expect(git(cwd, 'rev-parse', 'origin/small')).toBe(changed)
+  } finally {
+    repo.private = false
+  }
+  await backend.invoke('delete_git_remote_branch', { cwd, remote: 'origin', name: 'plain' })
+  expect(readFileSync(told, 'utf8')).toContain('get')
+  expect(readFileSync(told, 'utf8')).not.toContain('token-of-bob')
+  git(cwd, 'config', '--unset', 'credential.helper')
+  git(cwd, 'switch', '--quiet', 'main')
 })
 
 test('a merge queue is no merge yet', async () => {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Call, ForgeServer, now, Refusal } from './forge-server.ts'
@@ -459,6 +460,12 @@ export class GitLabForge extends ForgeServer {
       response.end(status === 204 ? '' : JSON.stringify(body))
     }
     if (!viewer) return send(401, { message: '401 Unauthorized' })
+    if (method === 'POST' && /^\/projects\/[^/]+\/uploads$/.test(path)) {
+      const name = /name="file"; filename="([^"]+)"/.exec(text)?.[1]
+      if (!name) return send(400, { message: 'file is missing' })
+      const address = `/uploads/${hash(text)}/${name}`
+      return send(201, { url: address, alt: name, markdown: `![${name}](${address})` })
+    }
     for (const [name, answer] of Object.entries(this.answers)) {
       const [wanted, pattern = ''] = name.split(' ')
       const match = new RegExp(`^${pattern.replaceAll(/:(\w+)/g, '(?<$1>[^/]+)')}$`).exec(path)
@@ -487,3 +494,5 @@ export class GitLabForge extends ForgeServer {
     send(404, { error: '404 Not Found' })
   }
 }
+
+const hash = (text: string) => createHash('md5').update(text).digest('hex')

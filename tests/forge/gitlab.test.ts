@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../backend-client.ts'
@@ -118,6 +119,25 @@ test('people, labels, viewed files and the conversation', async () => {
   expect(entries.map(({ kind }) => kind)).toEqual(
     expect.arrayContaining(['committed', 'review', 'renamed', 'comment']),
   )
+})
+
+test('a plain push and pull open with the account, and git’s own helper never hears of its token', async () => {
+  const told = join(sample.root, 'told')
+  const helper = `"!f() { echo $1 >> ${told}; cat >> ${told}; }; f"`
+  writeFileSync(join(sample.root, '.gitconfig'), `[credential]\n\thelper = ${helper}\n`)
+  const here = { cwd: of.cwd, limit: 1 }
+  sample.git('app', 'switch', '--quiet', '--create', 'mine')
+  sample.write('app', 'new.txt', 'new\n')
+  sample.commit('app', 'Add a file')
+  await backend.invoke('push_git_repository', here)
+  expect(await project.git.git('log', '-1', '--format=%s', 'mine')).toBe('Add a file')
+
+  await project.git.git('update-ref', 'refs/heads/mine', mr.sha)
+  await backend.invoke('fetch_git_repository', here)
+  expect(sample.git('app', 'rev-parse', 'origin/mine')).toBe(mr.sha)
+  expect(readFileSync(told, 'utf8')).toContain('get')
+  expect(readFileSync(told, 'utf8')).not.toContain('glpat')
+  sample.git('app', 'switch', '--quiet', 'main')
 })
 
 test('git really merges', async () => {

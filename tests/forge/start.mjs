@@ -5,8 +5,9 @@
 //   node tests/forge/start.mjs --slow     every answer comes 150 ms late
 //
 // It prints the command that starts Orvo beside it, signed in as Bob, and the two folders to add as projects. While it
-// runs, a line typed here changes what the forge does: "slow" and "quick", "down" and "up", "merge" (gives waiting pull
-// requests their turn), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request), "comment".
+// runs, a line typed here changes what the forge does: "slow" and "quick", "down" and "up", "queue" (merges wait for their
+// turn), "merge" (gives it to them), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request),
+// "comment".
 // Ctrl+C ends it and removes its folder. "Connect" works too: the verification page signs Bob in.
 import { createInterface } from 'node:readline'
 import { runnerImport } from 'vite'
@@ -40,6 +41,7 @@ const commands = {
   down: () => (forge.interfere = request => !!request.socket.destroy()),
   up: () => (forge.interfere = undefined),
   merge: () => forge.mergeWaiting(repo),
+  queue: () => (repo.mergeQueue = true),
   comment: () => forge.addComment(repo, pull, 'ann', `It is ${new Date().toLocaleTimeString()}.`),
   pass() {
     for (const check of [...repo.checks.values()].flat())

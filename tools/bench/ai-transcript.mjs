@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../root.mjs'
 import { lengthen, TURNS } from './ai-threads.mjs'
-import { median, openApp } from './start.mjs'
+import { measureScrolling, median, openApp } from './start.mjs'
 
 export const title = 'AI threads on the page'
 
@@ -73,29 +73,6 @@ async function measureOpening(page, row, text) {
   return drawn
 }
 
-/** Scrolls up through many turns; answers how many frames were drawn, and how many came too late to be seen. */
-async function measureScrolling(page) {
-  await page.locator(transcript).hover()
-  await page.evaluate(() => {
-    window.frameTimes = []
-    const frame = time => {
-      window.frameTimes.push(time)
-      window.framing = requestAnimationFrame(frame)
-    }
-    window.framing = requestAnimationFrame(frame)
-  })
-  for (let i = 0; i < 120; i++) {
-    await page.mouse.wheel(0, -120)
-    await new Promise(done => setTimeout(done, 16))
-  }
-  return page.evaluate(() => {
-    cancelAnimationFrame(window.framing)
-    const gaps = window.frameTimes.slice(1).map((time, i) => time - window.frameTimes[i])
-    const dropped = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / (1000 / 60)) - 1), 0)
-    return { drawn: gaps.length, dropped, longest: Math.max(...gaps) }
-  })
-}
-
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
   const project = join(folder, 'project')
@@ -139,7 +116,7 @@ export async function measure() {
       await measureOpening(page, 'Short', 'Short')
       again.push(await measureOpening(page, 'run', 'The check found'))
     }
-    const scrolled = await measureScrolling(page)
+    const scrolled = await measureScrolling(page, page.locator(transcript), -120)
     await page.locator(transcript).press('End')
     const answer = await measureAnswer(page, 'prose 40 200')
     const flood = await measureAnswer(page, 'prose 100 2000')

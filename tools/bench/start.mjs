@@ -15,7 +15,7 @@ const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
  * The built application in a profile of its own; `ready` is when its shell can be used. Who measures that connects only
  * afterwards, as the window draws later while it is being looked at.
  */
-export async function openApp(folder, connectAfter = 0) {
+export async function openApp(folder, connectAfter = 0, more = {}) {
   const endpoint = join(folder, 'endpoint')
   rmSync(endpoint, { force: true })
   const started = performance.now()
@@ -30,6 +30,7 @@ export async function openApp(folder, connectAfter = 0) {
       ORVO_PROFILE: join(folder, 'profile'),
       ORVO_HEADLESS: '1',
       ORVO_TEST_ENDPOINT: endpoint,
+      ...more,
     },
   })
   let address = ''
@@ -59,6 +60,29 @@ export async function openApp(folder, connectAfter = 0) {
       await ended
     },
   }
+}
+
+/** Turns the wheel over something; answers how many frames were drawn, and how many came too late to be seen. */
+export async function measureScrolling(page, place, step) {
+  await place.hover()
+  await page.evaluate(() => {
+    window.frameTimes = []
+    const frame = time => {
+      window.frameTimes.push(time)
+      window.framing = requestAnimationFrame(frame)
+    }
+    window.framing = requestAnimationFrame(frame)
+  })
+  for (let i = 0; i < 120; i++) {
+    await page.mouse.wheel(0, step)
+    await new Promise(done => setTimeout(done, 16))
+  }
+  return page.evaluate(() => {
+    cancelAnimationFrame(window.framing)
+    const gaps = window.frameTimes.slice(1).map((time, i) => time - window.frameTimes[i])
+    const dropped = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / (1000 / 60)) - 1), 0)
+    return { drawn: gaps.length, dropped, longest: Math.max(...gaps) }
+  })
 }
 
 /** The same browser with a page that only says when it was drawn. */

@@ -8,9 +8,11 @@ export const title = "Terminals: a shell's commands as blocks"
 
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 
-/** Runs in the page before everything else: when its workers answer, and what holds up the page. */
+/** Runs in the page before everything else: when its workers answer, when a key was pressed, and what holds up the page. */
 function watchWork() {
-  const work = (window.work = { answers: [], longest: 0 })
+  const work = (window.work = { answers: [], longest: 0, pressed: 0 })
+  // The page keeps some keys from whoever listens after it.
+  addEventListener('keydown', event => (work.pressed = event.timeStamp), { capture: true })
   const { Worker } = window
   window.Worker = class extends Worker {
     constructor(...args) {
@@ -32,15 +34,20 @@ function watchWork() {
 }
 
 const composer = page => page.getByLabel('Command', { exact: true }).first()
+/** Begins to watch the page before anything is done to it; answers how to ask for what was seen. */
+async function watched(page, watch, given) {
+  await page.evaluate(`window.seen = (${watch})(${JSON.stringify(given)}); 0`)
+  return () => page.evaluate(() => window.seen)
+}
 /** Runs a command by its key, and answers when its header and then its last row were drawn. */
 async function run(page, command, last) {
   await composer(page).fill(command)
-  const times = page.evaluate(
+  const times = await watched(
+    page,
     ([command, last]) =>
       new Promise(done => {
-        let [pressed, header] = [0, 0]
-        const drawn = work => setTimeout(() => work(performance.now() - pressed))
-        addEventListener('keydown', event => (pressed = event.timeStamp), { capture: true, once: true })
+        let header = 0
+        const drawn = tell => setTimeout(() => tell(performance.now() - window.work.pressed))
         const blocks = () => [...document.querySelectorAll('[data-block-header]')]
         const before = blocks().at(-1)?.dataset.blockId
         const check = () => {
@@ -60,21 +67,18 @@ async function run(page, command, last) {
     [command, last],
   )
   await page.keyboard.press('Enter')
-  return times
+  return times()
 }
 /** Types a letter into the empty composer, and answers when something is offered for it. */
 async function openMenu(page) {
   await composer(page).fill('')
   await page.waitForFunction(() => !document.querySelector('[role=listbox]'))
-  const time = page.evaluate(async () => {
-    const pressed = await new Promise(done =>
-      addEventListener('keydown', event => done(event.timeStamp), { capture: true, once: true }),
-    )
+  const time = await watched(page, async () => {
     while (!document.querySelector('[role=listbox]')) await new Promise(requestAnimationFrame)
-    return performance.now() - pressed
+    return performance.now() - window.work.pressed
   })
   await page.keyboard.press('e')
-  return time
+  return time()
 }
 /** The time until the last line of a flood is there, in the list or in a plain terminal. */
 async function measureFlood(page, isRaw) {
@@ -84,18 +88,22 @@ async function measureFlood(page, isRaw) {
     await page.locator('.xterm').first().click()
     await page.keyboard.type(command)
   } else await composer(page).fill(command)
-  const end = page.evaluate(async word => {
-    while (
-      ![...document.querySelectorAll('.xterm-rows, .block-rows')].some(rows =>
-        rows.textContent.includes(word),
+  const end = await watched(
+    page,
+    async word => {
+      while (
+        ![...document.querySelectorAll('.xterm-rows, .block-rows')].some(rows =>
+          rows.textContent.includes(word),
+        )
       )
-    )
-      await new Promise(done => setTimeout(done, 5))
-    return performance.now()
-  }, word)
+        await new Promise(done => setTimeout(done, 5))
+      return performance.now()
+    },
+    word,
+  )
   const started = await page.evaluate(() => performance.now())
   await page.keyboard.press('Enter')
-  const time = (await end) - started
+  const time = (await end()) - started
   await page.waitForTimeout(2000)
   return time
 }

@@ -1,25 +1,31 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
+import { keepCompositionKeys } from './composition-keys.ts'
 import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
+import { installClientTools } from './client-tools.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
 import { installStorageNotices } from './storage-notices.ts'
+import { sayToasts } from './spoken-toasts.ts'
 import { installUpdateNotices } from './update-notices.ts'
 
 /** In this order: what comes later may use what came before. */
 const plugins: ((app: App) => void)[] = [
   installPlatformAdapter,
   installToastQueue,
+  sayToasts,
   installColors,
   installAppLinks,
+  installClientTools,
   installPaletteCommands,
   installStorageNotices,
   installUpdateNotices,
   modalFocusFrameRevealPlugin,
   containMadeUpPresses,
+  keepCompositionKeys,
 ]
 
 export function installPlugins(app: App): void {

@@ -120,6 +120,8 @@ export const uiTheme = {
     variants: { size: control },
     // A ring in the button's own colour would not be seen around a filled one.
     compoundVariants: [
+      // The kit's own is too pale to be found.
+      { color: 'neutral', class: 'focus-visible:outline-2 outline-inverted/70' },
       { variant: 'solid', class: 'focus-visible:outline-2 focus-visible:outline-offset-2 outline-inverted' },
       ...ON_TINT,
     ],

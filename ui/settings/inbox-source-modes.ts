@@ -1,6 +1,6 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { InboxCategory } from '@shared/settings/notification-settings.ts'
-import { notificationCategories } from './notification-rules.ts'
+import { notificationCategories, notificationCategoryIds } from './notification-rules.ts'
 import {
   buildNotificationOverrideFromDefaults,
   getByPath,
@@ -17,6 +17,19 @@ function combine(inbox: boolean, notices: readonly boolean[]): InboxSourceMode |
   if (notices.some(value => value !== notifies) || (notifies && !inbox)) return null
   if (notifies) return 'notify'
   return inbox ? 'inbox' : 'off'
+}
+
+/** Whether items of a kind come to the inbox at all. */
+export function isInboxSourceEnabled(
+  settings: AppSettings,
+  projectId: string | null,
+  category: InboxCategory | 'diskSpace' | 'agentNotifications',
+): boolean {
+  if (category === 'diskSpace') return true
+  if (category === 'agentNotifications') return settings.aiAgentNotifications
+  if (category === 'usage') return settings.aiUsageInbox
+  const own = projectId ? settings.inboxProjectSources[projectId]?.[category] : undefined
+  return own ?? settings.inboxSources[category]
 }
 
 /** Null when the single settings behind it don't agree on one. */
@@ -38,6 +51,11 @@ export function getInboxSourceMode(
     inbox ?? settings.inboxSources[category],
     own.map((value, index) => value ?? generalNotices[index]!),
   )
+}
+
+/** Whether a project goes its own way in any of its rules. */
+export function hasProjectNotificationOverrides(settings: AppSettings, projectId: string): boolean {
+  return notificationCategoryIds.some(id => getInboxSourceMode(settings, id, projectId) !== 'inherit')
 }
 
 function setInboxSource(

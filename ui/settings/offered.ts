@@ -19,16 +19,10 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsageNews: { settings: ['ai-usage.inbox', 'ai-usage.system-notification'] },
-  agents: { pages: ['agents', 'skills-mcp'] },
   browser: { pages: ['browser'] },
-  automations: {
-    settings: ['default-models.task-automation-modify'],
-    commands: ['modifyAutomationGraphWithAi'],
-  },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },

@@ -3,6 +3,7 @@ import { type AgentsOperations, createAgentsArea } from './agents/agents-area.ts
 import { type AiOperations, createAiArea } from './ai/ai-area.ts'
 import { wireBackendEvents } from './app/backend-events.ts'
 import { state } from './app/state.ts'
+import { createAssistantArea } from './assistant/assistant-area.ts'
 import { type AutomationsOperations, createAutomationsArea } from './automations/automations-area.ts'
 import { createGitArea, type GitOperations } from './git/git-area.ts'
 import { createInboxArea, type InboxOperations } from './inbox/inbox-area.ts'
@@ -53,6 +54,7 @@ function createAreas(store: Velmora) {
     createAutomationsArea(state, store),
     createInboxArea(state, store, notifications),
     createPullRequestSignalsArea(state, notifications),
+    createAssistantArea(),
   ] as const
 }
 

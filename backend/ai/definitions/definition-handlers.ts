@@ -1,5 +1,8 @@
-import type { AgentDefinitions } from '../../agents/agent-definitions.ts'
+import { basename } from 'node:path'
+import { agentHandleFromName } from '@shared/agents/agent-handle.ts'
+import { type AgentDefinitions, parseDefinition } from '../../agents/definitions/agent-definitions.ts'
 import type { Backend, Handlers } from '../../service.ts'
+import { FolderWatch } from '../../watch-folders.ts'
 import type { AgentRuns } from '../agent-runs.ts'
 import type { Monitors } from '../monitors/monitors.ts'
 
@@ -10,12 +13,26 @@ export function createDefinitionHandlers(
   runs: AgentRuns,
   monitors: Monitors,
 ): Handlers {
+  const tell = () => backend.emit('agent-definitions:changed', {})
   const changed = <T>(result: T): T => {
-    setImmediate(() => backend.emit('agent-definitions:changed', {}))
+    setImmediate(tell)
     return result
   }
+  const watch = new FolderWatch(tell)
   return {
-    list_agent_definitions: () => definitions.list(),
+    list_agent_definitions() {
+      watch.follow(definitions.listFolders())
+      return definitions.list()
+    },
+    parse_agent_markdown({ text, path }) {
+      const { path: _, version: __, ...agent } = parseDefinition(text, basename(path), { kind: 'global' })
+      return {
+        ...agent,
+        id: '',
+        handle: agentHandleFromName(agent.handle) || agentHandleFromName(agent.name),
+      }
+    },
+    detect_claude_agents: () => definitions.detectClaude(),
     save_agent_definition: ({ definition }) => changed(definitions.save(definition)),
     delete_agent_definition({ id }) {
       definitions.delete(id)

@@ -1,25 +1,78 @@
+import { join, resolve } from 'node:path'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { fileNameOf } from '@shared/paths.ts'
+import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
+import { readPlainFileSync } from '../../read-plain-file.ts'
+import { effectiveTools, toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
 
-/** Where the instructions may speak of the place and the day. */
-function fillIn(instructions: string, root: string, callerTitle: string): string {
-  const values: Record<string, string> = {
-    'project.name': root.split(/[/\\]/).findLast(Boolean) ?? root,
-    'project.path': root,
-    date: new Date().toISOString().slice(0, 10),
-    'caller.title': callerTitle,
+const MAX_HEAD = 4096
+/** Empty where there is none, as between two branches. */
+function findBranch(folder: string): string {
+  // In a worktree it is a file that says where the rest is.
+  const [, place = '.git'] = /^gitdir: (.*)$/m.exec(readText(join(folder, '.git'))) ?? []
+  return /^ref: refs\/heads\/(.+)$/m.exec(readText(resolve(folder, place, 'HEAD')))?.[1] ?? ''
+}
+function readText(path: string): string {
+  try {
+    return String(readPlainFileSync(path, MAX_HEAD) ?? '')
+  } catch {
+    return ''
   }
-  return instructions.replace(/\{\{([\w.]+)\}\}/g, (whole, name: string) => values[name] ?? whole)
+}
+
+interface Place {
+  root: string
+  /** Where it works, if that is another checkout. */
+  cwd?: string
+  callerTitle?: string
+}
+/** Where the instructions may speak of the place and the day. */
+function fillIn(instructions: string, { callerTitle = '', cwd, root }: Place): string {
+  const values: Record<string, () => string> = {
+    'project.name': () => fileNameOf(root),
+    'project.path': () => root,
+    branch: () => findBranch(cwd ?? root) || findBranch(root),
+    date: () => new Date().toISOString().slice(0, 10),
+    'caller.title': () => callerTitle,
+  }
+  return instructions.replace(/\{\{([\w.]+)\}\}/g, (whole, name: string) =>
+    Object.hasOwn(values, name) ? values[name]!() : whole,
+  )
+}
+
+const DEEDS = { read: 'read files', edit: 'change files', execute: 'run commands', web: 'use the web' }
+/** Everything that an agent is told before it begins. */
+function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, place: Place): string {
+  const { promptMode, scope, skills } = agent
+  const instructions = fillIn(agent.instructions, place).trim()
+  const known = definitions.skills.findNamed(skills, scope)
+  const off = toolsThatAreOff(effectiveTools(agent)).map(tool => DEEDS[tool])
+  return [
+    instructions && promptMode === 'replace'
+      ? `These instructions take the place of any that you were given before:\n\n${instructions}`
+      : instructions,
+    off.length && `You may not ${off.join(', nor ')}. Don't try: it ends your work.`,
+    known.length &&
+      [
+        'You have these skills. Before you do what one is for, read its file:',
+        ...known.map(({ description, name, skillMdPath }) => `- ${name} (${skillMdPath}): ${description}`),
+      ].join('\n'),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
 }
 
 /** With what a custom agent works: its own runtime and model, or those of whoever needs it. */
 export function specOfDefinition(
-  { account, effort, instructions, model, runtime, speed, tools }: AgentDefinition,
+  definitions: AgentDefinitions,
+  agent: AgentDefinition,
   usual: { agentId: string; model: string | null },
-  root: string,
-  callerTitle = '',
+  place: Place,
 ): Pick<AiSessionSpec, 'agentId' | 'model' | 'effort' | 'speed' | 'permissionMode' | 'systemPrompt'> {
+  const { account, effort, model, runtime, speed } = agent
+  const tools = effectiveTools(agent)
   const isFree = tools.edit === 'allow' && tools.execute === 'allow'
   return {
     agentId: runtime ? runtime + (account ? `#${account}` : '') : usual.agentId,
@@ -28,7 +81,7 @@ export function specOfDefinition(
     speed: speed ?? null,
     // The agent must ask, for its rules to be heard.
     permissionMode: isFree ? null : 'default',
-    systemPrompt: fillIn(instructions, root, callerTitle) || null,
+    systemPrompt: describeJob(agent, definitions, place) || null,
   }
 }
 export const summaryOfDefinition = ({ avatar, handle, id, name }: AgentDefinition): AgentSummary => ({

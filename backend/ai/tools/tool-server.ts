@@ -18,7 +18,8 @@ export interface AgentTool {
   required?: readonly string[]
   /** False for whom it isn't meant, or while the person doesn't want it. */
   isOffered?(callerId: string): boolean
-  run(callerId: string, args: Record<string, unknown>): unknown
+  /** `signal` tells that the agent doesn't wait for the answer any longer. */
+  run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
 }
 interface Message {
   id?: string | number | null
@@ -44,10 +45,20 @@ async function readBody(request: IncomingMessage): Promise<string> {
 export class ToolServer {
   private readonly keys = new Map<string, string>()
   private readonly tools = new Map<string, AgentTool>()
+  /** What is being answered, by the caller and the request's own id. */
+  private readonly running = new Map<string, AbortController>()
+  /** Whether the person lets the agent of a thread have a tool; all of them where nobody decides. */
+  mayUse: ((callerId: string, name: string) => boolean) | undefined
+  /** Asks the person where they want to be asked; false when they said no. */
+  askFirst: ((callerId: string, name: string, args: unknown) => Promise<boolean>) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
-  constructor(tools: readonly AgentTool[]) {
+  constructor(
+    tools: readonly AgentTool[],
+    /** Takes secrets out of what is answered. */
+    private readonly clean: (text: string) => string = text => text,
+  ) {
     this.add(tools)
   }
   add(tools: readonly AgentTool[]): void {
@@ -95,14 +106,29 @@ export class ToolServer {
     if (request.method !== 'POST') return end(405)
     try {
       const message = JSON.parse(await readBody(request)) as Message
-      if (message.id === undefined || message.id === null) return end(202)
-      end(200, { jsonrpc: '2.0', id: message.id, ...(await this.answer(callerId, message)) })
+      if (message.id === undefined || message.id === null) {
+        if (message.method === 'notifications/cancelled')
+          this.running.get(`${callerId} ${String(message.params?.requestId)}`)?.abort()
+        return end(202)
+      }
+      const abort = new AbortController()
+      const key = `${callerId} ${message.id}`
+      this.running.set(key, abort)
+      response.once('close', () => {
+        abort.abort()
+        if (this.running.get(key) === abort) this.running.delete(key)
+      })
+      end(200, { jsonrpc: '2.0', id: message.id, ...(await this.answer(callerId, message, abort.signal)) })
     } catch (error) {
       end(400, { jsonrpc: '2.0', id: null, error: { code: -32700, message: toErrorMessage(error) } })
     }
   }
 
-  private async answer(callerId: string, { method, params = {} }: Message): Promise<object> {
+  private async answer(
+    callerId: string,
+    { method, params = {} }: Message,
+    signal: AbortSignal,
+  ): Promise<object> {
     switch (method) {
       case 'initialize':
         return {
@@ -118,7 +144,7 @@ export class ToolServer {
         return {
           result: {
             tools: [...this.tools.values()]
-              .filter(tool => isOffered(tool, callerId))
+              .filter(tool => isOffered(tool, callerId) && this.mayUse?.(callerId, tool.name) !== false)
               .map(({ name, description, properties, required = [] }) => ({
                 name,
                 description,
@@ -127,25 +153,31 @@ export class ToolServer {
           },
         }
       case 'tools/call':
-        return await this.call(callerId, params)
+        return await this.call(callerId, params, signal)
       default:
         return { error: { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` } }
     }
   }
-  private async call(callerId: string, params: Record<string, unknown>): Promise<object> {
+  private async call(
+    callerId: string,
+    params: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool || !isOffered(tool, callerId))
+    if (!tool || !isOffered(tool, callerId) || this.mayUse?.(callerId, tool.name) === false)
       return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
-      const result = (await tool.run(callerId, args)) ?? {}
-      return {
-        result: { content: [{ type: 'text', text: JSON.stringify(result) }], structuredContent: result },
-      }
+      if ((await this.askFirst?.(callerId, tool.name, args)) === false)
+        throw new Error('The person did not allow this.')
+      const result = (await tool.run(callerId, args, signal)) ?? {}
+      const text = this.clean(JSON.stringify(result))
+      return { result: { content: [{ type: 'text', text }], structuredContent: JSON.parse(text) as unknown } }
     } catch (error) {
-      return { result: { content: [{ type: 'text', text: toErrorMessage(error) }], isError: true } }
+      const text = this.clean(toErrorMessage(error))
+      return { result: { content: [{ type: 'text', text }], isError: true } }
     }
   }
 }

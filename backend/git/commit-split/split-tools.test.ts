@@ -20,7 +20,9 @@ test('chunks move to the commit that names them last; commits are removed and pu
     finish: () => {},
   }))
   const use = async (name: string, args = {}) =>
-    (await tools.find(tool => tool.name === name)!.run('thread', args)) as { id: string }
+    (await tools.find(tool => tool.name === name)!.run('thread', args, new AbortController().signal)) as {
+      id: string
+    }
   const plan = () =>
     (JSON.parse(stored) as GitCommitSplitCommit[]).map(({ chunkIds, message }) => [message, ...chunkIds])
 

@@ -4,8 +4,8 @@ import { LIST_FILES, parseDiffFiles, sumStats } from './diff-files.ts'
 import { findCommit, requireCommit } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
-const listFiles = async (cwd: string, from: string, to: string): Promise<GitDiffFile[]> =>
-  parseDiffFiles(await runGit(cwd, ['diff', ...LIST_FILES, from, to, '--']))
+const listFiles = async (cwd: string, ...sides: string[]): Promise<GitDiffFile[]> =>
+  parseDiffFiles(await runGit(cwd, ['diff', ...LIST_FILES, ...sides, '--']))
 
 /** What a commit is compared with: its first parent, or for the first commit the tree without a file. */
 export async function findParent(cwd: string, commit: string): Promise<string> {
@@ -13,7 +13,7 @@ export async function findParent(cwd: string, commit: string): Promise<string> {
   return parent ?? (await runGit(cwd, ['hash-object', '-t', 'tree', '--stdin'])).trim()
 }
 
-const WHOLE_ID = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/
+export const WHOLE_ID = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/
 
 /** Reads what a commit changed against its first parent. */
 export async function withParent<T>(
@@ -56,9 +56,25 @@ export interface ReadRefDiff {
 }
 /** The files that differ between two refs; null when one of them doesn't exist. */
 export async function readRefDiff({ cwd, base, head, mergeBase }: ReadRefDiff): Promise<GitRefDiff | null> {
+  if (WHOLE_ID.test(base) && WHOLE_ID.test(head)) {
+    const answer = await compareCommits(cwd, base, head, mergeBase).catch(() => null)
+    if (answer) return answer
+  }
   const [baseSha, headSha] = await Promise.all([findCommit(cwd, base), findCommit(cwd, head)])
-  if (!baseSha || !headSha) return null
-  const common = mergeBase && (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()
-  const mergeBaseSha = common || null
-  return { files: await listFiles(cwd, mergeBaseSha ?? baseSha, headSha), baseSha, headSha, mergeBaseSha }
+  return baseSha && headSha ? await compareCommits(cwd, baseSha, headSha, mergeBase) : null
+}
+async function compareCommits(
+  cwd: string,
+  baseSha: string,
+  headSha: string,
+  mergeBase: boolean,
+): Promise<GitRefDiff> {
+  const compare = () => listFiles(cwd, baseSha, headSha)
+  if (!mergeBase) return { files: await compare(), baseSha, headSha, mergeBaseSha: null }
+  // Git finds where both part for the diff as well: side by side neither waits for the other.
+  const [common, files] = await Promise.all([
+    runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] }),
+    listFiles(cwd, `${baseSha}...${headSha}`).catch(() => null),
+  ])
+  return { files: files ?? (await compare()), baseSha, headSha, mergeBaseSha: common.trim() || null }
 }

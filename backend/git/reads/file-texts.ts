@@ -4,7 +4,7 @@ import type { GitFileTexts } from '@shared/contract/git.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { DIFF_OPTIONS } from './diff-files.ts'
-import { withParent } from './diffs.ts'
+import { WHOLE_ID, withParent } from './diffs.ts'
 import { exactPath, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGitBytes } from '../run-git.ts'
 import { decodeBytes } from './text-form.ts'
@@ -121,6 +121,11 @@ export interface ReadRefFile {
   previousPath: string | null
 }
 export async function readRefFile({ cwd, baseSha, headSha, ...file }: ReadRefFile): Promise<GitFileTexts> {
+  if (WHOLE_ID.test(baseSha) && WHOLE_ID.test(headSha)) {
+    const blob = `${headSha}:${file.path}`
+    const texts = await compareTexts(cwd, { ...file, sides: [baseSha, headSha], blob }).catch(() => null)
+    if (texts) return texts
+  }
   const sides = await Promise.all([requireCommit(cwd, baseSha), requireCommit(cwd, headSha)])
   return await compareTexts(cwd, { ...file, sides, blob: `${sides[1]}:${file.path}` })
 }

@@ -106,8 +106,8 @@ export class ForgeAccounts {
   }
   private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
     const token = await gitClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
-    const forge = token && createForge(origin, { token })
-    if (!forge) return null
+    if (!token) return null
+    const forge = createForge(origin, { token })
     const nobody = { login: '', avatarUrl: null, scopes: null, error: null }
     const viewer = await forge.whoAmI().catch((error: ForgeError) => ({
       ...nobody,
@@ -128,12 +128,12 @@ export class ForgeAccounts {
     return (await this.list()).map(({ forge, instance }) => ({ forge, instance }))
   }
 
-  private adapter(origin: ForgeRef, login: Login): Forge | null {
+  private adapter(origin: ForgeRef, login: Login): Forge {
     const key = keyOf(origin)
     const known = this.forges.get(key)
     if (known?.token === login.token) return known.forge
     const forge = createForge(origin, login)
-    if (forge) this.forges.set(key, { token: login.token, forge })
+    this.forges.set(key, { token: login.token, forge })
     return forge
   }
 
@@ -143,12 +143,12 @@ export class ForgeAccounts {
     const secret = account && this.secrets.get(keyOf(origin))
     if (account && secret) {
       const login = { token: secret, username: account.username }
-      const forge = this.adapter(origin, login)
-      return forge && { forge, account, login }
+      return { forge: this.adapter(origin, login), account, login }
     }
     const cli = (await this.findCli()).find(known => isSameForge(known.account, origin))
-    const forge = cli && this.adapter(origin, { token: cli.token })
-    return forge ? { forge, account: cli.account, login: { token: cli.token } } : null
+    if (!cli) return null
+    const login = { token: cli.token }
+    return { forge: this.adapter(origin, login), account: cli.account, login }
   }
   async requireConnection(origin: ForgeRef): Promise<Connected> {
     const connected = await this.connect(origin)
@@ -161,6 +161,13 @@ export class ForgeAccounts {
     const host = URL.parse(address)?.origin
     const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
     return origin ? await this.gitLogin(origin) : null
+  }
+  /** Of the accounts at the remotes of a folder. */
+  async gitLoginsIn(cwd: string): Promise<GitLogin[]> {
+    const { remotes } = (await gitClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
+    const logins = await Promise.all(remotes.map(({ url }) => this.gitLoginAt(url)))
+    const byOrigin = new Map(logins.flatMap(login => (login ? [[login.origin, login]] : [])))
+    return [...byOrigin.values()]
   }
   async gitLogin(origin: ForgeRef): Promise<GitLogin | null> {
     const connected = await this.connect(origin)
@@ -224,7 +231,6 @@ export class ForgeAccounts {
   async check(given: ForgeOrigin, login: Login, checkId: string = randomUUID()): Promise<ForgeAccountCheck> {
     const origin = requireForge(given)
     const forge = createForge(origin, login)
-    if (!forge) throw new Error(cannotConnect(origin.forge))
     const check = await tryLogin(forge, origin, checkId)
     this.checks.set(checkId, { origin, login, check })
     if (this.checks.size > MAX_CHECKS) this.checks.delete(this.checks.keys().next().value!)

@@ -2,15 +2,15 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 
 /**
- * The tokens of forge accounts, in a file of their own that only the person can read. They are in no other record, so no
+ * Tokens, of forge accounts where nothing else is said, in a file of their own that only the person can read. They are in no other record, so no
  * copy, log or export of those can hold them.
  */
 export class Secrets {
   private readonly file: string
   private known: Record<string, string> | undefined
 
-  constructor(folder: string) {
-    this.file = join(folder, 'forge-tokens.json')
+  constructor(folder: string, name = 'forge-tokens.json') {
+    this.file = join(folder, name)
   }
   private read(): Record<string, string> {
     try {

@@ -23,6 +23,10 @@ const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
     scopes: ['read:user', 'write:issue', 'write:repository'],
     tokenPageUrl: `${web}/user/settings/applications`,
   }),
+  gitee: web => ({
+    scopes: ['user_info', 'projects', 'pull_requests', 'notes'],
+    tokenPageUrl: `${web}/profile/personal_access_tokens/new`,
+  }),
   bitbucket: () => ({
     secretKind: 'app_password',
     scopes: [

@@ -3,6 +3,7 @@ import type { Forge } from './forge.ts'
 import { createAzureDevOps } from './azure-devops/azure-devops.ts'
 import { createBitbucket } from './bitbucket/bitbucket.ts'
 import { createGitea } from './gitea/gitea.ts'
+import { createGitee } from './gitee/gitee.ts'
 import { createGitHub } from './github/github.ts'
 import { createGitLab } from './gitlab/gitlab.ts'
 
@@ -12,8 +13,8 @@ export interface Login {
   username?: string
 }
 
-/** The adapter of a forge; null for one that can't be connected. */
-export function createForge(origin: ForgeRef, { token, username }: Login): Forge | null {
+/** The adapter of a forge. */
+export function createForge(origin: ForgeRef, { token, username }: Login): Forge {
   switch (origin.forge) {
     case 'github':
       return createGitHub(origin, token)
@@ -24,9 +25,9 @@ export function createForge(origin: ForgeRef, { token, username }: Login): Forge
       return createGitea(origin, token)
     case 'bitbucket':
       return createBitbucket(origin, token, username)
+    case 'gitee':
+      return createGitee(origin, token)
     case 'azure-devops':
       return createAzureDevOps(origin, token, username)
-    default:
-      return null
   }
 }

@@ -1,5 +1,5 @@
 import { NETWORK } from '../../git/remotes.ts'
-import { type GitError, runGit } from '../../git/run-git.ts'
+import { type GitError, remoteEnvironment, runGit } from '../../git/run-git.ts'
 
 /** An account's token, for git at that forge alone. */
 export interface GitLogin {
@@ -13,20 +13,26 @@ export interface GitLogin {
  * Git asks this helper in place of the person's own, which would keep our token as theirs. The token stands in the
  * environment: others can read a program's arguments.
  */
-function loginEnvironment({ origin, username, token }: GitLogin): Record<string, string> {
-  const count = Number(process.env.GIT_CONFIG_COUNT) || 0
-  const key = `credential.${origin}.helper`
-  return {
-    ORVO_GIT_USER: username,
-    ORVO_GIT_TOKEN: token,
-    GIT_CONFIG_COUNT: String(count + 2),
-    [`GIT_CONFIG_KEY_${count}`]: key,
-    [`GIT_CONFIG_VALUE_${count}`]: '',
-    [`GIT_CONFIG_KEY_${count + 1}`]: key,
-    [`GIT_CONFIG_VALUE_${count + 1}`]:
-      '!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$ORVO_GIT_USER" "$ORVO_GIT_TOKEN"; }; f',
+function loginEnvironment(logins: readonly GitLogin[]): Record<string, string> {
+  const before = Number(process.env.GIT_CONFIG_COUNT) || 0
+  const environment: Record<string, string> = { GIT_CONFIG_COUNT: String(before + 2 * logins.length) }
+  for (const [i, { origin, username, token }] of logins.entries()) {
+    const at = before + 2 * i
+    const [user, secret] = [`ORVO_GIT_USER_${i}`, `ORVO_GIT_TOKEN_${i}`]
+    Object.assign(environment, {
+      [user]: username,
+      [secret]: token,
+      [`GIT_CONFIG_KEY_${at}`]: `credential.${origin}.helper`,
+      [`GIT_CONFIG_VALUE_${at}`]: '',
+      [`GIT_CONFIG_KEY_${at + 1}`]: `credential.${origin}.helper`,
+      [`GIT_CONFIG_VALUE_${at + 1}`]: `!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$${user}" "$${secret}"; }; f`,
+    })
   }
+  return environment
 }
+/** For all that a task does at remotes. */
+export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>
+  logins.length ? remoteEnvironment.run(loginEnvironment(logins), run) : run()
 
 /** Git says so where the person has no login, or one that sees nothing there. */
 const REFUSED =
@@ -48,6 +54,6 @@ export async function runAtForge(
     return await runGit(cwd, args, { timeoutMs, env })
   } catch (error) {
     if (!login || !isRefused(error as GitError)) throw error
-    return await runGit(cwd, args, { timeoutMs, env: { ...env, ...loginEnvironment(login) } })
+    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env }))
   }
 }

@@ -53,7 +53,16 @@ export interface PullHead {
 export const pullRefHere = (number: number) => `refs/orvo/pull/${number}`
 const baseRefHere = (number: number) => `refs/orvo/base/${number}`
 
-const FETCH = ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules', '--']
+const FETCH = [
+  'fetch',
+  '--quiet',
+  '--no-tags',
+  '--no-write-fetch-head',
+  '--no-recurse-submodules',
+  // Tidying up can wait for the person's own next fetch.
+  '--no-auto-maintenance',
+  '--',
+]
 
 /** Brings a head while the forge is still being asked about it. */
 export async function fetchPullRef({
@@ -69,45 +78,46 @@ export async function fetchPullRef({
 
 /** Fetches what isn't here yet, and tells the commits that were found. */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
-  const { root } = await requireRepository(pull.cwd)
-  const { number, remote, pullRef, headUrl, headRef, login } = pull
-  const here = async () => {
-    const known = await Promise.all([pull.headSha, pull.baseSha ?? ''].map(sha => findCommit(root, sha)))
-    return known.every(Boolean)
+  const { baseSha: base, cwd, headSha: head, number, login } = pull
+  const find = () => Promise.all([head, base ?? ''].map(sha => findCommit(cwd, sha)))
+  let [headSha, baseSha] = await find()
+  if (!headSha || !baseSha) {
+    await fetchMissing(pull, login)
+    ;[headSha, baseSha] = await find()
+    headSha ??= await findCommit(cwd, pullRefHere(number))
+    baseSha ??= (await findCommit(cwd, baseRefHere(number))) ?? headSha
   }
-  if (!(await here())) {
-    const fetch = async (from: string, refs: string[]) => {
-      try {
-        await runAtForge(root, [...FETCH, from, ...refs], login)
-      } catch (error) {
-        // The person's key may be locked, or not be on this machine.
-        const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
-        if (!login || from !== remote || !isLocked) throw error
-        await runAtForge(root, [...FETCH, pull.webUrl, ...refs], login)
-      }
-    }
-    const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`
-    const head = `:${pullRefHere(number)}`
-    if (pullRef) {
-      await fetch(remote, [`+${pullRef}${head}`, base]).catch(async (error: Error) => {
-        // The branch that it went to may be gone after the merge.
-        if (!/couldn't find remote ref refs\/heads/.test(error.message)) throw error
-        await fetch(remote, [`+${pullRef}${head}`])
-      })
-    } else {
-      await fetch(remote, [base])
-      // After the merge its branch may be gone, and its commits are in the base.
-      if (!(await findCommit(root, pull.headSha)))
-        await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
-    }
-  }
-  const headSha = (await findCommit(root, pull.headSha)) ?? (await findCommit(root, pullRefHere(number)))
-  const baseSha =
-    (await findCommit(root, pull.baseSha ?? '')) ?? (await findCommit(root, baseRefHere(number))) ?? headSha
   if (!headSha || !baseSha) throw new Error(`The commits of pull request #${number} can't be found.`)
-  // Git tidies up what no ref holds.
-  await runGit(root, ['update-ref', pullRefHere(number), headSha])
+  // Git tidies up what no ref holds. Nobody needs to wait for it.
+  runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
+}
+async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<void> {
+  const { cwd, headRef, headUrl, number, pullRef, remote } = pull
+  const fetch = async (from: string, refs: string[]) => {
+    try {
+      await runAtForge(cwd, [...FETCH, from, ...refs], login)
+    } catch (error) {
+      // The person's key may be locked, or not be on this machine.
+      const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
+      if (!login || from !== remote || !isLocked) throw error
+      await runAtForge(cwd, [...FETCH, pull.webUrl, ...refs], login)
+    }
+  }
+  const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`
+  const head = `:${pullRefHere(number)}`
+  if (pullRef) {
+    await fetch(remote, [`+${pullRef}${head}`, base]).catch(async (error: Error) => {
+      // The branch that it went to may be gone after the merge.
+      if (!/couldn't find remote ref refs\/heads/.test(error.message)) throw error
+      await fetch(remote, [`+${pullRef}${head}`])
+    })
+    return
+  }
+  await fetch(remote, [base])
+  // After the merge its branch may be gone, and its commits are in the base.
+  if (!(await findCommit(cwd, pull.headSha)))
+    await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
 }
 
 interface Range {

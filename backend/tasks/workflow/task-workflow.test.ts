@@ -44,7 +44,9 @@ function puppets(): AgentWork {
           work,
           prompt,
           use: (name, args) =>
-            void tools.find(tool => tool.name === name)!.run(work.threadId, args as Record<string, unknown>),
+            void tools
+              .find(tool => tool.name === name)!
+              .run(work.threadId, args as Record<string, unknown>, new AbortController().signal),
           end: more => done(end(more)),
         })
       }),

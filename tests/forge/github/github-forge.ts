@@ -375,10 +375,9 @@ export class GitHubForge extends ForgeServer {
     this.headsMoved = false
     for (const repo of this.repositories.values()) await this.followHeads(repo)
   }
-  protected override async beforeGit(): Promise<void> {
-    this.headsMoved = true
+  protected override async beforeGit(writes: boolean): Promise<void> {
     await this.followAll()
-    this.headsMoved = true
+    this.headsMoved ||= writes
   }
   protected override isPrivate(path: string): boolean {
     const fullName = /^\/(.+)\.git\//.exec(path)?.[1]?.toLowerCase() ?? ''

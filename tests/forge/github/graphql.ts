@@ -292,7 +292,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
       },
       commits: async (given: PageArguments) => {
         const base = await repo.git.mergeBase(forge.baseSha(repo, pull), pull.headSha)
-        const total = Number(await repo.git.git('rev-list', '--count', `${base}..${pull.headSha}`))
+        const total = await repo.git.countCommits(base, pull.headSha)
         return { ...connection([], given), totalCount: total }
       },
       viewerCanUpdate: true,

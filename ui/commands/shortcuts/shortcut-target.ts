@@ -31,6 +31,8 @@ export function createShortcutTarget(store: Velmora): ShortcutTarget {
 
   function getShortcutTargetTab(): WorkspaceTab | null {
     const transient = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+    // Nothing may happen to panes that the inbox covers.
+    if (!transient && store.inboxOpen.value) return null
     return transient || topGlance(state)?.tab || findTab(state, state.activeTabId) || null
   }
   function getActivePaneId(): string | null {

@@ -1,5 +1,6 @@
 import { useWindowFocus } from '@vueuse/core'
 import { computed, nextTick, watch } from 'vue'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { markedUnreadThreads } from '@/store/ai/thread-summaries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
@@ -14,10 +15,13 @@ export function useThreadReading(options: {
   const { isPaneActive, scroll, threadId } = options
   const { dataVisible, session, sessionKey } = options.thread
   const store = useVelmora()
+  /** Who goes through what waits may want to come back to it. */
+  const keepsUnread = usePaneScope()?.host.kind === 'embedded'
 
   // What the person sees is no longer new, unless they want to come back to it.
   const isSeen = computed(() => dataVisible.value && isPaneActive())
   function markRead(): void {
+    if (keepsUnread) return
     markedUnreadThreads.delete(threadId())
     if (session.value?.unreadBadge) store.clearAiSessionBadge(sessionKey.value)
   }

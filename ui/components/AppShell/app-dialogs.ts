@@ -13,6 +13,8 @@ export interface AppDialog {
   props?: (store: Velmora) => Record<string, unknown>
   /** Built before it is first opened: it is asked something while it is closed, or has to be there at once. */
   early?: boolean
+  /** It opens with a field that takes the keyboard. */
+  isWrittenIn?: boolean
 }
 
 /** Every dialog and full page that can open from anywhere; a feature adds its line. Each opens and closes by that state itself. */
@@ -25,6 +27,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: () => panePalette.open,
     load: () => import('@/components/CommandPalette/EmptyPaneCommandPaletteModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: () => overviewMap.open,
@@ -33,6 +36,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
     load: () => import('@/components/CommandPalette/KillProcessOnPortModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.settingsOpen,
@@ -41,6 +45,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.addProject.open,
     load: () => import('@/components/Onboarding/AddProjectModal.vue'),
+    isWrittenIn: true,
     early: true,
   },
   {
@@ -58,10 +63,12 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
     load: () => import('@/components/Workspace/Tabs/WorkspaceTabModals.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.saveTemplateOpen,
     load: () => import('@/components/Templates/SaveTemplateDialog.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.applyTemplateOpen,
@@ -70,6 +77,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
     load: () => import('@/components/Workspace/Panes/CustomScriptModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state: { git } }) =>
@@ -86,10 +94,12 @@ export const appDialogs: readonly AppDialog[] = [
         git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/Dialogs/GitDialogs.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.pullRequests.createModal.open,
     load: () => import('@/components/PullRequest/Creation/PullRequestCreateModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,

@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
+import InboxRailTile from '@/components/Inbox/InboxRailTile.vue'
 import AiUsageRailSlot from '@/components/AiUsage/AiUsageRailSlot.vue'
 import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
@@ -24,6 +25,11 @@ export interface RailButtonEntry {
 }
 /** The buttons of the rail from top to bottom; a feature adds its line. */
 export const railButtons: readonly RailButtonEntry[] = [
+  {
+    id: 'inbox',
+    place: 'head',
+    component: InboxRailTile,
+  },
   {
     id: 'ai',
     place: 'head',

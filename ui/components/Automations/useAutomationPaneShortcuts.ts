@@ -29,6 +29,7 @@ export function useAutomationPaneShortcuts(options: {
   fireTrigger: (nodeId: string) => unknown
   setEnabled: (enabled: boolean) => unknown
   openAddNodePalette: () => void
+  askAssistant: () => void
   openDebugRuns: () => boolean
   openDetails: () => boolean
   openDiagnostics: () => boolean
@@ -98,6 +99,7 @@ export function useAutomationPaneShortcuts(options: {
     deleteAutomationNode: editor.deleteSelected,
     deleteAutomationNodeAlt: editor.deleteSelected,
     openAutomationAddNodePalette: did(options.openAddNodePalette),
+    modifyAutomationGraphWithAi: onEditable(did(options.askAssistant)),
   })
   useEventListener(
     window,

@@ -1,3 +1,4 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { agentDisplayName, baseAgentId, BUILTIN_AGENTS, type NamedAgent } from '@shared/agent-ids.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isAgentAvailable, type ListedAgent } from './agents.ts'
@@ -10,6 +11,19 @@ export interface AgentOption {
   unavailable?: true
 }
 type AgentSettings = Pick<AppSettings, 'customAgents' | 'agentProfiles' | 'enabledRegistryAgents'>
+
+/** So the person's own agents are named where a program that runs agents could be chosen, too. */
+const OWN = 'agent:'
+export const isOwnAgentId = (id: string | null | undefined): boolean => !!id?.startsWith(OWN)
+/** The person's own agents as choices: those that are switched on, and what was chosen before. */
+export function listOwnAgentOptions(
+  definitions: readonly Pick<AgentDefinition, 'enabled' | 'id' | 'name' | 'source'>[],
+  chosen?: string | null,
+): AgentOption[] {
+  return definitions
+    .filter(({ enabled, id, source }) => source !== 'builtin' && (enabled || OWN + id === chosen))
+    .map(({ id, name }) => ({ label: name, value: OWN + id }))
+}
 
 /** Every agent that the settings know, each followed by its other sign-ins; then what was chosen and is gone. */
 export function listAgentOptions(

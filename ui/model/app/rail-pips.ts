@@ -1,5 +1,5 @@
 /** What the dots on a tile of the rail say, the most important first. */
-export const RAIL_PIP_KINDS = ['input', 'folder', 'running'] as const
+export const RAIL_PIP_KINDS = ['input', 'folder', 'checks', 'running', 'info'] as const
 export type RailPipKind = (typeof RAIL_PIP_KINDS)[number]
 
 export function railPipKindsOf(flags: Readonly<Partial<Record<RailPipKind, boolean>>>): RailPipKind[] {

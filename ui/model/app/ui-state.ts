@@ -1,10 +1,12 @@
 import type { StoredUiState } from '@shared/contract/app.ts'
 import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { clampRoundedInt, isPlainRecord, textMap } from '@shared/value-coercers.ts'
+import { markRaw } from 'vue'
 import { normalizeAiRailState } from '../ai/rail-state.ts'
 import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import { restoreExplorer } from '../explorer/stored-explorer.ts'
+import { normalizeInboxTriage } from '../inbox/triage-state.ts'
 import { normalizeOnboardingState } from '../onboarding/checklist.ts'
 import { restoreTaskDrafts, storeTaskDrafts } from '../tasks/task-drafts.ts'
 import { normalizePaneDrafts } from '../workspace/pane-drafts.ts'
@@ -74,6 +76,8 @@ export function restoreUiState(
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
   state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
   Object.assign(state.tasks, restoreTaskDrafts(workspace.taskDrafts, projectIds))
+
+  state.inbox = workspace.inbox ? markRaw(normalizeInboxTriage(workspace.inbox, Date.now())) : null
 
   const stored = restoreTabs(workspace.tabs, projectIds)
   if (stored.length) state.tabs = stored

@@ -12,7 +12,15 @@ export type CanvasContextTarget =
   /** `anchorPoint` in the window, `position` in the graph. */
   | { kind: 'canvas'; anchorPoint: CanvasPoint; position: CanvasPoint }
 
+/** A connection that a node can still get. */
+export interface PossibleConnection {
+  source: string
+  sourceHandle: string | null
+  target: string
+  targetLabel: string
+}
 export type AutomationCanvasAction =
+  | { type: 'connect'; connection: PossibleConnection }
   | { type: 'copyNode' | 'deleteNode' | 'disconnectNode' | 'duplicateNode' | 'fireTrigger'; nodeId: string }
   | { type: 'deleteEdge'; edgeId: string }
   | { type: 'pasteNode'; node: AutomationNode; position: CanvasPoint }
@@ -25,6 +33,8 @@ interface CanvasState {
   trigger: boolean
   /** The node has connections. */
   connected: boolean
+  /** Where a connection from the node could lead. */
+  connections?: readonly PossibleConnection[]
   nodeCount: number
   clipboard: AutomationNode | null
   canUndo: boolean
@@ -79,6 +89,17 @@ export function buildCanvasContextMenu(state: CanvasState): MenuGroups<Automatio
           action: { type: 'duplicateNode', nodeId },
         },
         copyOf(nodeId),
+        {
+          label: 'Connect to',
+          icon: 'i-lucide-workflow',
+          disabled: !state.connections?.length,
+          children: [
+            (state.connections ?? []).map(connection => ({
+              label: [connection.sourceHandle, connection.targetLabel].filter(Boolean).join(' → '),
+              action: { type: 'connect', connection },
+            })),
+          ],
+        },
         {
           label: 'Disconnect all',
           icon: 'i-lucide-unplug',

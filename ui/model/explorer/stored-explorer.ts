@@ -102,6 +102,7 @@ function followContainers(state: ExplorerAreaState, projects: readonly Project[]
 }
 
 function keepKnown(list: readonly string[], known: readonly string[]): string[] {
+  if (!list.length) return []
   const ids = new Set(known)
   return filterKnownIds(list, id => ids.has(id))
 }

@@ -32,5 +32,6 @@ export function writeTerminalPaneStatus(
   const key = findScriptKey(paneStatuses, runtimeKey)
   const entry = paneStatuses[key]
   if (entry?.source !== 'terminal' || entry.displayStatus === displayStatus) return
-  paneStatuses[key] = { ...entry, displayStatus, updatedAt: new Date().toISOString() }
+  // Since when, the backend tells in a moment.
+  paneStatuses[key] = { ...entry, displayStatus, updatedAt: '' }
 }

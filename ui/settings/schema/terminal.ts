@@ -1,11 +1,12 @@
 import { isKnownEditorId } from '../setting-options.ts'
-import { choice, clamped, on, text, unchecked } from '../rules.ts'
+import { choice, clamped, off, on, text, unchecked } from '../rules.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
 
 const section = 'terminal'
 
 export const terminal = {
   terminalBlocksEnabled: on(section),
+  terminalScreenReader: off(section),
   terminalScrollbackLines: clamped(section, 900, 0, Infinity, { submit: Math.round }),
   terminalShellCtrlKeys: on(section),
   terminalCommandHistoryEnabled: on(section),

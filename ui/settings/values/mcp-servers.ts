@@ -1,3 +1,4 @@
+import { hideSecretArguments, hideSecretsInUrl } from '@shared/secret-words.ts'
 import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts'
 import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
 import { settingValuesEqual } from '../schema-engine.ts'
@@ -48,16 +49,18 @@ function withoutLogin(url: string): string {
   return parsed.href
 }
 
+const withoutSecrets = (transport: McpTransport): McpTransport =>
+  transport.kind === 'stdio'
+    ? { kind: 'stdio', command: transport.command, args: hideSecretArguments(transport.args), env: {} }
+    : { kind: 'http', url: hideSecretsInUrl(withoutLogin(transport.url)), headers: {} }
+
 /** What may be written into a file: known fields alone, since others may hold tokens. */
 export function stripMcpServerSecrets(servers: McpServer[]): McpServer[] {
   return servers.map(({ id, name, projectId, transport }) => ({
     id,
     name,
     ...(projectId && { projectId }),
-    transport:
-      transport.kind === 'stdio'
-        ? { kind: 'stdio', command: transport.command, args: [...transport.args], env: {} }
-        : { kind: 'http', url: withoutLogin(transport.url), headers: {} },
+    transport: withoutSecrets(transport),
   }))
 }
 
@@ -65,13 +68,7 @@ export function stripMcpServerSecrets(servers: McpServer[]): McpServer[] {
 export function restoreMcpServerSecrets(imported: McpServer[], current: McpServer[]): McpServer[] {
   return stripMcpServerSecrets(imported).map(server => {
     const known = current.find(({ id }) => id === server.id)?.transport
-    const { transport } = server
-    if (known?.kind === 'stdio' && transport.kind === 'stdio') {
-      const same = known.command === transport.command && settingValuesEqual(known.args, transport.args)
-      return same ? { ...server, transport: { ...transport, env: { ...known.env } } } : server
-    }
-    if (known?.kind === 'http' && transport.kind === 'http' && withoutLogin(known.url) === transport.url)
-      return { ...server, transport: { ...transport, url: known.url, headers: { ...known.headers } } }
-    return server
+    const isSame = known && settingValuesEqual(withoutSecrets(known), server.transport)
+    return isSame ? { ...server, transport: known } : server
   })
 }

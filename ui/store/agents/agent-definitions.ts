@@ -10,6 +10,8 @@ export interface AgentDefinitionsStore {
   /** Files that hold no agent. */
   readonly issues: readonly AgentLoadIssue[]
   readonly loading: boolean
+  /** Whether the list was read since the backend started. */
+  readonly loaded: boolean
   readonly error: string | null
   refresh: () => Promise<void>
   save: (definition: AgentDefinition) => Promise<AgentDefinition>
@@ -23,13 +25,14 @@ function createAgentDefinitions(): AgentDefinitionsStore {
     agents: [] as readonly AgentDefinition[],
     issues: [] as readonly AgentLoadIssue[],
     error: null as string | null,
+    loaded: false,
   })
   const fail = (error: unknown) => (data.error = toErrorMessage(error))
   const { loading, refresh } = createCoalescedRefresh({
     load: () => invokeBackend('list_agent_definitions'),
-    apply: ({ agents, issues }) => Object.assign(data, { agents, issues, error: null }),
+    apply: ({ agents, issues }) => Object.assign(data, { agents, issues, error: null, loaded: true }),
     fail,
-    clear: () => Object.assign(data, { agents: [], issues: [], error: null }),
+    clear: () => Object.assign(data, { agents: [], issues: [], error: null, loaded: false }),
   })
   const refreshQuietly = () => void refresh().catch(() => {})
 
@@ -60,6 +63,9 @@ function createAgentDefinitions(): AgentDefinitionsStore {
     },
     get error() {
       return data.error
+    },
+    get loaded() {
+      return data.loaded
     },
     get loading() {
       return loading.value

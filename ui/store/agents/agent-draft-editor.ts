@@ -8,11 +8,19 @@ export interface AgentDraftEditor {
   /** Grows with each draft, also one like the last. */
   draftVersion: number
   openDraft: (definition: AgentDefinition) => void
+  /** What was written and couldn't be saved when its editor closed, by the agent's id. */
+  readonly unsaved: Map<string, UnsavedAgent>
+}
+export interface UnsavedAgent {
+  draft: AgentDefinition
+  /** The record as it was last read or saved, as JSON. */
+  baseline: string
 }
 const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({
   editingAgentId: null,
   newDraft: null,
   draftVersion: 0,
+  unsaved: new Map(),
   openDraft(definition) {
     editor.newDraft = JSON.parse(JSON.stringify(definition)) as AgentDefinition
     editor.draftVersion++

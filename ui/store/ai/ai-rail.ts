@@ -1,6 +1,7 @@
 import { attempt } from '../app/attempt.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
+import type { AppAiContextSummary } from '@/model/assistant/app-ai-contexts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { AiRailState } from '@/model/ai/rail-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
@@ -20,6 +21,8 @@ export interface RailPrefill {
   text?: string
   /** An agent that is to be mentioned. */
   agent?: Pick<AgentDefinition, 'id' | 'handle'>
+  /** Something of the application that it is about. */
+  context?: AppAiContextSummary
 }
 
 /** The assistant's column: its threads, one of them, or a new one. */

@@ -16,6 +16,8 @@ export interface ThreadSummaries {
   summariesByProject: ComputedRef<ReadonlyMap<string, readonly AiThreadSummary[]>>
   /** False until the first list has come: till then nobody knows that a project has no threads. */
   areAiThreadsKnown: Readonly<Ref<boolean>>
+  /** A thread that isn't among the summaries is gone: a list has come, and didn't fail. */
+  areAiThreadsComplete: Readonly<Ref<boolean>>
   loadAiThreadSummaries: () => Promise<void>
   handleAiThreadSummaryChanged: (payload: { summary: AiThreadSummary }) => void
   handleAiThreadSummaryRemoved: (payload: { threadId: string }) => void
@@ -35,6 +37,7 @@ export function createThreadSummaries(
 ): ThreadSummaries {
   const summaries = () => state.aiThreadSummaries
   const areAiThreadsKnown = ref(false)
+  const areAiThreadsComplete = ref(false)
   let events = 0
   let loads = 0
   /** When each thread was last heard of: what a list says that was asked for before is old. */
@@ -104,6 +107,7 @@ export function createThreadSummaries(
     aiThreadSummaryList,
     summariesByProject,
     areAiThreadsKnown,
+    areAiThreadsComplete,
     async loadAiThreadSummaries() {
       const isCurrent = createStaleResultGuard(state)
       const [load, before] = [++loads, events]
@@ -116,6 +120,7 @@ export function createThreadSummaries(
       for (const id of Object.keys(summaries())) if (!ids.has(id) && !isNewer(id)) drop(id)
       for (const summary of listed) if (!isNewer(summary.threadId)) hold(summary)
       for (const [id, at] of heardAt) if (at <= before) heardAt.delete(id)
+      areAiThreadsComplete.value = true
     },
     handleAiThreadSummaryChanged,
     handleAiThreadSummaryRemoved({ threadId }) {

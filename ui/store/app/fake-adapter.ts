@@ -42,6 +42,7 @@ export class FakeBackend {
     get_registry_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
     get_agent_auth_statuses: () => ({}),
     get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
+    list_ai_client_tool_calls: () => [],
     list_ai_thread_summaries: () => [],
     list_active_ai_prompt_states: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>

@@ -1,11 +1,56 @@
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import { lateArea } from '../late-area.ts'
 
-/** The assistant over the workspace. */
-export interface AssistantOperations {}
-
-export function createAssistantArea(): StoreArea<AssistantOperations> {
-  return { operations: {} }
+interface CallTaker {
+  dispatchClientTool: (
+    threadId: string,
+    sessionId: string,
+    event: Extract<AiSessionEvent, { kind: 'client-tool-call' }>,
+  ) => Promise<void>
+  dropCall: (requestId: string) => void
+  takeOpenCalls: () => Promise<void>
+  clearAll: () => void
 }
 
-export const useAssistant = lateArea(createAssistantArea)
+/**
+ * Hears what agents ask the application to do. Whatever does it comes with the first call, so that the first window
+ * doesn't carry it; calls wait for it in their order.
+ */
+export function createAssistantArea(): StoreArea {
+  let host: Promise<CallTaker> | undefined
+  const load = () =>
+    (host ??= import('./client-tool-host.ts').then(
+      ({ useAppAiClientTools }) => useAppAiClientTools(),
+      (error: unknown) => {
+        host = undefined
+        throw error
+      },
+    ))
+  const fail = (error: unknown) => console.warn('[orvo-tool-host] a call could not be taken:', error)
+  return {
+    operations: {},
+    events: {
+      'ai-session:event'({ event, sessionKey }) {
+        if (event.kind === 'client-tool-call')
+          load().then(tools => tools.dispatchClientTool(event.threadId, sessionKey, event), fail)
+        else if (event.kind === 'client-tool-ended')
+          host?.then(tools => tools.dropCall(event.requestId), fail)
+      },
+    },
+    loads: {
+      refresh: [
+        async () => {
+          try {
+            if ((await invokeBackend('list_ai_client_tool_calls')).length)
+              await (await load()).takeOpenCalls()
+          } catch (error) {
+            // The agent that waits hears of it; the person can't do anything about it.
+            fail(error)
+          }
+        },
+      ],
+    },
+    markLiveWorkLost: () => void host?.then(tools => tools.clearAll(), fail),
+  }
+}

@@ -18,23 +18,29 @@ import type { PaneTarget } from '../workspace/panes/open-pane-request.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { AutomationChanges } from './automation-changes.ts'
 
+type OpenIn = 'dedicatedTab' | 'activeTab'
+interface Strict {
+  /** Rejects when it couldn't be done, where else the person is told. */
+  strict?: boolean
+}
+
 export interface AutomationCommands {
   /** Null for a project that is gone, and when it couldn't be kept. */
-  createAutomation: (projectId: string, name?: string) => Promise<Automation | null>
+  createAutomation: (projectId: string, name?: string, openIn?: OpenIn) => Promise<Automation | null>
   /** The project in which the person works; null without projects. */
   findProjectForNewAutomation: () => Project | null
   /** In the project in which the person works; null without projects. */
-  createAutomationForActiveProject: (openIn?: 'dedicatedTab' | 'activeTab') => Promise<Automation | null>
+  createAutomationForActiveProject: (openIn?: OpenIn) => Promise<Automation | null>
   /** Fills the pane with it. */
   createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
   duplicateAutomation: (automationId: string) => Promise<Automation | null>
   /** Rejects when the graph couldn't be kept. */
   updateAutomationGraph: (automationId: string, graph: AutomationGraph) => Promise<void>
-  renameAutomation: (automationId: string, name: string) => Promise<void>
-  setAutomationEnabled: (automationId: string, enabled: boolean) => Promise<void>
-  deleteAutomation: (automationId: string) => Promise<void>
+  renameAutomation: (automationId: string, name: string, options?: Strict) => Promise<void>
+  setAutomationEnabled: (automationId: string, enabled: boolean, options?: Strict) => Promise<void>
+  deleteAutomation: (automationId: string, options?: Strict) => Promise<void>
   /** Whether a run has begun. */
-  fireAutomationTrigger: (automationId: string, triggerNodeId: string) => Promise<boolean>
+  fireAutomationTrigger: (automationId: string, triggerNodeId: string, options?: Strict) => Promise<boolean>
 }
 type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<PaneOpeners, 'addBindingToPaneTarget' | 'openAutomationPaneInDedicatedTab' | 'openPane'> &
@@ -53,11 +59,12 @@ export function createAutomationCommands(
   showUndoToast: ShowUndoToast,
 ): AutomationCommands {
   const find = (id: string) => state.data.automations.find(automation => automation.id === id)
-  async function attempt(work: () => Promise<unknown>): Promise<boolean> {
+  async function attempt(work: () => Promise<unknown>, { strict = false }: Strict = {}): Promise<boolean> {
     try {
       await work()
       return true
     } catch (error) {
+      if (strict) throw error
       recordError(state, 'automations', error)
       return false
     }
@@ -116,16 +123,18 @@ export function createAutomationCommands(
     return (folder && store.getProjectForCwd(folder)) || store.resolveWorkspaceOpenContext(tab).project
   }
 
+  const opener = (openIn: OpenIn): Open =>
+    openIn === 'activeTab'
+      ? automation => store.openPane({ binding: bindingOf(automation), placement: { mode: 'activeTab' } })
+      : openInOwnTab
+
   return {
-    createAutomation: async (projectId, name) =>
-      store.getProjectById(projectId) ? await add(newAutomation(projectId, name)) : null,
+    createAutomation: async (projectId, name, openIn = 'dedicatedTab') =>
+      store.getProjectById(projectId) ? await add(newAutomation(projectId, name), opener(openIn)) : null,
     findProjectForNewAutomation,
     async createAutomationForActiveProject(openIn = 'dedicatedTab') {
       const project = findProjectForNewAutomation()
-      if (!project) return null
-      const inActiveTab: Open = automation =>
-        store.openPane({ binding: bindingOf(automation), placement: { mode: 'activeTab' } })
-      return add(newAutomation(project.id), openIn === 'activeTab' ? inActiveTab : openInOwnTab)
+      return project && add(newAutomation(project.id), opener(openIn))
     },
     createAutomationInPaneTarget: async (projectId, target) =>
       store.getProjectById(projectId)
@@ -145,23 +154,23 @@ export function createAutomationCommands(
         invokeBackend('update_automation_graph', { automationId, graph }),
       )
     },
-    async renameAutomation(automationId, text) {
+    async renameAutomation(automationId, text, options) {
       const name = text.trim()
       if (!name) return
       const command = () => invokeBackend('rename_automation', { automationId, name })
-      await attempt(() => edit(automationId, { name }, command))
+      await attempt(() => edit(automationId, { name }, command), options)
       relabelPanes(automationId, find(automationId)?.name ?? name)
     },
-    async setAutomationEnabled(automationId, enabled) {
+    async setAutomationEnabled(automationId, enabled, options) {
       const command = () => invokeBackend('set_automation_enabled', { automationId, enabled })
-      await attempt(() => edit(automationId, { enabled }, command))
+      await attempt(() => edit(automationId, { enabled }, command), options)
     },
-    async deleteAutomation(automationId) {
+    async deleteAutomation(automationId, options) {
       const automation = find(automationId)
       if (!automation) return
       const command = () => invokeBackend('delete_automation', { automationId })
       const remove = () => changes.change({ id: automationId, edit: () => undefined, command })
-      if (!(await attempt(remove))) return
+      if (!(await attempt(remove, options))) return
       showUndoToast({
         title: 'Automation deleted',
         description: `"${automation.name}" was deleted.`,
@@ -170,10 +179,10 @@ export function createAutomationCommands(
         finalize: () => closePanes(automationId),
       })
     },
-    fireAutomationTrigger(automationId, triggerNodeId) {
+    fireAutomationTrigger(automationId, triggerNodeId, options) {
       const fire = () =>
         invokeBackend('fire_automation_trigger', { automationId, triggerNodeId, focus: true })
-      return attempt(fire)
+      return attempt(fire, options)
     },
   }
 }

@@ -112,6 +112,5 @@ export function createDiskSpaceNotices(
 
 /** How the inbox knows the last time of low space. */
 function readSeenOccurrence(state: AppState): string | null {
-  const { inboxFirstSeen } = state as { inboxFirstSeen?: Record<string, { occurrence?: string }> }
-  return inboxFirstSeen?.[DISK_LOW_KEY]?.occurrence ?? null
+  return state.inbox?.firstSeen[DISK_LOW_KEY]?.occurrence ?? null
 }

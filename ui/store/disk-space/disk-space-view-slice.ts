@@ -1,5 +1,6 @@
 import { type Ref, shallowReadonly, shallowRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { closeInbox } from '../inbox/triage.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import type { DiskSpaceSlice } from './disk-space-slice.ts'
 
@@ -28,6 +29,7 @@ export function createDiskSpaceViewSlice(
   function openDiskSpace(): void {
     if (!isEnabled()) return
     if (state.settingsOpen) void store.closeSettings()
+    closeInbox(state)
     state.usageDetailsOpen = false
     state.diskSpaceOpen = true
   }

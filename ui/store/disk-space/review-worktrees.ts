@@ -1,12 +1,32 @@
 import type { DiskWorktree } from '@shared/contract/disk-space.ts'
+import type { AppAiContext } from '@/model/assistant/app-ai-contexts.ts'
 import { buildDiskReviewPrompt } from '@/model/disk-space/worktree-review-prompt.ts'
-import { useVelmora } from '../useVelmora.ts'
+import { askAppAi } from '../assistant/ask-app-ai.ts'
+import { canUseAppAiAssistant } from '../assistant/assistant-access.ts'
+import { state } from '../app/state.ts'
 import { useDiskSpace } from './disk-space-area.ts'
 
 /** More would fill the prompt with what nobody reads at once. */
 const MAX_REVIEWED = 10
 
-export const canReviewDiskWorktrees = (): boolean => useDiskSpace().diskSpaceEnabled.value
+export const canReviewDiskWorktrees = (): boolean =>
+  useDiskSpace().diskSpaceEnabled.value && canUseAppAiAssistant(state.settings)
+
+function describeContext(worktrees: readonly DiskWorktree[], projectName?: string): AppAiContext {
+  const [first] = worktrees as readonly [DiskWorktree, ...DiskWorktree[]]
+  const isSingle = projectName === undefined && worktrees.length === 1
+  return {
+    contextId: isSingle
+      ? `disk-worktree:${first.path}`
+      : `disk-worktrees:${first.projectId ?? first.projectName}`,
+    kind: 'diskWorktree',
+    label: isSingle
+      ? `Worktree ${first.branch || first.path}`
+      : `${projectName ?? first.projectName}: ${worktrees.length} blocked worktrees`,
+    projectId: first.projectId ?? null,
+    paths: worktrees.slice(0, MAX_REVIEWED).map(({ path }) => path),
+  }
+}
 
 /** Lets the assistant look at worktrees that may hold work which exists nowhere else. */
 export async function reviewBlockedWorktrees(
@@ -21,5 +41,8 @@ export async function reviewBlockedWorktrees(
       review: await getDiskWorktreeReview(worktree.path).catch(() => null),
     })),
   )
-  useVelmora().startRailThread({ text: buildDiskReviewPrompt(entries, projectName, worktrees.length) })
+  askAppAi({
+    text: buildDiskReviewPrompt(entries, projectName, worktrees.length),
+    context: describeContext(worktrees, projectName),
+  })
 }

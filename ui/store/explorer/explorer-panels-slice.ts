@@ -9,6 +9,7 @@ import {
   moveExplorerTree,
 } from '@/model/explorer/explorer-trees.ts'
 import { explorerRowForBinding, type ExplorerRowRef } from '@/model/explorer/row-refs.ts'
+import { closeInbox } from '../inbox/triage.ts'
 import type { SettingsSlice } from '../settings/settings-slice.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
@@ -53,7 +54,10 @@ export function createExplorerPanelsSlice(
       return now && before?.panel === now.panel && before.rowId === now.rowId ? before : now
     }),
     offerExplorerPanels: panels => (offered.value = panels),
-    setExplorerActivePanel: panel => (state.explorer.activePanel = panel),
+    setExplorerActivePanel(panel) {
+      closeInbox(state)
+      state.explorer.activePanel = panel
+    },
     reorderExplorerPanels(dragged, target, placement) {
       const layout = moveExplorerTree(state.settings.explorerPanelLayout, dragged, target, placement)
       void attempt(state, persistExplorerPanelLayout(layout))

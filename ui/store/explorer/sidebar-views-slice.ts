@@ -7,6 +7,7 @@ import {
   type PinnableRailView,
   removePinnedRailView,
 } from '@/model/explorer/pinned-rail.ts'
+import { closeInbox } from '../inbox/triage.ts'
 import { useExplorerPaneLayout } from './explorer-pane-layout.ts'
 import { pinnedRailPlace } from './pinned-rail-place.ts'
 
@@ -48,8 +49,9 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   const isShown = (view: PinnableRailView) => sidebarView.value === view || pinnedRailShown.value === view
 
   function setSidebarView(view: SidebarView): void {
+    if (view !== 'explorer' && !isAvailable(view)) return
+    closeInbox(state)
     if (view === 'explorer') state.explorer.sidebarView = view
-    else if (!isAvailable(view)) return
     else if (isDocked(view)) activatePinnedRailView(state.explorer, view)
     else {
       state.explorer.sidebarView = view
@@ -66,7 +68,9 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     isRailViewShown: isShown,
     setSidebarView,
     toggleRailView(view) {
-      if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
+      // What the inbox covers isn't seen.
+      if (state.inbox?.open) setSidebarView(view)
+      else if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
       else setSidebarView(sidebarView.value === view ? 'explorer' : view)
     },
     pinRailView(view) {

@@ -406,19 +406,18 @@ export function createRepositoryReads(
 /** Those that ask at once: a hundred repositories read together would hold up everything else. */
 const STARTING_READS = 3
 
-/** At the start every project tells where it stands; later only what is shown is read again. */
+/** What is shown comes first. Then every project tells where it stands; the start doesn't wait for that. */
 export function createGitStart(reads: RepositoryReads, { state }: GitStoreContext): () => Promise<void> {
   let isStarted = false
   return async () => {
     if (!hasBackend()) return
-    if (!isStarted) {
-      isStarted = true
-      const there = state.data.projects.filter(({ id }) => !state.missingProjectIds.includes(id)).values()
-      const readInTurn = async () => {
-        for (const { id } of there) await reads.refreshGitProjectSummary(id, { silent: true })
-      }
-      await Promise.all(Array.from({ length: STARTING_READS }, readInTurn))
-    }
     await refreshActiveGitResources()
+    if (isStarted) return
+    isStarted = true
+    const there = state.data.projects.filter(({ id }) => !state.missingProjectIds.includes(id)).values()
+    const readInTurn = async () => {
+      for (const { id } of there) await reads.refreshGitProjectSummary(id, { silent: true })
+    }
+    for (let n = 0; n < STARTING_READS; n++) void readInTurn()
   }
 }

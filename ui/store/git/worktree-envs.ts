@@ -22,7 +22,13 @@ export interface WorktreeEnvsSlice {
   /** Takes the list that came with the answer to a change. */
   applyLinkedWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void
   /** Gives the id of the new environment, or null when there is none; the person has been told why. */
-  createEnvWorktree: (projectId: string, name: string) => Promise<string | null>
+  createEnvWorktree: (
+    projectId: string,
+    name: string,
+    options?: {
+      /** Where it begins and goes back to; else the project's own branch. */ targetBranch?: string | null
+    },
+  ) => Promise<string | null>
   renameEnvWorktree: (projectId: string, worktreePath: string, name: string) => Promise<boolean>
   /** Asks first when work would be lost or ended. */
   deleteGitWorktree: (projectId: string, worktreePath: string) => Promise<boolean>
@@ -112,7 +118,7 @@ export function createWorktreeEnvsSlice(
       )
       for (const projectId of used) await refreshProjectEnvs(projectId)
     },
-    async createEnvWorktree(projectId, name) {
+    async createEnvWorktree(projectId, name, { targetBranch = null } = {}) {
       const cwd = store.getProjectById(projectId)?.path
       if (!cwd) return null
       try {
@@ -121,6 +127,7 @@ export function createWorktreeEnvsSlice(
             cwd,
             threadId: null,
             nameHint: name,
+            targetBranch,
             parentDir: state.settings.gitWorktreeParentDirectory || null,
             ...allowance,
           }),

@@ -1,18 +1,50 @@
+import { computed, type ComputedRef, type ShallowRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { useLayoutMode } from '../app/layout-mode.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
+import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { followNotificationClicks } from './notification-clicks.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
+import { changeTriage } from './triage.ts'
 
-/** What waits for the person. */
-export interface InboxOperations {}
+/** What the first window knows of the inbox. The rest, in `inbox.ts`, comes once the window can be used. */
+export interface InboxOperations {
+  /** There is none on a phone. */
+  inboxEnabled: ComputedRef<boolean>
+  inboxOpen: ComputedRef<boolean>
+  /** Of what neither was done nor snoozed, whatever the list is narrowed to; counted by the inbox itself. */
+  inboxCounts: ShallowRef<{ needsYou: number; updates: number }>
+  setInboxOpen: (open: boolean) => void
+  toggleInbox: () => void
+}
 
 export function createInboxArea(
   state: AppState,
-  store: Parameters<typeof followNotificationClicks>[1],
+  store: Parameters<typeof followNotificationClicks>[1] &
+    Pick<SettingsDialogSlice, 'closeSettings'> &
+    Pick<SidebarViewsSlice, 'setSidebarView'>,
   notifications: NotificationDispatcher,
 ): StoreArea<InboxOperations> {
+  const { isDesktop } = useLayoutMode()
+  const inboxOpen = computed(() => isDesktop.value && state.inbox?.open === true)
+  function setInboxOpen(open: boolean): void {
+    if (!isDesktop.value || open === inboxOpen.value) return
+    if (open) {
+      if (state.settingsOpen) void store.closeSettings()
+      store.setSidebarView('explorer')
+      Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
+    }
+    changeTriage(state, { open })
+  }
   return {
-    operations: {},
+    operations: {
+      inboxEnabled: isDesktop,
+      inboxOpen,
+      inboxCounts: shallowRef({ needsYou: 0, updates: 0 }),
+      setInboxOpen,
+      toggleInbox: () => setInboxOpen(!inboxOpen.value),
+    },
     events: {
       async 'task:notification'({ body, title, ...target }) {
         await notifications.sendNotification(title, body, { target }).catch(console.warn)

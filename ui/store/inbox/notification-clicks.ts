@@ -9,6 +9,7 @@ import { attempt } from '../app/attempt.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 import type { ActivitySlice } from '../explorer/activity-slice.ts'
 import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
+import { getInboxNotifier } from './notifier-slot.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
@@ -45,6 +46,8 @@ export function followNotificationClicks(state: AppState, store: Opener): void {
       return
     }
     if (typeof inboxKey !== 'string') return
+    const item = { inboxKey, ...(typeof requestId === 'string' && { requestId }) }
+    if (getInboxNotifier(state)?.open(item)) return
     const threadId = threadIdOfInboxKey(inboxKey)
     if (!threadId) return openTerminal(state, store, inboxKey)
     const entry = resolveAiThreadEntry(state, threadId)

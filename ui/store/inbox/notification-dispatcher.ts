@@ -1,5 +1,6 @@
 import type { BackendEvents } from '@shared/contract/index.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
 import {
@@ -8,6 +9,7 @@ import {
   invokeBackend,
   isRemoteControlClient,
 } from '@/platform/backend-bridge.ts'
+import { getInboxNotifier, isInboxTarget } from './notifier-slot.ts'
 import { type NotificationOptions, showSystemNotification } from './system-notifications.ts'
 
 type NotifyExit = (exit: BackendEvents['session:exit'], runtimeKey: string) => Promise<void>
@@ -23,7 +25,12 @@ export interface NotificationDispatcher {
   notifyShellCommandExit: NotifyExit
 }
 
+const dispatchers = new WeakMap<object, NotificationDispatcher>()
+
+/** The one for all who tell something. */
 export function createNotificationDispatcher(state: AppState): NotificationDispatcher {
+  const known = dispatchers.get(toRaw(state))
+  if (known) return known
   let isFocused = true
   let isStarted = false
 
@@ -32,7 +39,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
     return document.visibilityState === 'visible' && document.hasFocus()
   }
   function shouldNotify(): boolean {
-    if (!hasBackend() || isAppForegrounded()) return false
+    if (!hasBackend() || (isAppForegrounded() && !getInboxNotifier(state)?.isEnabled())) return false
     return getActivePlatformAdapter().notification.runtimeDelivery !== 'serverPush'
   }
   async function sendNotification(
@@ -40,9 +47,13 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
     body = '',
     options: NotificationOptions = {},
   ): Promise<boolean> {
+    const inbox = getInboxNotifier(state)
+    const target = isInboxTarget(options.target) ? options.target : null
     // Who looks at the window sees it there.
-    if (options.runtime !== false && isAppForegrounded()) return false
-    return showSystemNotification(title, body, options)
+    if (options.runtime !== false && isAppForegrounded() && !(target && inbox?.isEnabled())) return false
+    const told = await inbox?.send(title, body, options)
+    if (typeof told === 'boolean') return told
+    return showSystemNotification(title, body, options, () => !target || !inbox || inbox.canNotify(target))
   }
   const notifyExit =
     (commandExit: boolean): NotifyExit =>
@@ -51,14 +62,18 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
       try {
         const exit = { sessionId, code, success, commandExit }
         const told = await invokeBackend('resolve_terminal_runtime_notification', exit)
-        const target = { inboxKey: scriptInboxKey(runtimeKey) }
-        if (told) await sendNotification(told.title, told.body, { target })
+        if (!told) return
+        const inbox = getInboxNotifier(state)
+        const item = success ? null : await inbox?.scriptItemForRuntimeKey(runtimeKey)
+        // Without an item a click leads to the terminal.
+        const target = item ?? (isAppForegrounded() ? undefined : { inboxKey: scriptInboxKey(runtimeKey) })
+        await sendNotification(told.title, told.body, { target })
       } catch (error) {
         state.error = toErrorMessage(error)
       }
     }
 
-  return {
+  const dispatcher: NotificationDispatcher = {
     init() {
       if (isStarted || !hasBackend()) return
       isStarted = true
@@ -75,4 +90,6 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
     notifySessionExit: notifyExit(false),
     notifyShellCommandExit: notifyExit(true),
   }
+  dispatchers.set(toRaw(state), dispatcher)
+  return dispatcher
 }

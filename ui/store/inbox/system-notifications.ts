@@ -24,11 +24,14 @@ export async function showSystemNotification(
   title: string,
   body: string,
   { target, urgency, runtime = true }: NotificationOptions = {},
+  /** Asked last, as it takes a while to know whether something may be shown. */
+  isWanted: () => boolean = () => true,
 ): Promise<boolean> {
   if (!hasBackend()) return false
   const { notification } = getActivePlatformAdapter()
   if (!notification.supported || (runtime && notification.runtimeDelivery === 'serverPush')) return false
   if (!(await notification.isPermissionGranted()) && !(await notification.requestPermission())) return false
+  if (!isWanted()) return false
   await notification.show(title, body, target, urgency && { urgency })
   void playNotificationSound()
   return true

@@ -62,6 +62,8 @@ export interface PullRequestReadOperations {
   ) => Promise<PullRequestList | null>
   getPullRequest: Getter<PullRequestDetail>
   loadPullRequest: Loader<PullRequestDetail>
+  /** Begins to read what will be opened in a moment, unless it was read before. */
+  bringPullRequest: (projectId: string, number: number) => void
   getPullRequestTimeline: Getter<PullRequestTimelineData>
   loadPullRequestTimeline: Loader<PullRequestTimelineData>
   getPullRequestCommits: Getter<PullRequestCommit[]>

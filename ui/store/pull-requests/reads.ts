@@ -37,6 +37,7 @@ export type PullRequestReads = Pick<
   | 'loadPullRequests'
   | 'getPullRequest'
   | 'loadPullRequest'
+  | 'bringPullRequest'
   | 'getPullRequestTimeline'
   | 'loadPullRequestTimeline'
   | 'getPullRequestCommits'
@@ -117,6 +118,24 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
 
   const { checksByKey, commitsByKey, diffErrorsByKey, diffsByKey, reviewThreadsByKey, timelinesByKey } =
     pullRequests
+  const loadPullRequestDiff = createPartLoader({
+    command: 'get_pull_request_diff',
+    cache: diffsByKey,
+    loading: pullRequests.loadingDiffKeys,
+    keep(key, diff) {
+      const known = diffsByKey[key]
+      const isSame =
+        known?.headSha === diff.headSha &&
+        known.baseSha === diff.baseSha &&
+        known.files.length === diff.files.length
+      // Another record of the same would draw all of its files anew.
+      if (!isSame) diffsByKey[key] = markRaw(diff)
+      delete diffErrorsByKey[key]
+    },
+    failure: '[pull-requests] get_pull_request_diff failed',
+    fail: (key, error) =>
+      (diffErrorsByKey[key] = toErrorMessage(error).trim() || 'Could not load this pull request diff.'),
+  })
   return {
     getPullRequests: (projectId, filter) =>
       pullRequests.listsByKey[projectScopedKey(projectId, filter)] ?? null,
@@ -135,6 +154,11 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
     getPullRequest: (projectId, number) =>
       pullRequests.detailsByKey[pullRequestKey(projectId, number)] ?? null,
     loadPullRequest,
+    bringPullRequest(projectId, number) {
+      if (pullRequests.detailsByKey[pullRequestKey(projectId, number)]) return
+      void loadPullRequest(projectId, number)
+      void loadPullRequestDiff(projectId, number)
+    },
 
     getPullRequestTimeline: (projectId, number) => timelinesByKey[pullRequestKey(projectId, number)] ?? null,
     loadPullRequestTimeline: createPartLoader({
@@ -170,18 +194,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
     getPullRequestDiff: (projectId, number) => diffsByKey[pullRequestKey(projectId, number)] ?? null,
     getPullRequestDiffError: (projectId, number) =>
       diffErrorsByKey[pullRequestKey(projectId, number)] ?? null,
-    loadPullRequestDiff: createPartLoader({
-      command: 'get_pull_request_diff',
-      cache: diffsByKey,
-      loading: pullRequests.loadingDiffKeys,
-      keep(key, diff) {
-        diffsByKey[key] = markRaw(diff)
-        delete diffErrorsByKey[key]
-      },
-      failure: '[pull-requests] get_pull_request_diff failed',
-      fail: (key, error) =>
-        (diffErrorsByKey[key] = toErrorMessage(error).trim() || 'Could not load this pull request diff.'),
-    }),
+    loadPullRequestDiff,
     async loadPullRequestFileDiff(projectId, number, path, previousPath = null) {
       const cwd = context.getPath(projectId)
       if (!cwd) return null

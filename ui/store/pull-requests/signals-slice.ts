@@ -10,26 +10,21 @@ import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts
 
 type CatchUpCommand = 'get_pull_request_signals' | 'get_pull_request_availability'
 
-/** Asks about each project's folder what was told before anybody listened. */
+/** Asks what was told of all projects before anybody listened. */
 export async function catchUpPullRequestData<N extends CatchUpCommand>(
-  state: Pick<AppState, 'backendHealth' | 'data'>,
+  state: Pick<AppState, 'backendHealth'>,
   command: N,
   apply: (record: CommandResult<N>[number]) => void,
   label: string,
 ): Promise<void> {
   if (!hasBackend()) return
   const isCurrent = createStaleResultGuard(state)
-  await Promise.all(
-    [...new Set(state.data.projects.map(({ path }) => path))].filter(Boolean).map(async cwd => {
-      try {
-        const records = await invokeBackend(command, { cwd })
-        if (isCurrent() && state.data.projects.some(({ path }) => path === cwd))
-          for (const record of records ?? []) apply(record)
-      } catch (error) {
-        console.error(`[pull-requests] ${label} catch-up failed`, error)
-      }
-    }),
-  )
+  try {
+    const records = await invokeBackend(command, { cwd: null })
+    if (isCurrent()) for (const record of records ?? []) apply(record)
+  } catch (error) {
+    console.error(`[pull-requests] ${label} catch-up failed`, error)
+  }
 }
 
 const NEWS: Partial<Record<PullRequestHappening, string>> = {

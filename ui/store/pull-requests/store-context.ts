@@ -49,8 +49,9 @@ export function createPullRequestStoreContext(
       refreshPullRequestTabLabels(state, detail)
     },
     requirePath(projectId) {
-      const path = getPath(projectId)
+      const path = store.getProjectById(projectId)?.path
       if (!path) throw new Error('This project is not available on this device.')
+      if (!hasBackend()) throw new Error("Orvo's backend is being restarted. Try again in a moment.")
       return path
     },
     async read(projectId, name, args, { forceRefresh, read, publish }) {

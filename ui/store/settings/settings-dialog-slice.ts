@@ -2,30 +2,35 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { findSettingsSearchEntry } from '@/settings/search/registry.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabOfFieldId } from '@/settings/settings-tabs.ts'
+import { closeInbox } from '../inbox/triage.ts'
 import type { SettingsSlice } from './settings-slice.ts'
 
 export interface SettingsDialogSlice {
   openSettings: (tab?: string | null) => void
   /** Shows one row of the settings. False when there is no such row here: then its tab opens, if it has one. */
-  openSettingsAt: (field: string) => boolean
+  openSettingsAt: (field: string, options?: { projectId?: string }) => boolean
   closeSettings: () => Promise<void>
 }
 
 export function createSettingsDialogSlice(state: AppState, settings: SettingsSlice): SettingsDialogSlice {
   function openSettings(tab: string | null = null): void {
+    closeInbox(state)
+    state.inboxSettingsProjectId = null
     settings.syncSettingsDraftFromSaved()
     state.settingsActiveTab = tab && resolveSettingsSectionAlias(tab)
     state.settingsOpen = true
   }
   return {
     openSettings,
-    openSettingsAt(field) {
+    openSettingsAt(field, { projectId } = {}) {
       const id = field === 'inbox' ? 'inbox.ai-input' : resolveSettingsSectionAlias(field)
       const entry = findSettingsSearchEntry(id, state.settingsOpen ? state.settingsDraft : state.settings)
       const tab = entry?.tab ?? settingsTabOfFieldId(id)
       if (!state.settingsOpen) openSettings(tab)
       else if (tab) state.settingsActiveTab = tab
       state.settingsPendingField = entry?.id ?? null
+      if (tab === 'inbox')
+        state.inboxSettingsProjectId = state.data.projects.find(({ id }) => id === projectId)?.id ?? null
       return entry !== null
     },
     async closeSettings() {

@@ -1,17 +1,23 @@
 import type { PaneStatus } from '@shared/contract/terminals.ts'
+import { type Ref, ref } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export interface PaneStatusesSlice {
+  /** False until the first list has come. */
+  arePaneStatusesKnown: Readonly<Ref<boolean>>
   loadPaneStatuses: () => Promise<void>
   handlePaneStatusChanged: (event: { status: PaneStatus }) => void
   getPaneStatusSnapshot: (runtimeKey: string) => PaneStatus | null
 }
 
 const saysTheSame = (one: PaneStatus | undefined, other: PaneStatus) =>
-  one?.displayStatus === other.displayStatus && one.detail === other.detail && one.source === other.source
+  !!one?.updatedAt &&
+  one.displayStatus === other.displayStatus &&
+  one.detail === other.detail &&
+  one.source === other.source
 /** Most are as they were, and what hangs on them stays as it is. */
 function takeStatuses(held: Record<string, PaneStatus>, listed: ReadonlyMap<string, PaneStatus>): void {
   for (const key of Object.keys(held)) if (!listed.has(key)) delete held[key]
@@ -23,8 +29,10 @@ export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
   /** What was reported while a list was on its way; it is newer than the list. */
   const reported = new Set<Map<string, PaneStatus>>()
   let newest: Map<string, PaneStatus>
+  const arePaneStatusesKnown = ref(false)
 
   return {
+    arePaneStatusesKnown,
     getPaneStatusSnapshot: runtimeKey => paneStatusEntry(state, runtimeKey),
     handlePaneStatusChanged({ status }) {
       state.paneStatuses[status.key] = status
@@ -40,6 +48,7 @@ export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
         if (!isCurrent() || newest !== during) return
         const statuses = [...listed, ...during.values()].map(status => [status.key, status] as const)
         takeStatuses(state.paneStatuses, new Map(statuses))
+        arePaneStatusesKnown.value = true
       } finally {
         reported.delete(during)
       }

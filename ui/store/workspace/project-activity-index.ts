@@ -62,6 +62,7 @@ export function createProjectActivityIndex(
     }
     return counts
   })
+  const { signalsByProjectId } = state.pullRequests
   const index = computed((before?: ReadonlyMap<string | null, ProjectAttention>) => {
     const ids = [null, ...state.data.projects.map(({ id }) => id)]
     const records = ids.map((id): [string | null, ProjectAttention] => {
@@ -69,11 +70,13 @@ export function createProjectActivityIndex(
       const now = {
         folderMissing: id !== null && state.missingProjectIds.includes(id),
         needsInput: waiting.value.get(id) ?? 0,
+        checksFailing: id === null ? 0 : (signalsByProjectId[id]?.checksFailing.length ?? 0),
         running: running.value.has(id),
       }
       const isSame =
         old?.folderMissing === now.folderMissing &&
         old.needsInput === now.needsInput &&
+        old.checksFailing === now.checksFailing &&
         old.running === now.running
       return [id, isSame ? old : now]
     })

@@ -247,7 +247,9 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         changedFiles: 0,
         mergeable: isOpen ? (summary.mergeable ?? null) : null,
         mergeableState: summary.draft ? 'draft' : state === 'clean' && isWaiting ? 'blocked' : state,
-        requestedReviewers: (record.reviewers ?? []).flatMap(reviewer => nameOf(reviewer) ?? []),
+        requestedReviewers: (record.reviewers ?? [])
+          .filter(({ vote, hasDeclined }) => !vote && !hasDeclined)
+          .flatMap(reviewer => nameOf(reviewer) ?? []),
         assignees: [],
         milestone: null,
         linkedIssues: [],
@@ -548,7 +550,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       const path = `${pullPath(repo, number)}/commits`
       const [threads, commits, { login }] = await Promise.all([
         readCommentThreads(repo, number),
-        askList<CommitRecord>(path, { $top: 250 }),
+        askList<CommitRecord>(path),
         readMe(repo),
       ])
       const entries = [

@@ -122,7 +122,9 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         // Bitbucket only tells when it is asked to merge.
         mergeable: isOpen ? true : null,
         mergeableState: summary.draft ? 'draft' : isOpen ? 'clean' : 'unknown',
-        requestedReviewers: (record.reviewers ?? []).flatMap(reviewer => nameOf(reviewer) ?? []),
+        requestedReviewers: (record.reviewers ?? [])
+          .filter(({ uuid }) => !record.participants?.some(one => one.state && one.user?.uuid === uuid))
+          .flatMap(reviewer => nameOf(reviewer) ?? []),
         assignees: [],
         milestone: null,
         linkedIssues: [],

@@ -149,7 +149,9 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         changedFiles,
         mergeable: summary.mergeable ?? null,
         mergeableState: mergeState(record),
-        requestedReviewers: (record.reviewers ?? []).map(({ username }) => username),
+        requestedReviewers: (record.reviewers ?? []).flatMap(({ username }) =>
+          approvals.approved_by?.some(({ user }) => user.username === username) ? [] : username,
+        ),
         assignees: (record.assignees ?? []).map(({ username }) => username),
         milestone: record.milestone
           ? { title: record.milestone.title, htmlUrl: webAddress(record.milestone.web_url) }

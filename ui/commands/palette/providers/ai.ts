@@ -1,5 +1,7 @@
 import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import { threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
+import { askAppAiAboutSettings } from '@/store/assistant/ask-app-ai.ts'
+import { canUseAppAiAssistant } from '@/store/assistant/assistant-access.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -160,13 +162,14 @@ export function buildAskAppAiFallback(
   found: readonly CommandPaletteItem[],
 ): CommandPaletteGroup | null {
   const text = term.trim()
-  if (!text || found.some(({ kind }) => kind === 'setting')) return null
+  const isUseful = text && !found.some(({ kind }) => kind === 'setting')
+  if (!isUseful || !canUseAppAiAssistant(store.state.settings)) return null
   const item: CommandPaletteItem = {
     id: 'settings:ask-app-ai',
     kind: 'ai',
     label: `Ask Orvo: “${text}”`,
     icon: 'i-lucide-sparkles',
-    onSelect: () => store.startRailThread({ text }),
+    onSelect: () => askAppAiAboutSettings(text, null),
   }
   return { id: 'settings:ask', label: 'AI', items: [item] }
 }

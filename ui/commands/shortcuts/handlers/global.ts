@@ -26,7 +26,11 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       dialog.focus()
     }),
     newWorkspace: handledActionOutsideModal(() => store.newWorkspace()),
-    closeCurrentTab: handledAction(store, store.closeCurrentTab),
+    openInbox: handledActionOutsideModal(store.toggleInbox),
+    // What is in front goes first.
+    closeCurrentTab: handledAction(store, () =>
+      store.inboxOpen.value ? store.setInboxOpen(false) : store.closeCurrentTab(),
+    ),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }
 }

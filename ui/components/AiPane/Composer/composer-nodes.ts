@@ -3,6 +3,7 @@ import { VueNodeViewRenderer } from '@tiptap/vue-3'
 import { formatMentionText, normalizeMentionTarget } from '@/model/ai/prompt/mention-text.ts'
 import { mentionTargetOf } from '@/model/ai/prompt/prompt-document.ts'
 import ComposerMentionView from './ComposerMentionView.vue'
+import AppAiPromptContextPill from '@/components/AppAiPrompt/AppAiPromptContextPill.vue'
 import AiPaneContextPill from './AiPaneContextPill.vue'
 
 interface Attributes {
@@ -79,6 +80,41 @@ export const paneContextNode = Node.create({
   ],
   renderText: ({ node }) => node.attrs.label as string,
   addNodeView: () => VueNodeViewRenderer(AiPaneContextPill),
+  addKeyboardShortcuts() {
+    return { Backspace: () => deleteNodeBefore(this.editor, this.name) }
+  },
+})
+
+/** Something of the application that the assistant is to work on. */
+export const appAiContextNode = Node.create({
+  name: 'appAiContext',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  selectable: false,
+  // All fields of every kind: what isn't named here would be missing in a prompt that is recalled.
+  addAttributes: () => ({
+    contextId: { default: '' },
+    kind: { default: 'automationModify' },
+    label: { default: '' },
+    automationId: { default: '' },
+    projectId: { default: '' },
+    taskId: { default: '' },
+    title: { default: '' },
+    selectedScope: { default: 'allProjects' },
+    selectedProjectId: { default: null },
+    variableCount: { default: 0 },
+    paths: { default: [], rendered: false },
+    tab: { default: null },
+  }),
+  parseHTML: () => [{ tag: 'span[data-app-ai-context]' }],
+  renderHTML: ({ node }) => [
+    'span',
+    { 'data-app-ai-context': node.attrs.contextId as string, class: 'app-ai-context-pill' },
+    node.attrs.label as string,
+  ],
+  renderText: ({ node }) => node.attrs.label as string,
+  addNodeView: () => VueNodeViewRenderer(AppAiPromptContextPill),
   addKeyboardShortcuts() {
     return { Backspace: () => deleteNodeBefore(this.editor, this.name) }
   },

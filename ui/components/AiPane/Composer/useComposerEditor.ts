@@ -12,7 +12,7 @@ import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } fro
 import { focusOnceMade } from '@/components/Common/Keyboard/editor-focus.ts'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { composerText } from './composer-document.ts'
-import { mentionNode, paneContextNode } from './composer-nodes.ts'
+import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
 import type { SuggestionMenu } from './suggestion-menu.ts'
 import { type ComposerPlace, useAtMentionSuggestions } from './useAtMentionSuggestions.ts'
 import { type ComposerCommand, useComposerSlashCommands } from './useComposerSlashCommands.ts'
@@ -90,6 +90,7 @@ export function useComposerEditor(options: {
       Placeholder.configure({ placeholder }),
       mentionNode,
       paneContextNode,
+      appAiContextNode,
       ...suggestions.map(({ extension }) => extension),
     ],
     content: options.content,

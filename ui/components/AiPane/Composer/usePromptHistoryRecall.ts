@@ -11,7 +11,7 @@ export interface PromptHistoryRecall {
 /** Arrows at the ends of the text walk through what was sent before, and back to what was being written. */
 export function usePromptHistoryRecall(options: {
   editor: () => Editor | undefined
-  history: () => readonly string[]
+  history: () => readonly (string | JSONContent)[]
   isDisabled: () => boolean
 }): PromptHistoryRecall {
   let recalled: number | null = null
@@ -23,7 +23,8 @@ export function usePromptHistoryRecall(options: {
   }
   function show(editor: Editor, index: number): void {
     recalled = index
-    applyComposerContent(editor, plainTextDocument(options.history()[index]!))
+    const entry = options.history()[index]!
+    applyComposerContent(editor, typeof entry === 'string' ? plainTextDocument(entry) : entry)
   }
   return {
     reset,

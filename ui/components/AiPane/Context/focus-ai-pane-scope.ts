@@ -2,8 +2,12 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 
 const PANE = '[data-shortcut-scope="aiPane"]'
 
+/** What stands here was only shown to the person, who goes on somewhere else. */
+const ONLY_SHOWN = '[data-only-shown]'
+
 /** Takes the keyboard, but never from where a person types or works elsewhere. */
 export function focusAiPaneScope(element: HTMLElement, target: HTMLElement = element): boolean {
+  if (element.closest(ONLY_SHOWN)) return false
   const active = document.activeElement
   const pane = element.closest(PANE)
   // An empty prompt that has just made room for a question; with text in it somebody may still be typing.

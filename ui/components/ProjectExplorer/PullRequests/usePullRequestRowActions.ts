@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -22,6 +22,9 @@ import {
 } from '@/store/pull-requests/pull-request-envs.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Who only passes a row on the way to another rests shorter. */
+const REST_MS = 150
 
 export type PullRequestNode = PullRequestTreeNode & { kind: 'pullRequest' }
 
@@ -48,12 +51,14 @@ export interface PullRequestRowActions {
 /** What is done with the pull requests of the explorer. */
 export function usePullRequestRowActions(): PullRequestRowActions {
   const store = useVelmora()
-  const { markPullRequestsViewed } = usePullRequests()
+  const { bringPullRequest, markPullRequestsViewed } = usePullRequests()
 
   const bindingOf = ({ projectId, pullRequest }: PullRequestNode) =>
     createProjectPullRequestBinding(projectId, pullRequest.number)
   function open(node: PullRequestNode, tab?: 'changes'): void {
     const binding = bindingOf(node)
+    // Its pane has yet to be drawn.
+    bringPullRequest(node.projectId, numberOf(node))
     if (binding) void store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
   }
   const openChanges = (node: PullRequestNode) => open(node, 'changes')
@@ -86,6 +91,14 @@ export function usePullRequestRowActions(): PullRequestRowActions {
       unread: isUnread(node),
     }
   })
+  let rest: ReturnType<typeof setTimeout> | undefined
+  /** Who rests on a row will open it. */
+  function approach(node: PullRequestNode): void {
+    near.value = node
+    clearTimeout(rest)
+    rest = setTimeout(() => bringPullRequest(node.projectId, numberOf(node)), REST_MS)
+  }
+  onScopeDispose(() => clearTimeout(rest))
   const onNear = (act: (node: PullRequestNode) => unknown) => () => near.value && act(near.value)
   const { items, prepare } = usePullRequestMenu(
     () => target.value,
@@ -107,7 +120,7 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     isUnread,
     rowsOf,
     markRead,
-    approach: node => (near.value = node),
+    approach,
     prepareMenu: prepare,
     menuOf: node => (near.value?.id === node.id ? items.value : []),
     markAllItem(node) {

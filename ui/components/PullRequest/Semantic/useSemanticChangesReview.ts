@@ -4,7 +4,7 @@ import { useEventListener } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import type { DiffFile } from '@/model/git/diff-types.ts'
 import { addComposerAt, listThreadStops } from '@/model/pull-requests/line-thread-summaries.ts'
-import { diffSideOf, EMPTY_FILES } from '@/model/pull-requests/review-anchors.ts'
+import { diffSideOf, EMPTY_FILES, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
 import {
   buildSemanticGroups,
   isNearVisibleRanges,
@@ -72,9 +72,7 @@ export function useSemanticChangesReview(source: {
     { capture: true },
   )
   watch(review.actions.anchor, anchor => anchor && (composerKey.value = pressedKey), { flush: 'sync' })
-  const threadAnchors = computed(() => {
-    const anchor = review.actions.anchor.value
-    if (!anchor) return placed.value
+  function findCommentKey(anchor: ReviewAnchor): string | null {
     const own = fileEntries.value.filter(
       ({ file }) => file.path === anchor.path || file.previousPath === anchor.path,
     )
@@ -83,7 +81,12 @@ export function useSemanticChangesReview(source: {
       own.find(({ key }) => key === composerKey.value) ??
       own.find(({ visibleRanges }) => isNearVisibleRanges(visibleRanges, side, anchor.line)) ??
       own[0]
-    return entry ? addComposerAt(placed.value, entry.key, anchor) : placed.value
+    return entry?.key ?? null
+  }
+  const threadAnchors = computed(() => {
+    const anchor = review.actions.anchor.value
+    const key = anchor && findCommentKey(anchor)
+    return key ? addComposerAt(placed.value, key, anchor) : placed.value
   })
 
   /** Only what was asked for is folded, though the mark counts wherever the file stands. */
@@ -161,6 +164,7 @@ export function useSemanticChangesReview(source: {
     threads: summaries.threads,
     unanchoredDrafts: summaries.unanchoredDrafts,
     threadAnchors,
+    findCommentKey,
     isPickerOpen: navigation.isPickerOpen,
     jumpTo: navigation.jumpTo,
     revealThread,

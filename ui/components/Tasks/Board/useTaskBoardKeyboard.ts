@@ -1,4 +1,4 @@
-import { nextTick, type Ref } from 'vue'
+import { nextTick, type Ref, watch } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import {
   isContextMenuKey,
@@ -6,9 +6,12 @@ import {
 } from '@/components/Common/Keyboard/context-menu-key.ts'
 import { nextBoardFocus } from '@/model/tasks/board-layout.ts'
 import type { TaskColumn } from '@/model/tasks/task-display.ts'
+import { announce } from '@/platform/announcer.ts'
+import type { TaskDropTarget } from './useTaskBoardActions.ts'
 
 const CARD = '[data-task-card]'
 const COLUMN = '[data-task-column]'
+const SETTLE_MS = 250
 
 /** Walks over the cards with the arrow keys, opens their menus and makes new tasks. */
 export function useTaskBoardKeyboard({
@@ -16,11 +19,13 @@ export function useTaskBoardKeyboard({
   columns,
   keptCardId,
   newTask,
+  dropTask,
 }: {
   root: () => HTMLElement | null
   columns: () => readonly TaskColumn[]
   keptCardId: Ref<string | null>
   newTask: (status?: string) => void
+  dropTask: (drop: TaskDropTarget) => void
 }): {
   handleKeydown: (event: KeyboardEvent) => void
   focusFirstCard: () => Promise<boolean>
@@ -42,6 +47,44 @@ export function useTaskBoardKeyboard({
     card?.focus()
     return !!card
   }
+  /** Alt+Shift and an arrow moves the card up or down, as with projects in the explorer. */
+  function moveCard({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent, taskId: string): boolean {
+    const by = { ArrowUp: -1, ArrowDown: 1 }[key]
+    if (!by || !altKey || !shiftKey || ctrlKey || metaKey) return false
+    const column = columns().find(({ tasks }) => tasks.some(({ id }) => id === taskId))
+    const row = column?.tasks.findIndex(({ id }) => id === taskId) ?? -1
+    const [task, target] = [column?.tasks[row], column?.tasks[row + by]]
+    if (column && task && target)
+      dropTask({
+        dragged: { taskId, projectId: task.projectId },
+        status: column.status.id,
+        targetId: target.id,
+        placement: by < 0 ? 'before' : 'after',
+      })
+    return true
+  }
+
+  const placeOf = (taskId: string | null) => {
+    const column = columns().findIndex(({ tasks }) => tasks.some(({ id }) => id === taskId))
+    const row = columns()[column]?.tasks.findIndex(({ id }) => id === taskId) ?? -1
+    return column < 0 ? null : { column, row }
+  }
+  // Moved by its menu or deleted, the card takes the keyboard with it into nowhere.
+  watch(
+    () => [keptCardId.value, placeOf(keptCardId.value)] as const,
+    ([taskId, place], [taskBefore, before]) => {
+      if (!taskId || taskId !== taskBefore || !before || !root()?.checkVisibility()) return
+      if (place?.column === before.column && place.row === before.row) return
+      const column = columns()[place?.column ?? before.column]
+      const number = place && column?.tasks[place.row]?.number
+      if (place && place.column !== before.column && column)
+        announce(`#${number} moved to ${column.status.label}.`)
+      const next = place ? taskId : (column?.tasks[before.row] ?? column?.tasks.at(-1))?.id
+      // The menu or the question that led to it first gives the keyboard back by itself.
+      setTimeout(() => document.activeElement === document.body && void focusCard(next), SETTLE_MS)
+    },
+    { flush: 'post' },
+  )
   return {
     handleKeydown(event) {
       handleShortcut(event)
@@ -52,6 +95,7 @@ export function useTaskBoardKeyboard({
         openContextMenuFromKeyboard(card)
         return
       }
+      if (moveCard(event, card.dataset.taskCard!)) return event.preventDefault()
       const lists = columns().map(({ tasks }) => tasks)
       const isOwn = ({ id }: { id: string }) => id === card.dataset.taskCard
       const column = lists.findIndex(tasks => tasks.some(isOwn))

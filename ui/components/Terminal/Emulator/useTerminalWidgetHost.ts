@@ -15,6 +15,7 @@ import {
   watch,
 } from 'vue'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
+import { state } from '@/store/app/state.ts'
 import { useTerminalTheme } from '@/store/terminals/terminal-colors.ts'
 import { createOutputQueue, type OutputQueue } from './output-turns.ts'
 import { canDrawFast, measureApart, moveScrollBarOnce } from './terminal-drawing.ts'
@@ -134,6 +135,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       cursorInactiveStyle: 'bar',
       disableStdin: readOnly,
       minimumContrastRatio: 7,
+      screenReaderMode: state.settings.terminalScreenReader,
       scrollback: toValue(options.scrollback),
       theme: theme.value,
     })
@@ -154,6 +156,9 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     }
     moveScrollBarOnce(widget)
     if (!readOnly) blinkCursor(widget, place)
+    widget.buffer.onBufferChange(({ type }) =>
+      place.toggleAttribute('data-fills-screen', type === 'alternate'),
+    )
     const { onData, onKeyEvent, onWriteParsed } = options
     if (onData) {
       widget.onData(onData)
@@ -200,6 +205,12 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     lastFit = null
     if (terminal.value) terminal.value.options.theme = now
   })
+  watch(
+    () => state.settings.terminalScreenReader,
+    wanted => {
+      if (terminal.value) terminal.value.options.screenReaderMode = wanted
+    },
+  )
   watch(
     () => toValue(options.scrollback),
     lines => {

@@ -1,4 +1,5 @@
 import type { MentionTarget, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import { type AppAiContextSummary, normalizeAppAiContext } from '../../assistant/app-ai-contexts.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText, normalizeMentionTarget } from './mention-text.ts'
 
@@ -17,6 +18,8 @@ export interface PromptParts {
   instructionText: string
   displaySegments: PromptDisplaySegment[]
   contexts: PaneContext[]
+  /** What of the application itself it is about. */
+  appContexts: AppAiContextSummary[]
 }
 type ResolveContext = (contextId: string) => PaneContext | null | undefined
 
@@ -34,7 +37,12 @@ export function mentionTargetOf({ attrs = {} }: PromptNode): MentionTarget | nul
  * Takes a document apart for sending; null when it is nothing but text. Every blank and line that the person wrote stays
  * as it is, code above all: only the blank beside what is left out goes with it.
  */
-export function serializePromptDoc(document: unknown, resolve: ResolveContext): PromptParts | null {
+export function serializePromptDoc(
+  document: unknown,
+  resolve: ResolveContext,
+  resolveApp: (contextId: string) => AppAiContextSummary | null = () => null,
+): PromptParts | null {
+  const appContexts = new Map<string, AppAiContextSummary>()
   const contexts = new Map<string, PaneContext>()
   const segments: PromptDisplaySegment[] = []
   let [visible, instruction, isRich] = ['', '', false]
@@ -67,6 +75,18 @@ export function serializePromptDoc(document: unknown, resolve: ResolveContext): 
           locator,
         })
         visible += label
+        wasLeftOut = true
+        return
+      }
+      case 'appAiContext': {
+        const { contextId } = node.attrs ?? {}
+        if (typeof contextId !== 'string' || !contextId) return
+        const summary = resolveApp(contextId) ?? normalizeAppAiContext(contextId, node.attrs!)
+        if (!summary) return
+        isRich = true
+        appContexts.set(contextId, appContexts.get(contextId) ?? summary)
+        segments.push({ kind: 'appContext', contextId, label: summary.label })
+        visible += summary.label
         wasLeftOut = true
         return
       }
@@ -103,15 +123,27 @@ export function serializePromptDoc(document: unknown, resolve: ResolveContext): 
     instructionText,
     displaySegments: segments,
     contexts: [...contexts.values()],
+    appContexts: [...appContexts.values()],
   }
 }
 
+/** Each paragraph costs a little with every letter that is typed, so those of a long log hold more than one line. */
+const MAX_PARAGRAPHS = 100
+const LINES = 25
+
 /** Text as a document: read as such, never as markup. */
 export function plainTextDocument(text: string): PromptNode {
-  return {
-    type: 'doc',
-    content: text
-      .split(/\r?\n/)
-      .map(line => ({ type: 'paragraph', ...(line && { content: [{ type: 'text', text: line }] }) })),
+  const lines = text.split(/\r?\n/)
+  const size = lines.length > MAX_PARAGRAPHS ? LINES : 1
+  const content: PromptNode[] = []
+  for (let from = 0; from < lines.length; from += size) {
+    const nodes = lines
+      .slice(from, from + size)
+      .flatMap((line, index) => [
+        ...(index ? [{ type: 'hardBreak' }] : []),
+        ...(line ? [{ type: 'text', text: line }] : []),
+      ])
+    content.push({ type: 'paragraph', ...(nodes.length && { content: nodes }) })
   }
+  return { type: 'doc', content }
 }

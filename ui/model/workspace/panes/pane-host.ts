@@ -3,8 +3,8 @@ export type PaneHost =
   | { kind: 'workspace' }
   /** Alone in a place with a frame of its own, as on the phone. */
   | { kind: 'bare' }
-  /** Part of another pane, which stays the focused one. */
-  | { kind: 'embedded' }
+  /** Part of another view, which says whether the person works in it. What is read there stays unread. */
+  | { kind: 'embedded'; isActive: () => boolean }
   /** Over the workspace; with `back`, over another pane. */
   | { kind: 'detached'; promoteLabel: string; promote: () => unknown; back?: () => unknown }
 

@@ -111,6 +111,15 @@ export const terminalEntries = (): SettingsSearchEntry[] => [
       { keys: ['terminalBlocksEnabled'], keywords: ['commands', 'raw', 'shell'] },
     ],
     [
+      'screen-reader',
+      'Screen reader support',
+      {
+        keys: ['terminalScreenReader'],
+        description: 'Lines of the plain terminal can be read and new ones are announced.',
+        keywords: ['accessibility', 'blind', 'speech', 'braille'],
+      },
+    ],
+    [
       'scrollback',
       'Scrollback',
       {

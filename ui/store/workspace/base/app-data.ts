@@ -9,8 +9,8 @@ import { createStaleResultGuard } from '../../app/stale-results.ts'
 export function applyAppDataChange(state: AppState, change: Partial<AppDataChange>): void {
   const changed = changedAppData(toRaw(state.data), change)
   Object.assign(state.data, changed)
-  if (changed.projects) followAppData(state, state.data)
-  else if (changed.dashboards) followDashboards(state, state.data)
+  if (changed.projects) followAppData(state, toRaw(state.data))
+  else if (changed.dashboards) followDashboards(state, toRaw(state.data))
 }
 
 /** Takes over what a command has changed, unless a newer backend has given its own records meanwhile. */

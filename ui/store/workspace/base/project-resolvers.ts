@@ -4,7 +4,7 @@ import { listProjectEnvs } from '@shared/project-envs.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { dominantPaneBindingKey } from '@/model/workspace/tabs/dominant-key.ts'
 import type { EnvLocation } from '@/model/workspace/panes/pane-environments.ts'
@@ -35,7 +35,8 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
   const allScripts = computed(() => {
     const scripts = new Map<string, OwnedScript>()
     for (const { id: projectId, scriptGroups } of state.data.projects)
-      for (const group of scriptGroups)
+      // A project's scripts are replaced together: following each of thousands would take longer than all the rest.
+      for (const group of toRaw(scriptGroups))
         for (const script of group.scripts) scripts.set(script.id, { ...script, projectId })
     return scripts
   })

@@ -17,6 +17,8 @@ import { onAppStateReset } from '../../app/state-reset.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
+export type SpaceBackOrigin = { kind: 'inbox' } | { kind: 'space'; projectId: string }
+
 /** Which tabs belong to which project's space, and the space that is open. */
 export interface SpaceTabs {
   /** The project whose space is open; null for the space of all projects. */
@@ -34,6 +36,8 @@ export interface SpaceTabs {
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
   /** The first is where a tab without panes works: the project of its space. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]
+  /** Where a way back is offered to: the inbox, from which something was opened, or the space that was left for it. */
+  spaceBackOrigin: Ref<SpaceBackOrigin | null>
   /** The space that was left because a tab of another was opened. */
   lastAutoSwitchFrom: Ref<string | null>
   /** Opens a space, remembering the tab that was shown in the one before. */
@@ -47,8 +51,12 @@ export interface SpaceTabs {
 }
 
 export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors): SpaceTabs {
-  const lastAutoSwitchFrom = shallowRef<string | null>(null)
-  onAppStateReset(state, () => (lastAutoSwitchFrom.value = null), { detached: true })
+  const spaceBackOrigin = shallowRef<SpaceBackOrigin | null>(null)
+  const lastAutoSwitchFrom = computed({
+    get: () => (spaceBackOrigin.value?.kind === 'space' ? spaceBackOrigin.value.projectId : null),
+    set: projectId => (spaceBackOrigin.value = projectId ? { kind: 'space', projectId } : null),
+  })
+  onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
 
   const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
   const pendingProject = computed(
@@ -112,6 +120,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
       const own = selectors.getProjectById(tab?.spaceProjectId)
       return own ? [own, ...projects.filter(({ id }) => id !== own.id)] : projects
     },
+    spaceBackOrigin,
     lastAutoSwitchFrom,
     enterSpace,
     switchForTab(tabId) {

@@ -1,7 +1,8 @@
 import { findLayoutNode, findLeaf, findStackOfPane } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { findTab, getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findTab, getTab, isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { closeInbox } from '../../inbox/triage.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
 import { showStackMember } from './layout-changes.ts'
 import type { NavigationHistory } from './navigation-history.ts'
@@ -60,6 +61,7 @@ export function createTabFocus(
 
   function selectTab(tabId: string, { skipNavigationHistory, fromCycle }: FocusOptions = {}): void {
     if (isTransientTabId(tabId)) return
+    closeInbox(state)
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
     spaces.switchForTab(tabId)
     if (state.activeTabId !== tabId) state.fullscreenPane = null
@@ -70,6 +72,7 @@ export function createTabFocus(
   }
   function focusPane(tabId: string, paneId: string, options: FocusOptions = {}): void {
     if (isTransientTabId(tabId)) {
+      if (isGlanceTabId(tabId)) closeInbox(state)
       const changed = state.focusedTransientTabId !== tabId || transientPaneId !== paneId
       if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
       state.focusedTransientTabId = tabId

@@ -21,7 +21,16 @@ export interface WorkspaceBase
     ShellNames,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
     Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
-    Pick<SpaceTabs, 'activeSpace' | 'pendingProject' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
+    Pick<
+      SpaceTabs,
+      | 'activeSpace'
+      | 'enterSpace'
+      | 'lastAutoSwitchFrom'
+      | 'pendingProject'
+      | 'spaceBackOrigin'
+      | 'tabsOfSpace'
+      | 'visibleTabs'
+    >,
     Pick<
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
@@ -44,7 +53,8 @@ export function createWorkspaceBase(
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
   const shells = createShellNames(state)
 
-  const { activeSpace, lastAutoSwitchFrom, pendingProject, tabsOfSpace, visibleTabs } = spaces
+  const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
+  const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
   const { canRedo, canUndo, redo, undo } = history
   const { changeLayout, markDashboardDirty } = saves
@@ -68,8 +78,10 @@ export function createWorkspaceBase(
       ...envs,
       ...shells,
       activeSpace,
+      enterSpace,
       lastAutoSwitchFrom,
       pendingProject,
+      spaceBackOrigin,
       tabsOfSpace,
       visibleTabs,
       activateTab,

@@ -3,6 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { followAppData, saveShownShells } from '@/model/explorer/stored-explorer.ts'
 import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
@@ -91,7 +92,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (!isCurrent()) return false
     state.settingsHydrated = true
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
-    followAppData(state, state.data)
+    followAppData(state, toRaw(state.data))
     void checkProjectFolders()
     const repaired = repairDashboardLayouts(state.data.dashboards, state.tabs)
     if (repaired) state.data.dashboards = repaired

@@ -9,35 +9,13 @@ import type {
   AgentToolPolicy,
   AgentToolRule,
 } from '@shared/agents/agent-definition.ts'
-import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { readPlainFileSync } from '../read-plain-file.ts'
+import { readPlainFileSync } from '../../read-plain-file.ts'
+import { Skills } from '../skills/skills.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
-const STANDARD_TOOLS: AgentToolPolicy = {
-  read: 'allow',
-  edit: 'ask',
-  execute: 'ask',
-  web: 'ask',
-  executeAllow: [],
-  app: {},
-  mcp: {},
-  agents: {},
-}
-const CALLING: AgentDefinition['calling'] = {
-  mention: true,
-  onMention: 'beside',
-  callableBy: 'any',
-  callers: [],
-  askFirst: false,
-  whenToCall: '',
-}
-const RUN: AgentDefinition['run'] = {
-  worksIn: 'caller',
-  report: 'summary',
-  maxParallel: 2,
-  timeoutMinutes: 15,
-}
 /** What the head of a file says; the instructions stand below it. */
 const FIELDS = [
   'id',
@@ -88,10 +66,20 @@ function readRules(given: unknown): Record<string, AgentToolRule> {
   const rules = isRecord(given) ? given : { '*': given }
   return Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, readRule(rule)]))
 }
+/** Other tools list by name what an agent has; what isn't among it, it hasn't. */
+const TOOL_NAMES = { edit: /edit|write/i, execute: /bash|shell|exec/i, web: /^web/i } as const
+function readNamedTools(names: readonly string[]): AgentToolPolicy {
+  const usual = usualAgentTools()
+  const off = Object.entries(TOOL_NAMES).filter(([, form]) => !names.some(name => form.test(name)))
+  return { ...usual, ...Object.fromEntries(off.map(([tool]) => [tool, 'off'])) }
+}
 function readPolicy(given: unknown): AgentToolPolicy {
-  if (!isRecord(given)) return STANDARD_TOOLS
+  const usual = usualAgentTools()
+  if (typeof given === 'string' && /^\s*[A-Z]/.test(given)) return readNamedTools(given.split(/[,\s]+/))
+  if (Array.isArray(given) && given.length) return readNamedTools(textsOf(given))
+  if (!isRecord(given)) return usual
   const ruleOf = (key: 'read' | 'edit' | 'execute' | 'web') =>
-    given[key] === undefined || given[key] === null ? STANDARD_TOOLS[key] : readRule(given[key])
+    given[key] === undefined || given[key] === null ? usual[key] : readRule(given[key])
   return {
     read: ruleOf('read'),
     edit: ruleOf('edit'),
@@ -104,8 +92,41 @@ function readPolicy(given: unknown): AgentToolPolicy {
   }
 }
 
-function readDefinition(path: string, scope: AgentScope): AgentDefinition {
-  const found = parseFrontMatter(String(readPlainFileSync(path, MAX_DEFINITION) ?? ''))
+const PLACES = ['caller', 'worktree', 'readonly'] as const
+const CALLABLE_BY = ['any', 'picked', 'none'] as const
+const oneOf = <T extends string>(known: readonly T[], value: string): T =>
+  known.find(one => one === value) ?? known[0]!
+const MAX_PARALLEL = 8
+const MAX_MINUTES = 24 * 60
+const within = (value: number, most: number) => Math.min(most, Math.max(1, Math.round(value) || 1))
+function readCalling(given: unknown): AgentDefinition['calling'] {
+  const calling = over(usualAgentCalling(), given)
+  return {
+    ...calling,
+    callers: textsOf(calling.callers),
+    onMention: oneOf(['beside', 'thread'], calling.onMention),
+    // A word that nobody knows lets nobody in.
+    callableBy: CALLABLE_BY.find(one => one === calling.callableBy) ?? 'none',
+  }
+}
+function readRun(given: unknown): AgentDefinition['run'] {
+  const run = over(usualAgentRun(), given)
+  return {
+    worksIn: oneOf(PLACES, run.worksIn),
+    report: oneOf(['summary', 'transcript'], run.report),
+    maxParallel: within(run.maxParallel, MAX_PARALLEL),
+    timeoutMinutes: within(run.timeoutMinutes, MAX_MINUTES),
+  }
+}
+
+const readText = (path: string) => String(readPlainFileSync(path, MAX_DEFINITION) ?? '')
+const idOfPath = (path: string) => createHash('sha1').update(path).digest('hex').slice(0, 16)
+const versionOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
+
+const readDefinition = (path: string, scope: AgentScope) => parseDefinition(readText(path), path, scope)
+/** An agent as a file of that name would hold it. */
+export function parseDefinition(text: string, path: string, scope: AgentScope): AgentDefinition {
+  const found = parseFrontMatter(text)
   if (!found) throw new Error('The file has no head with the name of an agent.')
   const { fields, body } = found
   const handle = basename(path, '.md')
@@ -114,7 +135,7 @@ function readDefinition(path: string, scope: AgentScope): AgentDefinition {
   const optional = (key: (typeof FIELDS)[number]) =>
     textOf(fields[key]) ? { [key]: textOf(fields[key]) } : {}
   return {
-    id: textOf(fields.id) || createHash('sha1').update(path).digest('hex').slice(0, 16),
+    id: textOf(fields.id) || idOfPath(path),
     scope,
     name: textOf(fields.name) || handle,
     handle,
@@ -125,8 +146,8 @@ function readDefinition(path: string, scope: AgentScope): AgentDefinition {
     skills: textsOf(fields.skills),
     runtimeSkills: fields.runtimeSkills !== false,
     tools: readPolicy(fields.tools),
-    calling: over(CALLING, fields.calling),
-    run: over(RUN, fields.run),
+    calling: readCalling(fields.calling),
+    run: readRun(fields.run),
     enabled: fields.enabled !== false,
     source: 'orvo',
     extraFrontmatter: Object.fromEntries(extra),
@@ -136,6 +157,7 @@ function readDefinition(path: string, scope: AgentScope): AgentDefinition {
     ...optional('speed'),
     ...optional('account'),
     path,
+    version: versionOf(text),
   }
 }
 
@@ -145,10 +167,28 @@ function toFrontMatter(agent: AgentDefinition): FrontMatter {
   return { fields: { ...agent.extraFrontmatter, ...known }, body: agent.instructions.trimEnd() }
 }
 
+/** Remembers which files of agents the person has seen: those of a project may come with its code, from anybody. */
+export interface SeenAgents {
+  has(version: string): boolean
+  add(version: string): void
+}
+const ALL_SEEN: SeenAgents = { has: () => true, add() {} }
+
 /** Custom agents, each a Markdown file that people may also write by hand. */
 export class AgentDefinitions {
-  constructor(private readonly listProjects: () => Project[]) {}
+  readonly skills: Skills
 
+  constructor(
+    private readonly listProjects: () => Project[],
+    private readonly seen = ALL_SEEN,
+  ) {
+    this.skills = new Skills(listProjects)
+  }
+
+  /** Where agents lie, there or not. */
+  listFolders(): string[] {
+    return this.scopes().map(scope => this.folderOf(scope))
+  }
   private folderOf(scope: AgentScope): string {
     if (scope.kind === 'global') return join(homedir(), '.config', 'orvo', 'agents')
     const project = this.listProjects().find(({ id }) => id === scope.projectId)
@@ -174,13 +214,22 @@ export class AgentDefinitions {
       for (const name of names.toSorted()) {
         const path = join(folder, name)
         try {
-          agents.push(readDefinition(path, scope))
+          agents.push(this.read(path, scope, agents))
         } catch (error) {
           issues.push({ path, message: (error as Error).message })
         }
       }
     }
     return { agents, issues }
+  }
+  private read(path: string, scope: AgentScope, others: readonly AgentDefinition[]): AgentDefinition {
+    const agent = readDefinition(path, scope)
+    const wrong = validateAgentHandle(agent.handle, scope, [])
+    if (wrong) throw new Error(`${wrong}: it is the name of the file. Rename it.`)
+    // A file that was copied by hand has the id of the other one.
+    const isCopy = others.some(({ id }) => id === agent.id)
+    const isForeign = scope.kind === 'project' && !this.seen.has(agent.version!)
+    return { ...agent, ...(isCopy && { id: idOfPath(path) }), ...(isForeign && { foreign: true }) }
   }
   find(id: string): AgentDefinition {
     const agent = this.list().agents.find(known => known.id === id)
@@ -195,6 +244,7 @@ export class AgentDefinitions {
     const wrong = validateAgentHandle(given.handle, given.scope, agents, given.id)
     if (wrong) throw new Error(wrong)
     const before = given.id ? agents.find(({ id }) => id === given.id) : undefined
+    if (given.version && given.version !== before?.version) throw new Error(AGENT_FILE_CHANGED)
     const id = given.id || randomUUID()
     const folder = this.folderOf(given.scope)
     // The checked handle alone makes the file's name.
@@ -202,8 +252,11 @@ export class AgentDefinitions {
     const old: FrontMatter = before ? toFrontMatter(before) : { fields: {}, body: '' }
     // Without an id in the file it comes from the path.
     if (before?.path !== path) delete old.fields.id
+    // One that holds no agent isn't listed, but somebody wrote it.
+    if (before?.path !== path && existsSync(path))
+      throw new Error(`The handle '${given.handle}' belongs to ${path}, which could not be read.`)
     const text = changeFrontMatter(
-      before?.path ? String(readPlainFileSync(before.path, MAX_DEFINITION) ?? '') : '',
+      before?.path ? readText(before.path) : '',
       old,
       toFrontMatter({ ...given, id }),
     )
@@ -211,8 +264,16 @@ export class AgentDefinitions {
     // A program that ends now leaves the old file whole.
     writeFileSync(`${path}.new`, text)
     renameSync(`${path}.new`, path)
-    if (before?.path && before.path !== path) rmSync(before.path, { force: true })
-    return readDefinition(path, given.scope)
+    if (before?.path && before.path !== path)
+      try {
+        rmSync(before.path, { force: true })
+      } catch (error) {
+        // There would be two of it.
+        rmSync(path, { force: true })
+        throw error
+      }
+    this.seen.add(versionOf(text))
+    return { ...readDefinition(path, given.scope), id }
   }
   setEnabled(id: string, enabled: boolean): void {
     this.save({ ...this.find(id), enabled })
@@ -238,7 +299,7 @@ export class AgentDefinitions {
     const found = new Set(this.detectClaude().map(({ path }) => path))
     for (const path of paths.map(given => resolve(given))) {
       if (!found.has(path)) throw new Error(`${path} is no agent file that was found here.`)
-      const { id: _, path: __, ...agent } = readDefinition(path, scope)
+      const { id: _, path: __, version: ___, ...agent } = readDefinition(path, scope)
       const base = agentHandleFromName(agent.name) || agentHandleFromName(agent.handle) || 'agent'
       const { agents } = this.list()
       let handle = base

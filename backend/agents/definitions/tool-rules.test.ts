@@ -1,0 +1,41 @@
+import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { expect, test } from 'vitest'
+import { findToolRule } from './tool-rules.ts'
+
+const tools = {
+  ...usualAgentTools(),
+  executeAllow: ['git status'],
+  app: { '*': 'off', threads: 'allow' } as const,
+  mcp: { shelf: 'allow', '*': 'off' } as const,
+}
+const ask = (toolKind: string, toolTitle: string, command?: string) =>
+  ({ toolKind, toolTitle, detail: { rawInput: JSON.stringify({ command }) } }) as Parameters<
+    typeof findToolRule
+  >[1]
+
+test.each([
+  ['execute', 'git status --short', 'allow'],
+  ['execute', 'git status; rm -rf .', 'ask'],
+  ['execute', 'git status\nrm -rf .', 'ask'],
+  ['execute', 'git statusx', 'ask'],
+])('%s “%s” is answered by “%s”', (kind, command, rule) => {
+  expect(findToolRule(tools, ask(kind, command, command))).toBe(rule)
+})
+
+test.each([
+  ['mcp__shelf__search', 'allow'],
+  ['shelf_search', 'allow'],
+  ['search (shelf MCP Server)', 'allow'],
+  ['mcp__other__search', 'off'],
+  // Words that only begin like a server's name say nothing of it.
+  ['shelf the books and delete the rest', 'ask'],
+])('a tool that calls itself “%s” is answered by “%s”', (title, rule) => {
+  expect(findToolRule(tools, ask('other', title))).toBe(rule)
+})
+
+test('our own tools go by what they are about, and speaking to the person is always free', () => {
+  const rules = ['list_threads', 'write_task', 'get_git_status', 'open_pane', 'notify_user'].map(name =>
+    findToolRule(tools, ask('other', name), name),
+  )
+  expect(rules).toEqual(['allow', 'off', 'off', 'off', 'allow'])
+})

@@ -1,0 +1,204 @@
+import { createHash } from 'node:crypto'
+import type { McpServer as AgentMcpServer } from '@agentclientprotocol/sdk'
+import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
+import type { McpStatuses, McpStatusRecord } from '@shared/contract/agent-tools.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { McpServer } from '@shared/settings/agent-settings.ts'
+import { Secrets } from '../../pull-requests/accounts/secrets.ts'
+import type { Backend, Handlers } from '../../service.ts'
+import { readSettings } from '../../settings/settings-service.ts'
+import { listProjects } from '../../workspace/app-data.ts'
+import { levelOf } from '../definitions/tool-rules.ts'
+import { askServer, withToken } from './ask-server.ts'
+import { SignInNeeded } from './http-exchange.ts'
+import { McpSignIns } from './sign-in.ts'
+
+const STATUS_KIND = 'mcp-status'
+/** Each may be a program that takes its time. */
+const MAX_AT_ONCE = 4
+/** So long an agent's start may wait for a server that nobody has heard of yet. */
+const WAIT_MS = 5000
+/** And so long for one that failed the last time: it may be back. */
+const DOUBT_MS = 1500
+/** What answered a while ago is taken to work, and asked again meanwhile. */
+const TRUSTED_MS = 60 * 60_000
+const FRESH_MS = 5 * 60_000
+/** One that failed is given another chance with the next agent, but not with each of many. */
+const RETRY_MS = 60_000
+
+interface StoredStatus extends McpStatusRecord {
+  /** Of what was asked. */
+  fingerprint: string
+  /** What it says of how to sign in. */
+  challenge?: string | null
+}
+const fingerprintOf = (server: McpServer) =>
+  createHash('sha256').update(JSON.stringify(server)).digest('hex').slice(0, 24)
+const toPairs = (map: Record<string, string>) => Object.entries(map).map(([name, value]) => ({ name, value }))
+
+/** The servers of tools that the person set up: how they are, and how agents reach them. */
+export class McpServers {
+  readonly signIns: McpSignIns
+  private readonly running = new Map<string, Promise<McpStatusRecord>>()
+  private readonly waiting: (() => void)[] = []
+  private atWork = 0
+
+  constructor(
+    private readonly backend: Backend,
+    openBrowser: (url: string) => Promise<unknown>,
+  ) {
+    this.signIns = new McpSignIns(new Secrets(backend.folder, 'mcp-tokens.json'), openBrowser)
+    // Whoever is set up again under the name of one that was removed is somebody else.
+    backend.onEvent('settings:changed', () => {
+      const servers = this.list()
+      for (const { id } of this.stored()) if (!servers.some(server => server.id === id)) this.forget(id)
+    })
+  }
+  private get documents() {
+    return this.backend.database.documents
+  }
+  private list(): McpServer[] {
+    return readSettings(this.documents).mcpServers ?? []
+  }
+  private stored(): { id: string; status: StoredStatus }[] {
+    return this.documents.list<{ id: string; status: StoredStatus }>(STATUS_KIND)
+  }
+  private forget(id: string): void {
+    this.documents.delete(STATUS_KIND, id)
+    this.signIns.forget(id)
+  }
+  /** Nothing is known of a server that was changed since. */
+  private find(server: McpServer): StoredStatus | undefined {
+    const known = this.documents.get<{ status: StoredStatus }>(STATUS_KIND, server.id)?.status
+    return known?.fingerprint === fingerprintOf(server) ? known : undefined
+  }
+  private isSignedIn({ id, transport }: McpServer): boolean {
+    return transport.kind === 'http' && this.signIns.isSignedIn(id, transport.url)
+  }
+
+  /** Asks a server once for all who want to know. */
+  private check(server: McpServer): Promise<McpStatusRecord> {
+    const key = `${server.id} ${fingerprintOf(server)}`
+    const known = this.running.get(key)
+    if (known) return known
+    const checking = this.ask(server).finally(() => this.running.delete(key))
+    this.running.set(key, checking)
+    return checking
+  }
+  private async ask(server: McpServer): Promise<McpStatusRecord> {
+    if (this.atWork >= MAX_AT_ONCE) await new Promise<void>(go => this.waiting.push(go))
+    this.atWork++
+    const { id, projectId, transport } = server
+    const project = listProjects(this.documents).find(known => known.id === projectId)
+    const record = { checkedAtMs: 0, authenticated: false, fingerprint: fingerprintOf(server) }
+    let status: StoredStatus
+    try {
+      const token = transport.kind === 'http' ? await this.signIns.getToken(id, transport.url) : null
+      const info = await askServer(server, { cwd: project?.path, token })
+      status = { ...record, status: { kind: 'connected', ...info } }
+    } catch (error) {
+      status =
+        error instanceof SignInNeeded
+          ? { ...record, status: { kind: 'needsAuth' }, challenge: error.challenge }
+          : { ...record, status: { kind: 'error', message: toErrorMessage(error) } }
+    } finally {
+      this.atWork--
+      this.waiting.shift()?.()
+    }
+    const last = this.find(server)?.checkedAtMs ?? 0
+    Object.assign(status, {
+      checkedAtMs: Math.max(Date.now(), last),
+      authenticated: this.isSignedIn(server),
+    })
+    // Removed or changed meanwhile: what was found is of no use to anybody.
+    if (this.list().some(now => fingerprintOf(now) === record.fingerprint)) {
+      this.documents.put(STATUS_KIND, id, { id, status })
+      this.backend.emit('mcp-status:changed', { [id]: toRecord(status) })
+    }
+    return toRecord(status)
+  }
+
+  /**
+   * The servers that an agent gets: those of its project and its rules that work. One that hangs or fails would hold up
+   * the agent, or keep it from starting at all.
+   */
+  async listFor(projectId: string | undefined, rules?: AgentToolPolicy['mcp']): Promise<AgentMcpServer[]> {
+    const wanted = this.list().filter(
+      server =>
+        (!server.projectId || server.projectId === projectId) &&
+        (!rules || levelOf(rules, server.id) !== 'off'),
+    )
+    const working = await Promise.all(
+      wanted.map(async server => ((await this.works(server)) ? server : null)),
+    )
+    return await Promise.all(working.flatMap(server => (server ? this.describe(server) : [])))
+  }
+  private async works(server: McpServer): Promise<boolean> {
+    const known = this.find(server)
+    const age = Date.now() - (known?.checkedAtMs ?? 0)
+    const isWorking = known?.status.kind === 'connected'
+    if (known && age < (isWorking ? FRESH_MS : RETRY_MS)) return isWorking
+    const checking = this.check(server)
+    if (isWorking && age < TRUSTED_MS) return true
+    const late = new Promise<null>(done => setTimeout(done, known ? DOUBT_MS : WAIT_MS, null).unref())
+    return (await Promise.race([checking, late]))?.status.kind === 'connected'
+  }
+  /** Under its id, by which rules name it and which every agent can write. */
+  private async describe({ id, transport }: McpServer): Promise<AgentMcpServer> {
+    if (transport.kind === 'stdio')
+      return { name: id, command: transport.command, args: transport.args, env: toPairs(transport.env) }
+    const token = await this.signIns.getToken(id, transport.url)
+    return {
+      type: 'http',
+      name: id,
+      url: transport.url,
+      headers: toPairs(withToken(transport.headers, token)),
+    }
+  }
+
+  private findSignIn(id: string): { server: McpServer; url: string } {
+    const server = this.list().find(known => known.id === id)
+    if (server?.transport.kind !== 'http') throw new Error('This server has no sign-in.')
+    return { server, url: server.transport.url }
+  }
+  readonly handlers: Handlers = {
+    get_mcp_statuses: () =>
+      Object.fromEntries(
+        this.list().flatMap((server): [string, McpStatusRecord][] => {
+          const known = this.find(server)
+          return known ? [[server.id, { ...toRecord(known), authenticated: this.isSignedIn(server) }]] : []
+        }),
+      ),
+    probe_mcp_servers: async ({ ids }): Promise<McpStatuses> => {
+      const servers = this.list()
+      const found = ids.map(async (id): Promise<[string, McpStatusRecord]> => {
+        const server = servers.find(known => known.id === id)
+        if (server) return [id, await this.check(server)]
+        const status = { kind: 'error', message: 'This server is not set up.' } as const
+        return [id, { status, checkedAtMs: Date.now(), authenticated: false }]
+      })
+      return Object.fromEntries(await Promise.all(found))
+    },
+    start_mcp_oauth: async ({ serverId }) => {
+      const { server, url } = this.findSignIn(serverId)
+      await this.signIns.start(serverId, url, this.find(server)?.challenge ?? null)
+      await this.check(server)
+      return null
+    },
+    cancel_mcp_oauth: ({ serverId }) => {
+      this.signIns.cancel(serverId)
+      return null
+    },
+    sign_out_mcp_server: async ({ serverId }) => {
+      this.signIns.forget(serverId)
+      await this.check(this.findSignIn(serverId).server)
+      return null
+    },
+  }
+}
+
+const toRecord = ({ authenticated, checkedAtMs, status }: StoredStatus): McpStatusRecord => ({
+  status,
+  checkedAtMs,
+  authenticated,
+})

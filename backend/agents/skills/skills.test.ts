@@ -1,0 +1,44 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Project } from '@shared/contract/workspace.ts'
+import { afterAll, expect, test } from 'vitest'
+import { Skills } from './skills.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'skills-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+const scope = { kind: 'project', projectId: 'shop' } as const
+const skills = new Skills(() => [{ id: 'shop', path: folder } as Project])
+const ours = () => skills.list().filter(({ dir }) => dir.startsWith(folder))
+
+test('a project shows nothing of the machine through its skills, and loses nothing but them', () => {
+  const saved = skills.save({ scope, name: 'house style', description: 'Use when: asked', body: 'Be brief.' })
+  expect(readFileSync(saved.skillMdPath, 'utf8')).toContain('Be brief.')
+  expect(saved).toMatchObject({ name: 'house style', description: 'Use when: asked', readOnly: false })
+  expect(() => skills.save({ scope, name: '../out', description: '', body: '' })).toThrow(
+    'single folder name',
+  )
+  expect(() => skills.save({ scope, name: 'house style', description: '', body: '' })).toThrow(
+    'already exists',
+  )
+
+  const secret = join(folder, 'secret')
+  writeFileSync(secret, 'key')
+  const home = join(folder, '.orvo', 'skills')
+  mkdirSync(join(home, 'linked'))
+  symlinkSync(secret, join(home, 'linked', 'SKILL.md'))
+  symlinkSync(saved.dir, join(home, 'elsewhere'))
+  const foreign = join(folder, '.claude', 'skills', 'docs')
+  mkdirSync(foreign, { recursive: true })
+  writeFileSync(join(foreign, 'SKILL.md'), '# Docs')
+  expect(ours().map(({ name, readOnly }) => [name, readOnly])).toEqual([
+    ['house style', false],
+    ['docs', true],
+  ])
+  expect(() => skills.read(secret)).toThrow('no longer exists')
+  expect(() => skills.delete(join(foreign, 'SKILL.md'))).toThrow('another tool')
+  expect(skills.findNamed(['gone', 'house style', saved.skillMdPath], scope)).toHaveLength(1)
+
+  skills.delete(saved.skillMdPath)
+  expect([existsSync(saved.dir), existsSync(secret)]).toEqual([false, true])
+})

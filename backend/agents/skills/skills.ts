@@ -1,0 +1,142 @@
+import { lstatSync, mkdirSync, readdirSync, rmSync, statSync, unlinkSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { AgentScope } from '@shared/agents/agent-definition.ts'
+import { isSameAgentScope } from '@shared/agents/agent-handle.ts'
+import { validateSkillName } from '@shared/agents/skill-name.ts'
+import type { NewSkill, Skill } from '@shared/contract/agent-tools.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { fileNameOf } from '@shared/paths.ts'
+import { readPlainFileSync } from '../../read-plain-file.ts'
+import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter.ts'
+
+const MAX_SKILL = 1024 * 1024
+const FILE = 'SKILL.md'
+/** Where other tools keep theirs, which they alone change. */
+const OTHERS = [join('.agents', 'skills'), join('.claude', 'skills')]
+
+interface SkillFolder {
+  path: string
+  source: AgentScope
+  readOnly: boolean
+}
+
+function describe(path: string): { name?: string; description: string } {
+  try {
+    const text = readPlainFileSync(path, MAX_SKILL)
+    if (!text) return { description: 'The file is too long to be a skill.' }
+    const { description, name } = parseFrontMatter(String(text))?.fields ?? {}
+    const about = typeof description === 'string' ? description.trim() : ''
+    return { description: about, ...(typeof name === 'string' && name.trim() && { name: name.trim() }) }
+  } catch (error) {
+    return { description: `Its head can’t be read: ${(error as Error).message}` }
+  }
+}
+
+/** Folders with a SKILL.md: those of the person, and those of their projects. */
+export class Skills {
+  constructor(private readonly listProjects: () => Project[]) {}
+
+  private homeOf(scope: AgentScope): string {
+    if (scope.kind === 'global') return join(homedir(), '.config', 'orvo', 'skills')
+    const project = this.listProjects().find(({ id }) => id === scope.projectId)
+    if (!project) throw new Error('The project of this skill is no longer known.')
+    return join(project.path, '.orvo', 'skills')
+  }
+  private places(): SkillFolder[] {
+    const scopes: [AgentScope, string][] = [
+      [{ kind: 'global' }, homedir()],
+      ...this.listProjects().map(({ id, path }): [AgentScope, string] => [
+        { kind: 'project', projectId: id },
+        path,
+      ]),
+    ]
+    return scopes.flatMap(([source, root]) => [
+      { path: this.homeOf(source), source, readOnly: false },
+      ...OTHERS.map(folder => ({ path: join(root, folder), source, readOnly: true })),
+    ])
+  }
+  /** The folders in which skills come and go, and those that hold one. */
+  listFolders(): string[] {
+    return [...this.places().map(({ path }) => path), ...this.list().map(({ dir }) => dir)]
+  }
+
+  list(): Skill[] {
+    return this.places().flatMap(({ path, readOnly, source }) => {
+      let names: string[] = []
+      try {
+        names = readdirSync(path).toSorted()
+      } catch {
+        // Nobody has skills there.
+      }
+      return names.flatMap((name): Skill[] => {
+        const dir = join(path, name)
+        const skillMdPath = join(dir, FILE)
+        // The files of a project may come from anybody: a link could show something else of this machine.
+        const isOurs = source.kind === 'global' || !isLink(dir)
+        if (!isOurs || !isFile(skillMdPath)) return []
+        return [{ name, ...describe(skillMdPath), dir, skillMdPath, source, readOnly }]
+      })
+    })
+  }
+  private find(path: string): Skill {
+    const skill = this.list().find(({ skillMdPath }) => skillMdPath === path)
+    if (!skill) throw new Error('This skill no longer exists.')
+    return skill
+  }
+  read(path: string): string {
+    const text = readPlainFileSync(this.find(path).skillMdPath, MAX_SKILL)
+    if (!text) throw new Error('The file is too long to be shown.')
+    return String(text)
+  }
+  save({ body, description, name, scope }: NewSkill): Skill {
+    const wrong = validateSkillName(name)
+    if (wrong) throw new Error(wrong)
+    const home = this.homeOf(scope)
+    const dir = join(home, name)
+    mkdirSync(home, { recursive: true })
+    try {
+      mkdirSync(dir)
+    } catch (error) {
+      const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST'
+      throw isTaken ? new Error('A skill with this name already exists') : error
+    }
+    const head = { fields: { name, description: description.trim() }, body }
+    const path = join(dir, FILE)
+    writeFileSync(path, changeFrontMatter('', { fields: {}, body: '' }, head), { flag: 'wx' })
+    return this.find(path)
+  }
+  delete(path: string): void {
+    const { dir, readOnly } = this.find(path)
+    if (readOnly) throw new Error('This skill belongs to another tool. Delete it there.')
+    // Only the link goes, not what others keep behind it.
+    if (isLink(dir)) unlinkSync(dir)
+    else rmSync(dir, { recursive: true })
+  }
+
+  /** The skills that an agent names, and that are there; those of its project first. */
+  findNamed(entries: readonly string[], scope: AgentScope): Skill[] {
+    if (!entries.length) return []
+    const skills = this.list().filter(
+      ({ source }) => source.kind === 'global' || isSameAgentScope(source, scope),
+    )
+    const found = entries.map(entry => {
+      const named = skills.filter(
+        ({ dir, skillMdPath }) => skillMdPath === entry || fileNameOf(dir) === entry,
+      )
+      return named.find(({ source }) => source.kind === 'project') ?? named[0]
+    })
+    return [...new Set(found)].filter(skill => skill !== undefined)
+  }
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
+}
+function isFile(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isFile() === true && !isLink(path)
+  } catch {
+    return false
+  }
+}

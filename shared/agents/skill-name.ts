@@ -1,0 +1,6 @@
+/** Why a skill can't have a name, which is that of its folder; null when it can. */
+export function validateSkillName(name: string): string | null {
+  if (!name.trim()) return 'Name is required'
+  const isFolder = name === name.trim() && !/[/\\:\0]/.test(name) && name !== '.' && name !== '..'
+  return isFolder ? null : 'Use a single folder name'
+}

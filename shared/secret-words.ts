@@ -1,0 +1,43 @@
+/** A word of a variable's or an argument's name that says what its value is. */
+const SECRET_WORDS =
+  /^(api|access|secret|private)?keys?$|^tokens?$|^secrets?$|^pass(word|wd|phrase|code)?$|^pwd$|^credentials?$|^pat$|^cookies?$/i
+const LAST_WORDS = /^auth(orization)?$/i
+/** Says where a secret is or what it is like, not the secret. */
+const ABOUT_WORDS = /^(path|file|dir|url|uri|host|name|type|mode|id|length|size|ttl|expiry)$/i
+/** How the keys of well-known services begin. */
+const KEY_FORM =
+  /^(sk|pk|rk|gsk|xai|hf|npm|ghp|gho|ghs|ghu|github_pat|glpat|xox[abprs]|AKIA|ASIA|AIza|ya29|eyJ)[-_.\w]{16,}$/
+export const HIDDEN = '•••'
+
+const wordsOf = (name: string) =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .split(/[^A-Za-z\d]+/)
+    .filter(Boolean)
+
+export function isSecretName(name: string): boolean {
+  const words = wordsOf(name)
+  const last = words.at(-1) ?? ''
+  if (ABOUT_WORDS.test(last)) return false
+  return LAST_WORDS.test(last) || words.some(word => SECRET_WORDS.test(word))
+}
+export const looksLikeKey = (value: string): boolean => KEY_FORM.test(value)
+
+/** `--api-key VALUE`, `--api-key=VALUE`, `API_KEY=VALUE` and `X-Api-Key: VALUE`, for a list that others may see. */
+export function hideSecretArguments(args: readonly string[]): string[] {
+  return args.map((arg, index) => {
+    const [, name = '', sign = '', value = ''] = /^([\w-]+)(=|: *)(.*)$/s.exec(arg) ?? []
+    if (name && (isSecretName(name) || looksLikeKey(value))) return name + sign + HIDDEN
+    const before = args[index - 1] ?? ''
+    const isNamed = before.startsWith('-') && !before.includes('=') && !arg.startsWith('-')
+    return (isNamed && isSecretName(before)) || looksLikeKey(arg) ? HIDDEN : hideSecretsInUrl(arg)
+  })
+}
+/** An address without its login, and without the keys that some take behind the question mark. */
+export function hideSecretsInUrl(text: string): string {
+  return text
+    .replace(/^(\w+:\/\/)[^/?#\s]*@/, `$1${HIDDEN}@`)
+    .replace(/([?&])([^=&#]+)=([^&#]*)/g, (whole, sign: string, name: string, value: string) =>
+      isSecretName(name) || looksLikeKey(value) ? `${sign}${name}=${HIDDEN}` : whole,
+    )
+}

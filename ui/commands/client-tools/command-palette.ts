@@ -1,0 +1,87 @@
+import {
+  buildVelmoraCommandPaletteGroups,
+  flattenVelmoraCommandPaletteItems,
+} from '../palette/palette-groups.ts'
+import type { CommandPaletteGroup, CommandPaletteItem } from '../palette/palette-item.ts'
+import { getPaletteProjectId } from '../palette/palette-store.ts'
+import { searchPaletteItems } from '../palette/search-ranking.ts'
+import { textOf } from '@/model/ai/tool-values.ts'
+import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import { activeTab, requireText } from './shared.ts'
+
+const USUAL_LIMIT = 20
+const MAX_LIMIT = 50
+
+interface Entry {
+  item: CommandPaletteItem
+  group: CommandPaletteGroup
+}
+/** What can be chosen now, also in lists within lists. */
+function listEntries(runner: Velmora): Entry[] {
+  return buildVelmoraCommandPaletteGroups(runner).flatMap(group =>
+    flattenVelmoraCommandPaletteItems(group.items)
+      .filter(({ disabled, onSelect }) => !disabled && onSelect)
+      .map(item => ({ item, group })),
+  )
+}
+function findEntry(runner: Velmora, id: string): Entry {
+  const entry = listEntries(runner).find(({ item }) => item.id === id)
+  if (entry) return entry
+  throw new Error(`Unknown or disabled command palette item: ${id}. Call search_command_palette first.`)
+}
+const toRecord = ({ group, item }: Entry) => ({
+  id: item.id,
+  label: item.label || item.id,
+  description: item.description ?? null,
+  suffix: item.suffix ?? null,
+  kind: item.kind,
+  groupId: group.id,
+  groupLabel: group.label || group.id,
+  projectId: item.search?.projectId ?? null,
+  kbds: item.kbds ?? [],
+})
+
+export const paletteTools = {
+  search_command_palette: {
+    handler(input, { runner }) {
+      const query = textOf(input.query)
+      const limit = Math.min(MAX_LIMIT, Math.max(1, Number(input.limit) || USUAL_LIMIT))
+      const entries = new Map(listEntries(runner).map(entry => [entry.item.id, entry]))
+      const items = [...entries.values()].map(({ item }) => item)
+      const found = query
+        ? searchPaletteItems(items, query, { limit, projectId: getPaletteProjectId(runner) }).map(
+            ({ item }) => item,
+          )
+        : items.filter(({ kind }) => kind !== 'setting').slice(0, limit)
+      return { query, results: found.map(({ id }) => toRecord(entries.get(id)!)) }
+    },
+  },
+  activate_command_palette_item: {
+    activityTargets: activeTab,
+    describeConfirmation(input, { runner }) {
+      const { group, item } = findEntry(runner, requireText(input, 'item_id'))
+      const label = item.label || item.id
+      const confirmation = {
+        title: 'Run command-palette action?',
+        summary: `Run "${label}" from the command palette.`,
+        details: [
+          { label: 'Action', value: label },
+          { label: 'Group', value: group.label || group.id },
+          { label: 'Effect', value: 'The selected command-palette action will run.' },
+        ],
+        precondition: { label },
+      }
+      return withTechnicalInput(confirmation, input)
+    },
+    async handler(input, { confirmation, runner }) {
+      const entry = findEntry(runner, requireText(input, 'item_id'))
+      // The same id may mean the pane or the branch in which the person is by now.
+      if (confirmation?.precondition?.label !== toRecord(entry).label)
+        throw new Error('This action means something else by now. Call search_command_palette again.')
+      await entry.item.onSelect!()
+      return { activated: toRecord(entry) }
+    },
+  },
+} satisfies Record<string, Deed>

@@ -1,0 +1,61 @@
+import { textOf } from '@/model/ai/tool-values.ts'
+import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import { activeTab, findInputTab, inputTab, requireText, settingsTab, tabTargets } from './shared.ts'
+
+export const dashboardTools = {
+  list_dashboards: {
+    handler: (_, { runner }) => ({
+      dashboards: runner.state.data.dashboards.map(({ attachedProjectId, icon, id, name }) => ({
+        id,
+        name,
+        icon,
+        projectId: attachedProjectId,
+      })),
+    }),
+  },
+  open_dashboard: {
+    activityTargets: activeTab,
+    handler(input, { runner }) {
+      const id = requireText(input, 'dashboard_id')
+      if (!runner.state.data.dashboards.some(known => known.id === id))
+        throw new Error(`Unknown dashboard: ${id}. Call list_dashboards first.`)
+      return { opened: id, targets: tabTargets(runner.openDashboard(id)) }
+    },
+  },
+  prompt_save_dashboard: {
+    activityTargets: activeTab,
+    handler(_, { runner }) {
+      runner.promptSaveDashboard()
+      return { prompted: true }
+    },
+  },
+  save_dashboard: {
+    activityTargets: activeTab,
+    async handler(input, { runner }) {
+      const name = requireText(input, 'name')
+      const icon = textOf(input.icon).replace(/^i-lucide-/, 'lucide:') || DEFAULT_DASHBOARD_ICON
+      if (!(await runner.saveDashboard(name, icon)))
+        throw new Error('The active tab has nothing to save. Call list_workspace_panes first.')
+      return { saved: { name, icon } }
+    },
+  },
+} satisfies Record<string, Deed>
+
+export const templateTools = {
+  open_save_template_prompt: {
+    activityTargets: inputTab,
+    handler(input, { runner }) {
+      const { id: tabId } = findInputTab(runner, input)
+      runner.promptSaveTemplate(tabId)
+      return { prompted: { tabId } }
+    },
+  },
+  open_manage_templates: {
+    activityTargets: settingsTab('templates'),
+    handler(_, { runner }) {
+      runner.openManageTemplates()
+      return { opened: true }
+    },
+  },
+} satisfies Record<string, Deed>

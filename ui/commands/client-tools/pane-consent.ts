@@ -1,0 +1,83 @@
+import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Fields } from '@/model/ai/tool-values.ts'
+import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
+import { isRunning, type PaneOfTab } from './shared.ts'
+
+interface Deed {
+  /** "Stop", as the question begins. */
+  verb: string
+  /** What it comes to, given the names of what runs there. */
+  effect: (running: readonly string[]) => string
+}
+interface AgreedPane {
+  tabId: string
+  paneId: string
+  /** Names what the pane showed. */
+  key: string | null
+}
+
+const keyOf = ({ binding, paneId }: PaneOfTab) => getBindingRuntimeKey(binding, paneId)
+
+function commandOf({ getScriptById }: Velmora, { binding }: PaneOfTab): string | null {
+  if (binding?.kind === 'customScript') return binding.command
+  if (binding?.kind !== 'script') return null
+  const script = getScriptById(binding.scriptId)
+  return script?.scriptContent ?? script?.command ?? null
+}
+
+/** Names every pane, so that nobody agrees to more than they read; only these are touched afterwards. */
+export function confirmPanes(
+  runner: Velmora,
+  input: Fields,
+  panes: readonly PaneOfTab[],
+  { effect, verb }: Deed,
+): ClientToolConfirmation {
+  const titles = panes.map(({ paneId }) => runner.getPaneTitle(paneId))
+  const running = titles.filter((_, index) => isRunning(runner, panes[index]!))
+  const [pane] = panes
+  const command = pane && commandOf(runner, pane)
+  const project = pane && runner.getProjectForBinding(pane.binding)
+  const folder = pane?.binding && 'envId' in pane.binding && pane.binding.envId
+  const details =
+    panes.length === 1
+      ? confirmationDetails(
+          command ? { label: 'Command', value: command } : null,
+          project && { label: 'Project', value: project.name },
+          folder ? { label: 'Environment', value: folder.replace(/^wt:/, '') } : null,
+          { label: 'Tab', value: runner.getTabLabel(pane!.tabId) ?? pane!.tabId },
+          { label: 'Now', value: running.length ? 'Running' : 'Not running' },
+        )
+      : panes.map((one, index) => ({
+          label: isRunning(runner, one) ? 'Running' : 'Pane',
+          value: [titles[index], runner.getProjectForBinding(one.binding)?.name].filter(Boolean).join(' · '),
+        }))
+  const agreed: AgreedPane[] = panes.map(one => ({ tabId: one.tabId, paneId: one.paneId, key: keyOf(one) }))
+  return withTechnicalInput(
+    {
+      title: panes.length === 1 ? `${verb} "${titles[0]}"?` : `${verb} ${panes.length} panes?`,
+      summary: effect(running),
+      details,
+      precondition: { panes: agreed },
+    },
+    input,
+  )
+}
+
+/** The panes to which the person agreed, if they still show the same; absent where nobody was asked. */
+export function confirmedPanes({ confirmation, runner }: ClientToolContext): PaneOfTab[] | null {
+  const agreed = confirmation?.precondition?.panes as AgreedPane[] | undefined
+  if (!agreed) return null
+  return agreed.map(({ key, paneId }) => {
+    const found = findPaneNode(runner.state, paneId)
+    const pane = found && { tabId: found.tab.id, paneId, binding: found.leaf.binding }
+    if (!pane || keyOf(pane) !== key)
+      throw new Error(
+        'This changed while the person was asked, and nothing was done. Look at it again first.',
+      )
+    return pane
+  })
+}

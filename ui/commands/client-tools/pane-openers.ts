@@ -1,0 +1,67 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import { textOf } from '@/model/ai/tool-values.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import { activeTab, findInputPane, findProject, gitAndTab, inputPane, paneTargets } from './shared.ts'
+
+type Kind = 'ai' | 'gitCommit' | 'gitCommitGraph'
+type Opened = Promise<PaneAddress | null>
+
+/** Opens a pane for the project that the input names; `field` says how the answer calls it. */
+const forProject = (
+  field: 'opened' | 'added',
+  kind: Kind,
+  open: (runner: Velmora, project: Project) => Opened,
+): Deed => ({
+  activityTargets: kind === 'ai' ? activeTab : gitAndTab,
+  async handler(input, { runner }) {
+    const project = findProject(runner, input)
+    const pane = await open(runner, project)
+    return { targets: paneTargets(pane), [field]: { projectId: project.id, kind } }
+  },
+})
+const inActiveTab = (kind: Kind, open: (runner: Velmora) => Opened): Deed => ({
+  activityTargets: activeTab,
+  handler: async (_, { runner }) => ({ created: { kind }, targets: paneTargets(await open(runner)) }),
+})
+
+export const projectPaneTools = {
+  new_ai_pane_for_project: forProject('opened', 'ai', (runner, { name, path }) =>
+    runner.openAiPaneInDedicatedTab(runner.getPreferredAiPaneAgent(), path, name),
+  ),
+  add_ai_pane_to_active_tab: forProject('added', 'ai', (runner, { name, path }) =>
+    runner.addAiPaneToActiveTab(runner.getPreferredAiPaneAgent(), path, name),
+  ),
+  open_git_commit_pane_for_project: forProject('opened', 'gitCommit', (runner, { id, name, path }) =>
+    runner.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
+  ),
+  add_git_commit_pane_to_active_tab_for_project: forProject(
+    'added',
+    'gitCommit',
+    (runner, { id, name, path }) => runner.addGitCommitPaneToActiveTab(id, path, `Git · ${name}`),
+  ),
+  open_git_commit_graph_for_project: forProject('opened', 'gitCommitGraph', (runner, { id, name, path }) =>
+    runner.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
+  ),
+} satisfies Record<string, Deed>
+
+export const newPaneTools = {
+  new_custom_script_prompt: {
+    activityTargets: (input, context) =>
+      textOf(input.pane_id) ? inputPane(input, context) : activeTab(input, context),
+    handler(input, { runner }) {
+      if (!textOf(input.pane_id)) {
+        runner.createCustomScriptInActiveTab()
+        return { prompted: true }
+      }
+      const { paneId, tabId } = findInputPane(runner, input)
+      runner.createCustomScriptInPane(tabId, paneId)
+      return { prompted: { tabId, paneId } }
+    },
+  },
+  new_git_commit_pane_in_active_tab: inActiveTab('gitCommit', runner => runner.newGitCommitPaneInActiveTab()),
+  new_git_commit_graph_pane_in_active_tab: inActiveTab('gitCommitGraph', runner =>
+    runner.newGitCommitGraphPaneInActiveTab(),
+  ),
+} satisfies Record<string, Deed>

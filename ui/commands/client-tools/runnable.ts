@@ -1,0 +1,181 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Fields } from '@/model/ai/tool-values.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import { confirmedPanes, confirmPanes } from './pane-consent.ts'
+import {
+  activeTab,
+  findInputPane,
+  findInputTab,
+  inputPane,
+  isRunning,
+  type PaneOfTab,
+  requireText,
+  runsSomething,
+} from './shared.ts'
+
+const STOPS = {
+  verb: 'Stop',
+  effect: (running: readonly string[]) => `Ends ${running.map(name => `"${name}"`).join(', ')}.`,
+}
+const RESTARTS = {
+  verb: 'Restart',
+  effect: (running: readonly string[]) =>
+    `Ends ${running.map(name => `"${name}"`).join(', ')} and starts it again.`,
+}
+
+/** The pane in which a person would press "Run". */
+export function resolveRunnablePaneTarget(runner: Velmora, input: Fields): PaneOfTab {
+  const pane = findInputPane(runner, input)
+  if (!runsSomething(pane.binding))
+    throw new Error(`Nothing can be run in this pane. Call list_workspace_panes to find runnable panes.`)
+  return pane
+}
+function findScript(runner: Velmora, input: Fields): string {
+  const id = requireText(input, 'script_id')
+  if (!runner.getScriptById(id)) throw new Error(`Unknown script: ${id}. Call list_scripts first.`)
+  return id
+}
+/** Where the script is open, and rather where it runs. */
+function findScriptPane(runner: Velmora, scriptId: string): PaneOfTab | null {
+  const panes = runner.state.tabs.flatMap(({ id: tabId, root }) =>
+    listLayoutPanes(root)
+      .filter(({ binding }) => getBindingScriptId(binding) === scriptId)
+      .map(({ binding, id: paneId }) => ({ tabId, paneId, binding })),
+  )
+  return panes.find(pane => isRunning(runner, pane)) ?? panes[0] ?? null
+}
+async function openScriptPane(runner: Velmora, scriptId: string): Promise<PaneOfTab> {
+  const open = findScriptPane(runner, scriptId)
+  if (open) return open
+  await runner.openScriptInDedicatedTab(scriptId)
+  const opened = findScriptPane(runner, scriptId)
+  if (!opened) throw new Error(`Could not open a script pane for ${scriptId}.`)
+  return opened
+}
+function findOpenScriptPane(runner: Velmora, scriptId: string): PaneOfTab {
+  const pane = findScriptPane(runner, scriptId)
+  if (pane) return pane
+  throw new Error(`Script ${scriptId} is not open. Call list_workspace_panes to find open runnable panes.`)
+}
+/** Panes that show the same session count once. */
+function listRunnable(runner: Velmora): PaneOfTab[] {
+  const { id: tabId, root } = findInputTab(runner, {})
+  const panes = listLayoutPanes(root)
+    .filter(({ binding }) => runsSomething(binding))
+    .map(({ binding, id: paneId }) => ({ tabId, paneId, binding }))
+  const byKey = panes.map(pane => [getBindingRuntimeKey(pane.binding, pane.paneId), pane] as const)
+  return [...new Map(byKey.toReversed()).values()].toReversed()
+}
+
+type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
+/** Only what runs can be cut off; without it nobody is asked. */
+const asks =
+  (find: Find, deed: typeof STOPS): NonNullable<Deed['describeConfirmation']> =>
+  (input, { runner }) => {
+    const panes = find(runner, input)
+    const running = panes.filter(pane => isRunning(runner, pane))
+    return running.length ? confirmPanes(runner, input, deed === STOPS ? running : panes, deed) : null
+  }
+/** What the person agreed to; where nobody was asked, nothing may have begun since. */
+function agreedPanes(context: ClientToolContext, find: () => PaneOfTab[]): PaneOfTab[] {
+  const agreed = confirmedPanes(context)
+  if (agreed) return agreed
+  const panes = find()
+  if (panes.some(pane => isRunning(context.runner, pane)))
+    throw new Error('It has just been started. Try again, so that the person can be asked.')
+  return panes
+}
+const place = ({ paneId, tabId }: PaneOfTab) => ({ tabId, paneId })
+
+const findPane: Find = (runner, input) => [resolveRunnablePaneTarget(runner, input)]
+const findScriptPanes: Find = (runner, input) => {
+  const pane = findScriptPane(runner, findScript(runner, input))
+  return pane ? [pane] : []
+}
+
+export const runnableTools = {
+  run_pane: {
+    activityTargets: inputPane,
+    async handler(input, { runner }) {
+      const { paneId } = resolveRunnablePaneTarget(runner, input)
+      await runner.runScript(paneId)
+      return { started: { paneId } }
+    },
+  },
+  restart_pane: {
+    activityTargets: inputPane,
+    describeConfirmation: asks(findPane, RESTARTS),
+    async handler(input, context) {
+      const [pane] = agreedPanes(context, () => findPane(context.runner, input))
+      await context.runner.restartScript(pane!.paneId)
+      return { restarted: { paneId: pane!.paneId } }
+    },
+  },
+  stop_pane: {
+    activityTargets: inputPane,
+    describeConfirmation: asks(findPane, STOPS),
+    async handler(input, context) {
+      const [pane] = agreedPanes(context, () => findPane(context.runner, input))
+      await context.runner.stopScript(pane!.paneId)
+      return { stopped: { paneId: pane!.paneId } }
+    },
+  },
+  run_script: {
+    activityTargets: activeTab,
+    async handler(input, { runner }) {
+      const scriptId = findScript(runner, input)
+      const pane = await openScriptPane(runner, scriptId)
+      await runner.runScript(pane.paneId)
+      return { started: { scriptId, ...place(pane) } }
+    },
+  },
+  restart_script: {
+    activityTargets: activeTab,
+    describeConfirmation: asks(findScriptPanes, RESTARTS),
+    async handler(input, context) {
+      const { runner } = context
+      const scriptId = findScript(runner, input)
+      const [pane = await openScriptPane(runner, scriptId)] = agreedPanes(context, () =>
+        findScriptPanes(runner, input),
+      )
+      await runner.restartScript(pane.paneId)
+      return { restarted: { scriptId, ...place(pane) } }
+    },
+  },
+  stop_script: {
+    activityTargets: activeTab,
+    describeConfirmation: asks(
+      (runner, input) => [findOpenScriptPane(runner, findScript(runner, input))],
+      STOPS,
+    ),
+    async handler(input, context) {
+      const { runner } = context
+      const scriptId = findScript(runner, input)
+      const [pane] = agreedPanes(context, () => [findOpenScriptPane(runner, scriptId)])
+      await runner.stopScript(pane!.paneId)
+      return { stopped: { scriptId, ...place(pane!) } }
+    },
+  },
+  restart_all_in_active_tab: {
+    activityTargets: activeTab,
+    describeConfirmation: asks(listRunnable, RESTARTS),
+    async handler(_, context) {
+      const { runner } = context
+      for (const { paneId } of agreedPanes(context, () => listRunnable(runner)))
+        await runner.restartScript(paneId)
+      return { restarted: true }
+    },
+  },
+  stop_all_in_active_tab: {
+    activityTargets: activeTab,
+    describeConfirmation: asks(listRunnable, STOPS),
+    async handler(_, context) {
+      for (const { paneId } of agreedPanes(context, () => listRunnable(context.runner)))
+        await context.runner.stopScript(paneId)
+      return { stopped: true }
+    },
+  },
+} satisfies Record<string, Deed>

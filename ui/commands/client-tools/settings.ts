@@ -1,0 +1,216 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { type Fields, formatToolValue, textOf } from '@/model/ai/tool-values.ts'
+import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import {
+  cloneSettingValue,
+  createSettingsDefaults,
+  type SettingsKey,
+  settingsSectionEntries,
+  settingValuesEqual,
+} from '@/settings/schema-engine.ts'
+import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
+import { findSettingsEntriesForKey, listSettingsSearchEntries } from '@/settings/search/registry.ts'
+import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
+import { settingsSchema } from '@/settings/settings-schema.ts'
+import { validateSettings } from '@/settings/validate-settings.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+
+const SHORTCUTS = 'keyboardShortcuts'
+const VARIABLES = 'globalVariables'
+/** Rights, and programs that are run or fetched: who tricks an agent must not get at these without the person. */
+const GUARDED: readonly SettingsKey[] = [
+  'remoteControlPermissions',
+  'aiDefaultPermissionModes',
+  'cloudflaredExecutablePath',
+  'ompExecutablePath',
+  'updates',
+  'mcpServers',
+  'customAgents',
+  'enabledRegistryAgents',
+  'agentProfiles',
+]
+
+const entryOf = (key: SettingsKey) => settingsSchema.entries[key]
+export const currentSettings = ({ state }: Velmora): AppSettings =>
+  state.settingsOpen ? state.settingsDraft : state.settings
+
+/** Secrets stay here: what is answered has the form that may be written into a file. */
+function toRecord(
+  runner: Velmora,
+  key: SettingsKey,
+  defaults: AppSettings,
+  entries?: readonly SettingsSearchEntry[],
+): Fields {
+  const { exportValue, remoteWritable, section } = entryOf(key)
+  const shown = exportValue as ((value: unknown) => unknown) | undefined
+  const value = currentSettings(runner)[key]
+  return {
+    key,
+    section,
+    value: cloneSettingValue(shown ? shown(value) : value),
+    default: defaults[key],
+    remoteWritable: remoteWritable !== false,
+    ...(entries && { fields: findSettingsEntriesForKey(key, entries).map(({ id }) => id) }),
+  }
+}
+
+function checkKey(input: Fields, verb?: 'set' | 'reset'): SettingsKey {
+  const key = textOf(input.key)
+  if (!key) throw new Error('key is required.')
+  if (verb && key === SHORTCUTS)
+    throw new Error(
+      verb === 'set'
+        ? 'Use set_keyboard_shortcut / reset_keyboard_shortcut to change keyboard shortcuts.'
+        : 'Use reset_keyboard_shortcut to reset keyboard shortcuts.',
+    )
+  if (key === VARIABLES) throw new Error('Use list_global_variables and its siblings for global variables.')
+  if (!Object.hasOwn(settingsSchema.entries, key)) throw new Error(`Unknown setting: ${key}.`)
+  return key as SettingsKey
+}
+
+/** Lets the person see what is changed. */
+export function showSettingsTab({ openSettings, state }: Velmora, tab: string): void {
+  const current = resolveSettingsSectionAlias(tab)
+  if (state.settingsOpen) state.settingsActiveTab = current
+  else openSettings(current)
+}
+
+/** Writes into the draft and saves. What can't be saved is taken back, or it would keep the person from saving. */
+export async function saveSetting<K extends SettingsKey>(
+  runner: Velmora,
+  key: K,
+  value: AppSettings[K],
+): Promise<void> {
+  const { state } = runner
+  const isBlocked = () => runner.settingsSaveStatus.value === 'blocked'
+  if (isBlocked())
+    throw new Error('The person is editing a setting that can’t be saved yet. Ask them to finish it first.')
+  const before = state.settingsDraft[key]
+  state.settingsDraft[key] = value
+  const fail = (reason: string): never => {
+    state.settingsDraft[key] = before
+    throw new Error(reason)
+  }
+  const issue = validateSettings(state.settingsDraft).find(({ name }) => name.split('.')[0] === key)
+  if (issue) fail(`Invalid value for ${key}: ${issue.message}`)
+  if (isBlocked())
+    fail('This key is taken by another command of the same place. Call list_keyboard_shortcuts first.')
+  await runner.flushSettingsAutosave({ source: 'appAi' })
+  if (runner.settingsSaveStatus.value === 'error') fail('The settings could not be saved.')
+}
+
+/** What the agent wants, in the form in which it is kept, with the secrets that it was never told. */
+function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSettings[SettingsKey] {
+  const { importValue, normalize } = entryOf(key)
+  const fallback = createSettingsDefaults(settingsSchema)[key]
+  const validProjectIds = state.data.projects.map(({ id }) => id)
+  const value = normalize ? normalize(given, fallback as never, { validProjectIds }) : given
+  const withSecrets = importValue as ((value: unknown, current: unknown) => unknown) | undefined
+  const whole = (withSecrets ? withSecrets(value, state.settingsDraft[key]) : value) as never
+  // A value of another kind would be dropped for the default without a word.
+  const isDropped =
+    settingValuesEqual(whole, fallback) && !settingValuesEqual(given, cloneSettingValue(fallback))
+  if (isDropped && typeof given !== 'object')
+    throw new Error(`Invalid value for ${key}: ${JSON.stringify(given)}. Call get_setting to see its form.`)
+  return whole
+}
+
+function isGuarded(runner: Velmora, key: SettingsKey, value: unknown): boolean {
+  if (key !== 'tasks') return GUARDED.includes(key)
+  const next = value as AppSettings['tasks']
+  return JSON.stringify(permissionsOf(next)) !== JSON.stringify(permissionsOf(runner.state.settings.tasks))
+}
+/** Every permission mode in a record, wherever it lies. */
+function permissionsOf(value: unknown): unknown[] {
+  if (typeof value !== 'object' || value === null) return []
+  return Object.entries(value).flatMap(([name, inner]) =>
+    /permissionMode$/i.test(name) ? [[name, inner as unknown]] : permissionsOf(inner),
+  )
+}
+const asks =
+  (valueOf: (runner: Velmora, key: SettingsKey, input: Fields) => unknown, verb: 'set' | 'reset') =>
+  (input: Fields, { runner }: ClientToolContext) => {
+    const key = checkKey(input, verb)
+    const value = valueOf(runner, key, input)
+    if (!isGuarded(runner, key, value) || settingValuesEqual(value, runner.state.settings[key])) return null
+    const entries = findSettingsEntriesForKey(key, listSettingsSearchEntries(runner.state.settings))
+    const label = entries[0]?.label ?? key
+    const shown = entryOf(key).exportValue as ((value: unknown) => unknown) | undefined
+    const textFor = (one: unknown) => formatToolValue(shown ? shown(one) : one) ?? 'None'
+    return withTechnicalInput(
+      {
+        title: `Change "${label}"?`,
+        summary: 'This setting decides over rights, or over programs that are run.',
+        details: [
+          { label: 'New value', value: textFor(value) },
+          { label: 'Now', value: textFor(runner.state.settings[key]) },
+        ],
+        precondition: { value: JSON.stringify(value ?? null) },
+      },
+      input,
+    )
+  }
+function checkAgreed({ confirmation, runner }: ClientToolContext, key: SettingsKey, value: unknown): void {
+  const agreed = confirmation?.precondition?.value
+  const isSame = agreed === JSON.stringify(value ?? null)
+  if (
+    agreed ? !isSame : isGuarded(runner, key, value) && !settingValuesEqual(value, runner.state.settings[key])
+  )
+    throw new Error('The setting changed meanwhile. Try again, so that the person can be asked.')
+}
+const readInput = (runner: Velmora, key: SettingsKey, input: Fields) => readValue(runner, key, input.value)
+const defaultOf = (_: Velmora, key: SettingsKey) => createSettingsDefaults(settingsSchema)[key]
+
+const sectionOfKey: Deed['activityTargets'] = ({ key }) => {
+  const isKnown = typeof key === 'string' && Object.hasOwn(settingsSchema.entries, key)
+  const tab = isKnown ? resolveSettingsSectionAlias(entryOf(key as SettingsKey).section) : null
+  return [{ kind: 'settings', tab }]
+}
+const changes = (valueOf: typeof readInput, verb: 'set' | 'reset'): Deed => ({
+  activityTargets: sectionOfKey,
+  describeConfirmation: asks(valueOf, verb),
+  async handler(input, context) {
+    const { runner } = context
+    const key = checkKey(input, verb)
+    const value = valueOf(runner, key, input)
+    checkAgreed(context, key, value)
+    showSettingsTab(runner, entryOf(key).section)
+    await saveSetting(runner, key, value as never)
+    return { setting: toRecord(runner, key, createSettingsDefaults(settingsSchema)) }
+  },
+})
+
+export const settingsTools = {
+  list_settings: {
+    activityTargets: ({ section }) => [
+      { kind: 'settings', tab: textOf(section) ? resolveSettingsSectionAlias(textOf(section)) : null },
+    ],
+    handler(input, { runner }) {
+      const section = textOf(input.section) && resolveSettingsSectionAlias(textOf(input.section))
+      // The schema keeps some pages together under an older name.
+      const sections = section === 'runtimes' ? ['runtimes', 'ai'] : [section]
+      const keys = section
+        ? sections.flatMap(name => settingsSectionEntries(settingsSchema, name).map(({ key }) => key))
+        : (Object.keys(settingsSchema.entries) as SettingsKey[])
+      const defaults = createSettingsDefaults(settingsSchema)
+      const entries = listSettingsSearchEntries(currentSettings(runner))
+      return {
+        settings: keys
+          .filter(key => key !== SHORTCUTS && key !== VARIABLES)
+          .map(key => toRecord(runner, key, defaults, entries)),
+        note: 'Use list_keyboard_shortcuts / set_keyboard_shortcut to inspect or change keyboard shortcuts.',
+      }
+    },
+  },
+  get_setting: {
+    activityTargets: sectionOfKey,
+    handler(input, { runner }) {
+      const key = checkKey(input)
+      const entries = listSettingsSearchEntries(currentSettings(runner))
+      return { setting: toRecord(runner, key, createSettingsDefaults(settingsSchema), entries) }
+    },
+  },
+  set_setting: changes(readInput, 'set'),
+  reset_setting: changes(defaultOf, 'reset'),
+} satisfies Record<string, Deed>

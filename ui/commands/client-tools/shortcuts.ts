@@ -1,0 +1,93 @@
+import { type Fields, textOf } from '@/model/ai/tool-values.ts'
+import { isOffered } from '@/settings/offered.ts'
+import { normalizeShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
+import {
+  getDefaultShortcutBinding,
+  isShortcutFeatureEnabled,
+  resolveEffectiveShortcutBindings,
+  type ShortcutCommand,
+  shortcutCommands,
+} from '@/settings/shortcuts/shortcut-commands.ts'
+import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
+import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import { currentSettings, saveSetting, showSettingsTab } from './settings.ts'
+import { settingsTab } from './shared.ts'
+
+function listCommands(runner: Velmora): ShortcutCommand[] {
+  const { gating } = getShortcutEnvironment(currentSettings(runner))
+  return shortcutCommands.filter(({ id }) => isShortcutFeatureEnabled(id, gating) && isOffered('command', id))
+}
+function describe(runner: Velmora): (command: ShortcutCommand) => Fields {
+  const settings = currentSettings(runner)
+  const environment = getShortcutEnvironment(settings)
+  const bindings = resolveEffectiveShortcutBindings(settings.keyboardShortcuts, environment.profile)
+  const conflicts = findSettingsShortcutConflicts(settings.keyboardShortcuts, environment)
+  return ({ group, id, label, scope }) => ({
+    id,
+    label,
+    group,
+    scope,
+    defaultBinding: getDefaultShortcutBinding(id, environment.profile),
+    effectiveBinding: bindings[id] ?? null,
+    conflictsWith: conflicts.errors[id] ?? [],
+    conflictWarnings: conflicts.warnings[id] ?? [],
+  })
+}
+function findCommand(runner: Velmora, input: Fields): ShortcutCommand {
+  const id = textOf(input.action_id)
+  if (!id) throw new Error('action_id is required.')
+  const command = listCommands(runner).find(known => known.id === id)
+  if (!command) throw new Error(`Unknown shortcut action: ${id}.`)
+  return command
+}
+/** Null for a command without a key. */
+function readBinding({ binding }: Fields): string | null {
+  if (typeof binding !== 'string')
+    throw new Error('binding is required (use an empty string to disable the shortcut).')
+  if (!binding.trim()) return null
+  const known = normalizeShortcutBinding(binding)
+  if (known) return known
+  throw new Error(`Invalid binding: '${binding}'. Use '+'-joined keys like 'Mod+Shift+P'.`)
+}
+/** `change` is given a copy of the person's own bindings. */
+async function edit(runner: Velmora, change: (own: Record<string, string | null>) => void): Promise<void> {
+  showSettingsTab(runner, 'shortcuts')
+  const own = { ...runner.state.settingsDraft.keyboardShortcuts }
+  change(own)
+  await saveSetting(runner, 'keyboardShortcuts', own)
+}
+
+const activityTargets = settingsTab('shortcuts')
+export const shortcutTools = {
+  list_keyboard_shortcuts: {
+    activityTargets,
+    handler(input, { runner }) {
+      const group = textOf(input.group).toLowerCase()
+      const commands = listCommands(runner).filter(known => !group || known.group.toLowerCase() === group)
+      return { shortcuts: commands.map(describe(runner)) }
+    },
+  },
+  get_keyboard_shortcut: {
+    activityTargets,
+    handler: (input, { runner }) => ({ shortcut: describe(runner)(findCommand(runner, input)) }),
+  },
+  set_keyboard_shortcut: {
+    activityTargets,
+    async handler(input, { runner }) {
+      const command = findCommand(runner, input)
+      const binding = readBinding(input)
+      await edit(runner, own => (own[command.id] = binding))
+      return { shortcut: describe(runner)(command) }
+    },
+  },
+  reset_keyboard_shortcut: {
+    activityTargets,
+    async handler(input, { runner }) {
+      const command = findCommand(runner, input)
+      await edit(runner, own => delete own[command.id])
+      return { shortcut: describe(runner)(command) }
+    },
+  },
+} satisfies Record<string, Deed>

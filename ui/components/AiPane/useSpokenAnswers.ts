@@ -1,0 +1,27 @@
+import { watch } from 'vue'
+import { announce } from '@/platform/announcer.ts'
+import type { AiThreadSession } from './useAiThreadSession.ts'
+
+const WORKING = new Set(['submitted', 'streaming', 'cancelling'])
+/** Enough to know what the answer is about; the rest is read in the transcript. */
+const LONGEST = 200
+
+export function answerBeginning(text: string): string {
+  const plain = text.replace(/[*_`#>]+/g, '').trim()
+  const sentence = /^[^\n]*?[.!?](?=\s|$)/.exec(plain)?.[0] ?? plain.split('\n', 1)[0]!
+  return sentence.length > LONGEST ? `${sentence.slice(0, LONGEST)}…` : sentence
+}
+
+/** Tells those who can't see the thread that its agent has ended a turn, and how the answer begins. */
+export function useSpokenAnswers(thread: AiThreadSession): void {
+  const { chatStatus, dataVisible, messages, session, sessionKey } = thread
+  watch([chatStatus, sessionKey], ([status, key], [before, keyBefore]) => {
+    if (key !== keyBefore || !dataVisible.value || !WORKING.has(before)) return
+    if (status === 'error') announce(`The agent has failed. ${session.value?.error ?? ''}`, { urgent: true })
+    if (status !== 'ready') return
+    const last = messages.value.findLast(({ role }) => role !== 'system')
+    const answer = last?.role === 'assistant' ? last.parts.findLast(part => part.type === 'text') : undefined
+    const beginning = answer && 'text' in answer ? answerBeginning(String(answer.text)) : ''
+    announce(before === 'cancelling' ? 'The agent was stopped.' : `The agent has answered. ${beginning}`)
+  })
+}

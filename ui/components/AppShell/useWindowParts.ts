@@ -1,0 +1,69 @@
+import { useEventListener } from '@vueuse/core'
+import { hasOpenDialog } from '@/components/Common/Kit/open-layers.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** In the order in which F6 goes through them. */
+const PARTS = [
+  'nav[aria-label="Project spaces"]',
+  '[data-window-part="explorer"]',
+  '[aria-label="Workspace tabs"]',
+  '[data-workspace-active-leaf]',
+  '.velmora-toast-overlay:has(li)',
+]
+/** Where the keyboard begins in a part, the best first. */
+const FIRST_STOPS = [
+  '[role="treeitem"][tabindex="0"]',
+  '[role="tab"][aria-selected="true"]',
+  'li[tabindex="0"]',
+  'button:not([disabled], [tabindex="-1"]), a[href], input, [tabindex="0"]',
+]
+
+/** F6 leads from one part of the window to the next, also out of text fields and terminals; with Shift, back. */
+export function useWindowParts(): void {
+  const { activePaneId, requestPaneFocus } = useVelmora()
+  /** Where the person was in each part. */
+  const places = new Map<string, HTMLElement>()
+  const shown = () =>
+    PARTS.flatMap(selector => {
+      const part = [...document.querySelectorAll<HTMLElement>(selector)].find(one => one.checkVisibility())
+      return part ? [{ selector, part }] : []
+    })
+
+  function enter({ part, selector }: { part: HTMLElement; selector: string }): boolean {
+    const before = places.get(selector)
+    const isThere = before?.isConnected && part.contains(before) && before.checkVisibility()
+    const stops = isThere
+      ? [before]
+      : FIRST_STOPS.flatMap(selector => [...part.querySelectorAll<HTMLElement>(selector)])
+    for (const stop of stops) {
+      stop.focus()
+      if (part.contains(document.activeElement)) return true
+    }
+    // A pane knows best what in it takes the keyboard.
+    if (selector !== '[data-workspace-active-leaf]' || !activePaneId.value) return false
+    requestPaneFocus(activePaneId.value)
+    return true
+  }
+  useEventListener(
+    window,
+    'keydown',
+    (event: KeyboardEvent) => {
+      if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey || hasOpenDialog()) return
+      const { activeElement } = document
+      // Programs that fill the terminal have a use for it.
+      if (activeElement?.closest('[data-fills-screen]')) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      const parts = shown()
+      const at = parts.findIndex(({ part }) => part.contains(activeElement))
+      if (at >= 0) places.set(parts[at]!.selector, activeElement as HTMLElement)
+      const step = event.shiftKey ? -1 : 1
+      let next = at < 0 && step < 0 ? 0 : at
+      for (let tried = 0; tried < parts.length; tried++) {
+        next = (next + step + parts.length) % parts.length
+        if (enter(parts[next]!)) return
+      }
+    },
+    { capture: true },
+  )
+}

@@ -1,0 +1,136 @@
+import { nextTick, type Ref, watch } from 'vue'
+import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
+import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
+import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import {
+  useVirtualListKeyboardFocus,
+  type VirtualListFocus,
+} from '@/components/Common/Keyboard/useVirtualListKeyboardFocus.ts'
+import type { InboxListEntry } from '@/model/inbox/list-groups.ts'
+import { useInbox } from '@/store/inbox/inbox.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useInboxDone } from './useInboxDone.ts'
+
+export const INBOX_COMMANDS = [
+  'inboxNext',
+  'inboxPrevious',
+  'inboxDone',
+  'inboxSnooze',
+  'inboxOpenInSpace',
+  'inboxToggleChecked',
+  'inboxExtendNext',
+  'inboxExtendPrevious',
+  'inboxCheckGroup',
+  'inboxClearChecked',
+  'inboxGroupBy',
+  'inboxFilterProjects',
+] as const
+export type InboxCommand = (typeof INBOX_COMMANDS)[number]
+
+/** What a key means in the inbox; null for every other key, and while the key isn't meant for it. */
+export function useInboxCommand(): (event: KeyboardEvent) => InboxCommand | null {
+  const { inboxOpen } = useVelmora()
+  const bindings = useShortcutBindings()
+  return event => {
+    if (event.defaultPrevented || event.isComposing || isCapturingShortcut.value || !inboxOpen.value)
+      return null
+    const found = matchShortcutEvent(event, INBOX_COMMANDS, bindings.value, { extraScopes: ['inbox'] })
+    return found as InboxCommand | null
+  }
+}
+
+const rowKeyOf = (element: Element) =>
+  element.closest<HTMLElement>('[data-inbox-row]')?.dataset.inboxRow ?? null
+
+/** Everything in the list without the mouse. */
+export function useInboxListKeyboard(
+  region: Readonly<Ref<HTMLElement | null>>,
+  list: { entries: () => readonly InboxListEntry[]; scrollToItem: (index: number) => void },
+  menus: { group: () => void; filter: () => void },
+): VirtualListFocus & { handleKey: (event: KeyboardEvent) => void } {
+  const { setInboxOpen } = useVelmora()
+  const inbox = useInbox()
+  const { done } = useInboxDone()
+  const commandOf = useInboxCommand()
+  const focus = useVirtualListKeyboardFocus({
+    root: () => region.value,
+    items: list.entries,
+    itemKey: entry => (entry.type === 'row' ? entry.item.key : null),
+    readRowKey: rowKeyOf,
+    findRow: (root, key) => root.querySelector<HTMLElement>(`button[data-inbox-key="${CSS.escape(key)}"]`),
+    scrollToItem: list.scrollToItem,
+  })
+  const indexOf = (key: string | null) =>
+    list.entries().findIndex(entry => entry.type === 'row' && entry.item.key === key)
+  function focusKey(key: string | null): void {
+    const index = indexOf(key)
+    if (index >= 0) void focus.focusItem(index)
+    else region.value?.focus({ preventScroll: true })
+  }
+  // Who goes on with the keys of the list, goes on with what is selected there.
+  watch(inbox.selectedInboxKey, key => {
+    const focused = focus.focusedRowKey()
+    if (focused !== null && focused !== key) void nextTick(() => focusKey(key))
+  })
+
+  function move(target: string | null, step: 1 | -1, extend: boolean): void {
+    const keys = inbox.inboxListItems.value.map(({ key }) => key)
+    const at = target === null ? -1 : keys.indexOf(target)
+    const next = keys[at < 0 ? 0 : Math.max(0, Math.min(at + step, keys.length - 1))]
+    if (!next) return
+    if (extend && target !== null) inbox.extendInboxChecked(target, next)
+    // Selected at once, so that a quick second key counts from there.
+    inbox.setSelectedInboxKey(next)
+    focusKey(next)
+  }
+  /** Acts on what is ticked, or else on the row. */
+  function act(command: InboxCommand, target: string): void {
+    if (command === 'inboxDone') {
+      const checked = inbox.inboxCheckedKeys.value
+      done(checked.length ? checked : [target])
+      void nextTick(() => focusKey(inbox.selectedInboxKey.value))
+    } else if (command === 'inboxOpenInSpace') inbox.openInboxItem()
+    else {
+      const row = region.value?.querySelector(`[data-inbox-row="${CSS.escape(target)}"]`)
+      row?.querySelector<HTMLElement>('[data-inbox-snooze]')?.click()
+    }
+  }
+  function run(command: InboxCommand, event: KeyboardEvent): void {
+    const target = rowKeyOf(event.target as Element) ?? inbox.selectedInboxKey.value
+    switch (command) {
+      case 'inboxNext':
+      case 'inboxExtendNext':
+        return move(target, 1, command === 'inboxExtendNext')
+      case 'inboxPrevious':
+      case 'inboxExtendPrevious':
+        return move(target, -1, command === 'inboxExtendPrevious')
+      case 'inboxGroupBy':
+        return menus.group()
+      case 'inboxFilterProjects':
+        return menus.filter()
+      case 'inboxClearChecked':
+        // Escape goes one step back, and then out.
+        if (inbox.inboxCheckedKeys.value.length) inbox.clearInboxChecked()
+        else if (!event.repeat) setInboxOpen(false)
+        return
+      default:
+        if (target === null || event.repeat || !inbox.isInboxSelectionSettled()) return
+        if (command === 'inboxToggleChecked') inbox.toggleInboxChecked(target)
+        else if (command === 'inboxCheckGroup') inbox.checkInboxGroup(target)
+        else act(command, target)
+    }
+  }
+  return {
+    ...focus,
+    handleKey(event) {
+      const command = commandOf(event)
+      if (!command) {
+        focus.handleKeydown(event)
+        return
+      }
+      event.preventDefault()
+      event.stopPropagation()
+      run(command, event)
+    },
+  }
+}

@@ -1,0 +1,52 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { shallowRef } from 'vue'
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { buildSnoozePresets, NEXT_REPLY, type SnoozeOptions } from '@/model/inbox/snooze-presets.ts'
+import { useInbox } from '@/store/inbox/inbox.ts'
+
+/** The one question for a time of the person's own, and what it is asked beside. */
+export const snoozeDateRequest = shallowRef<{
+  anchor: HTMLElement
+  pick: (untilMs: number) => void
+} | null>(null)
+
+/** The entries of a menu that puts items off, as they are when it opens. */
+export function useSnoozeMenuItems(): (
+  getItems: () => readonly InboxItem[],
+  getAnchor: () => HTMLElement | null,
+) => DropdownMenuItem[][] {
+  const inbox = useInbox()
+  return (getItems, getAnchor) => {
+    const items = getItems()
+    const [first] = items
+    if (!first) return []
+    const keys = items.map(({ key }) => key)
+    function snooze(options: SnoozeOptions): void {
+      // Who puts off one row goes on with the others that are ticked.
+      const takesAll = inbox.inboxCheckedKeys.value.every(key => keys.includes(key))
+      inbox.snoozeInbox(keys, options)
+      if (takesAll) inbox.clearInboxChecked()
+    }
+    const canWait = items.every(({ kind }) => kind.startsWith('ai'))
+    const toItem = ({ label, options, timeLabel }: (typeof presets)[number]) => ({
+      label,
+      timeLabel,
+      onSelect: () => snooze(options),
+    })
+    const presets = buildSnoozePresets(first, Date.now())
+    const timed = presets.filter(({ label }) => label !== NEXT_REPLY.label)
+    return [
+      timed.map(toItem),
+      ...(canWait ? [[{ type: 'label' as const, label: 'Until it changes' }, toItem(NEXT_REPLY)]] : []),
+      [
+        {
+          label: 'Pick a date…',
+          onSelect() {
+            const anchor = getAnchor()
+            if (anchor) snoozeDateRequest.value = { anchor, pick: untilMs => snooze({ untilMs }) }
+          },
+        },
+      ],
+    ]
+  }
+}

@@ -1,0 +1,55 @@
+import { computed, type ComputedRef, watch } from 'vue'
+import type { DiffFile, DiffSide } from '@/model/git/diff-types.ts'
+import { diffSideOf, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
+import { formatAnchor } from '@/model/pull-requests/thread-texts.ts'
+import { useDiffLineCommentClicks } from './useDiffLineCommentClicks.ts'
+import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
+
+interface Viewer {
+  lacksLine: (fileKey: string, side: DiffSide, line: number) => boolean
+  unfoldLine: (fileKey: string, side: DiffSide, line: number) => void
+}
+
+/** Keeps the line in view at which a comment is being written: a newer commit may fold it, or take it away. */
+export function useCommentPlace(source: {
+  actions: Pick<PullRequestReviewInput, 'anchor' | 'anchorAtLine' | 'clearAnchor' | 'composerBody'>
+  headSha: () => string | null
+  files: () => readonly DiffFile[]
+  /** Of the file in which the diff shows the line; null when there is none any more. */
+  findFileKey: (anchor: ReviewAnchor) => string | null
+  diffArea: () => HTMLElement | null
+  viewer: () => Viewer | null | undefined
+}): {
+  /** What the line was called, when it is gone and something was written. */
+  lostLocation: ComputedRef<string | null>
+} {
+  const { actions, diffArea, files, findFileKey, headSha, viewer } = source
+  const { anchor, composerBody } = actions
+  const place = computed(() => {
+    if (!anchor.value || !headSha()) return null
+    const { line, path } = anchor.value
+    const side = diffSideOf(anchor.value.side)
+    const isDeleted = files().some(file => file.path === path && file.kind === 'deleted')
+    const fileKey = side === 'new' && isDeleted ? null : findFileKey(anchor.value)
+    return { fileKey, side, line, location: formatAnchor(anchor.value) }
+  })
+  const lostLocation = computed(() => {
+    if (!place.value || !composerBody.value.trim()) return null
+    const { fileKey, line, location, side } = place.value
+    return !fileKey || viewer()?.lacksLine(fileKey, side, line) ? location : null
+  })
+  watch([headSha, place, viewer], ([, shown]) => {
+    if (shown?.fileKey) viewer()?.unfoldLine(shown.fileKey, shown.side, shown.line)
+  })
+  useDiffLineCommentClicks({
+    root: diffArea,
+    anchorAtLine(click) {
+      // What was written at a line that has gone moves along.
+      const text = lostLocation.value === null ? '' : composerBody.value
+      if (text) actions.clearAnchor()
+      actions.anchorAtLine(click)
+      if (text) composerBody.value = text
+    },
+  })
+  return { lostLocation }
+}

@@ -1,0 +1,233 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { useEventListener } from '@vueuse/core'
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
+import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
+
+const QUIET_MS = 600
+
+export interface AgentEditorAutosave {
+  draft: Ref<AgentDefinition>
+  dirty: ComputedRef<boolean>
+  saving: Readonly<Ref<boolean>>
+  status: ComputedRef<'Saving…' | 'Saved' | 'Unsaved'>
+  nameError: ComputedRef<string | null>
+  handleError: ComputedRef<string | null>
+  saveError: Readonly<Ref<string | null>>
+  /** The file was changed by somebody else while the person wrote here, or it is gone. */
+  conflict: ComputedRef<'changed' | 'deleted' | null>
+  /** Ends the conflict with what stands here, or with what the file holds now. */
+  settle: (keep: 'draft' | 'file') => Promise<boolean>
+  setName: (name: string) => void
+  setHandle: (handle: string) => void
+  /** Saves all that there is to save; false when something is left that can't be. */
+  flush: () => Promise<boolean>
+  /** Takes another record, unless the person has changed something. */
+  reset: (agent: AgentDefinition) => void
+  /** Leaves without saving. */
+  discard: () => void
+}
+
+/** The copy of an agent on which the person works. It is written to its file by itself. */
+export function useAgentEditorAutosave(
+  agent: AgentDefinition | undefined,
+  onSaved: (agent: AgentDefinition) => void,
+): AgentEditorAutosave {
+  const store = useAgentDefinitions()
+  const editor = useAgentDraftEditor()
+  const toasts = useToastQueue()
+
+  const first = agent ? cloneAgent(agent) : createBlankAgent()
+  const kept = editor.unsaved.get(first.id)
+  editor.unsaved.delete(first.id)
+  const draft = ref(kept?.draft ?? first)
+  const text = computed(() => JSON.stringify(draft.value))
+  const baseline = ref(kept?.baseline ?? JSON.stringify(first))
+  const baseVersion = computed(() => (JSON.parse(baseline.value) as AgentDefinition).version)
+
+  const saving = ref(false)
+  const saveError = ref<string | null>(null)
+  const serverHandleError = ref<string | null>(null)
+  let followsName = !first.handle
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let running: Promise<boolean> | undefined
+  /** What stands in the draft without the person's doing. */
+  let applied = text.value
+  let isDisposed = false
+
+  const dirty = computed(() => text.value !== baseline.value)
+  const nameError = computed(() => (draft.value.name.trim() ? null : 'Name is required'))
+  const handleError = computed(
+    () =>
+      serverHandleError.value ??
+      validateAgentHandle(draft.value.handle, draft.value.scope, store.agents, draft.value.id),
+  )
+  /** The person wants their agent back, though its file was deleted. */
+  const overrules = ref(false)
+  const stored = computed(() => store.agents.find(({ id }) => id === draft.value.id))
+  const conflict = computed(() => {
+    if (!draft.value.id || saving.value || !store.loaded) return null
+    if (!stored.value) return overrules.value ? null : 'deleted'
+    return dirty.value && stored.value.version !== baseVersion.value ? 'changed' : null
+  })
+  const isSound = computed(
+    () => !nameError.value && !handleError.value && draft.value.source !== 'builtin' && !conflict.value,
+  )
+  /** An agent that comes from a template was never changed, and yet nobody has it. */
+  const isOpen = computed(() => dirty.value || !draft.value.id || overrules.value)
+
+  /** Nobody looks for a button that would save what came whole from a template. */
+  const isWaiting = computed(
+    () => (dirty.value || (!!agent && !draft.value.id)) && isSound.value && !saveError.value,
+  )
+
+  function put(next: AgentDefinition, saved = next): void {
+    draft.value = cloneAgent(next)
+    baseline.value = JSON.stringify(saved)
+    applied = text.value
+  }
+  function schedule(): void {
+    clearTimeout(timer)
+    if (!isDisposed && isWaiting.value) timer = setTimeout(() => void save(), QUIET_MS)
+  }
+  schedule()
+  watch(text, now => {
+    if (now === applied) return
+    applied = ''
+    saveError.value = null
+    serverHandleError.value = null
+    schedule()
+  })
+  watch(
+    () => store.agents,
+    () => {
+      if (stored.value) reset(stored.value)
+      schedule()
+    },
+  )
+
+  function save(): Promise<boolean> {
+    clearTimeout(timer)
+    if (running) return running
+    if (!isOpen.value) return Promise.resolve(true)
+    if (!isSound.value) return Promise.resolve(false)
+    saving.value = true
+    running = send(text.value).finally(() => {
+      saving.value = false
+      running = undefined
+      if (!dirty.value || saveError.value) return
+      if (isDisposed) void save()
+      else schedule()
+    })
+    return running
+  }
+  async function send(snapshot: string): Promise<boolean> {
+    const sent = JSON.parse(snapshot) as AgentDefinition
+    try {
+      const reply = await store.save(sent)
+      const { foreign, id, path, source, version } = reply
+      // Files end without blanks; who stopped to think in the middle of a line keeps theirs.
+      const { description, instructions, name } = sent
+      const saved = { ...reply, description, instructions, name }
+      if (text.value === snapshot) put(saved)
+      // The person went on writing.
+      else put({ ...draft.value, foreign, id, path, source, version }, saved)
+      overrules.value = false
+      saveError.value = null
+      serverHandleError.value = null
+      followsName = false
+      noteSaved(reply)
+      return true
+    } catch (error) {
+      const message = toErrorMessage(error)
+      saveError.value = message
+      if (message.includes(AGENT_FILE_CHANGED)) await store.refresh().catch(() => {})
+      else if (/handle/i.test(message) && draft.value.handle === sent.handle)
+        serverHandleError.value = message
+      else toasts.add({ title: 'Could not save agent', description: message, color: 'error' })
+      return false
+    }
+  }
+  function noteSaved(reply: AgentDefinition): void {
+    if (!isDisposed) return onSaved(reply)
+    // The settings lead back to the agent, not to a second one like it.
+    if (editor.editingAgentId === 'new' && editor.newDraft === opened)
+      Object.assign(editor, { editingAgentId: reply.id, newDraft: null })
+  }
+  const opened = editor.newDraft
+
+  async function flush(): Promise<boolean> {
+    let isSaved = await save()
+    while (isSaved && dirty.value && isSound.value) isSaved = await save()
+    return isSaved && !isOpen.value
+  }
+  function reset(next: AgentDefinition): void {
+    const { foreign, id } = draft.value
+    const isKnown = next.id === id && next.version === baseVersion.value && next.foreign === foreign
+    if (dirty.value || saving.value || isKnown) return
+    put(next)
+    followsName = false
+  }
+  async function settle(keep: 'draft' | 'file'): Promise<boolean> {
+    const file = stored.value
+    if (keep === 'file') {
+      if (file) put(file)
+      return true
+    }
+    const { version: _, ...rest } = draft.value
+    const base = JSON.parse(baseline.value) as AgentDefinition
+    // From here on it is meant to take the place of what stands there.
+    put({ ...rest, version: file?.version }, { ...base, version: file?.version })
+    overrules.value = !file
+    saveError.value = null
+    return await flush()
+  }
+
+  // The window may close before the quiet time is over.
+  useEventListener(window, 'pagehide', () => dirty.value && void save())
+
+  let isDiscarded = false
+  onScopeDispose(() => {
+    isDisposed = true
+    clearTimeout(timer)
+    if (isDiscarded) return
+    void flush().then(isSaved => {
+      if (isSaved || !dirty.value) return
+      // Nobody asks the person now: it is here when they come back.
+      if (draft.value.id)
+        editor.unsaved.set(draft.value.id, { draft: cloneAgent(draft.value), baseline: baseline.value })
+      else if (editor.editingAgentId === 'new' && editor.newDraft === opened)
+        editor.newDraft = cloneAgent(draft.value)
+    })
+  })
+
+  return {
+    draft,
+    dirty,
+    saving,
+    saveError,
+    nameError,
+    handleError,
+    conflict,
+    status: computed(() => {
+      if (saving.value || isWaiting.value) return 'Saving…'
+      return dirty.value || !draft.value.id ? 'Unsaved' : 'Saved'
+    }),
+    settle,
+    flush,
+    reset,
+    setName(name) {
+      draft.value.name = name
+      if (followsName) draft.value.handle = agentHandleFromName(name)
+    },
+    setHandle(handle) {
+      followsName = false
+      draft.value.handle = handle
+    },
+    discard: () => (isDiscarded = true),
+  }
+}

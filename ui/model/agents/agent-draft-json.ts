@@ -1,0 +1,65 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { isRecord } from '../ai/tool-values.ts'
+import { agentColors, agentIcons } from './agent-avatar.ts'
+import { createBlankAgent } from './agent-drafts.ts'
+import { agentToolPolicyFromPreset } from './tool-policy.ts'
+
+const PRESETS = ['read-only', 'standard', 'full-access'] as const
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+function parseReply(reply: string): unknown {
+  const json = reply
+    .trim()
+    .replace(/^```(?:json)?\s*/i, '')
+    .replace(/\s*```$/, '')
+  try {
+    return JSON.parse(json)
+  } catch {
+    return null
+  }
+}
+function findHandle(given: unknown, name: string): string {
+  const isFree = (handle: string) => !validateAgentHandle(handle, { kind: 'global' }, [])
+  const candidates = [typeof given === 'string' ? given : '', agentHandleFromName(name)]
+  return candidates.find(isFree) ?? 'new-agent'
+}
+
+/** An agent as the assistant describes it; null for an answer that describes none. What isn't offered here is left out. */
+export function agentDraftFromJson(
+  reply: string,
+  skillNames: readonly string[],
+  runtimes: readonly string[],
+): AgentDefinition | null {
+  const given = parseReply(reply)
+  if (!isRecord(given)) return null
+  const name = textOf(given.name)
+  const instructions = textOf(given.instructions)
+  if (!name || !instructions) return null
+
+  const draft = createBlankAgent()
+  const avatar = isRecord(given.avatar) ? given.avatar : {}
+  const runtime = runtimes.find(id => id === given.runtime && !id.includes('#'))
+  const fields = (['model', 'effort', 'speed'] as const).flatMap(key => {
+    const value = runtime && textOf(given[key])
+    return value ? [[key, value] as const] : []
+  })
+  const preset = PRESETS.find(known => known === given.toolPreset)
+  const skills = Array.isArray(given.skills) ? given.skills : []
+  return {
+    ...draft,
+    name,
+    instructions,
+    handle: findHandle(given.handle, name),
+    description: textOf(given.description),
+    avatar: {
+      icon: agentIcons.find(icon => icon === avatar.icon) ?? draft.avatar.icon,
+      color: agentColors.find(color => color === avatar.color) ?? draft.avatar.color,
+    },
+    ...(runtime && { runtime, ...Object.fromEntries(fields) }),
+    ...(preset && { tools: agentToolPolicyFromPreset(preset) }),
+    skills: [...new Set(skills)].filter((skill): skill is string =>
+      skillNames.some(known => known === skill),
+    ),
+  }
+}

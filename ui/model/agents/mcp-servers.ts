@@ -1,0 +1,22 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { hideSecretArguments, hideSecretsInUrl } from '@shared/secret-words.ts'
+import type { McpServer } from '@shared/settings/agent-settings.ts'
+import { permissionLevel } from './tool-policy.ts'
+
+/** The agents that may use a server, by themselves or after asking. */
+export function agentsUsingMcpServer(
+  { id, projectId }: McpServer,
+  agents: readonly AgentDefinition[],
+): AgentDefinition[] {
+  return agents.filter(
+    ({ scope, source, tools }) =>
+      source !== 'builtin' &&
+      (!projectId || (scope.kind === 'project' && scope.projectId === projectId)) &&
+      permissionLevel(tools.mcp, id) !== 'off',
+  )
+}
+/** How a server is reached, without the keys that may stand in it. */
+export function summarizeMcpServer({ transport }: McpServer): string {
+  if (transport.kind === 'http') return hideSecretsInUrl(transport.url)
+  return [transport.command, ...hideSecretArguments(transport.args)].join(' ')
+}

@@ -1,0 +1,39 @@
+import type { AgentDefinition, AgentScope } from '@shared/agents/agent-definition.ts'
+import type { Skill } from '@shared/contract/agent-tools.ts'
+import { fileNameOf } from '@shared/paths.ts'
+
+/** By the name of its folder agents name a skill. */
+export const skillFolder = ({ dir }: Pick<Skill, 'dir'>): string => fileNameOf(dir)
+
+/** The skills that an agent of this scope can have. */
+export function visibleSkills(skills: readonly Skill[], scope: AgentScope): Skill[] {
+  return skills.filter(
+    ({ source }) =>
+      source.kind !== 'project' || (scope.kind === 'project' && source.projectId === scope.projectId),
+  )
+}
+export const namesSkill = (entry: string, skill: Skill): boolean =>
+  entry === skillFolder(skill) || entry === skill.skillMdPath
+
+/** A skill of the project goes before a general one of that name. */
+function resolveSkill(entry: string, skills: readonly Skill[], scope: AgentScope): Skill | undefined {
+  const found = visibleSkills(skills, scope).filter(skill => namesSkill(entry, skill))
+  return found.find(({ source }) => source.kind === 'project') ?? found[0]
+}
+export function agentsUsingSkill(
+  skill: Skill,
+  skills: readonly Skill[],
+  agents: readonly AgentDefinition[],
+): AgentDefinition[] {
+  return agents.filter(
+    ({ scope, skills: entries, source }) =>
+      source !== 'builtin' &&
+      entries.some(entry => resolveSkill(entry, skills, scope)?.skillMdPath === skill.skillMdPath),
+  )
+}
+/** What an agent names and nobody has any more. */
+export const missingSkills = (
+  entries: readonly string[],
+  skills: readonly Skill[],
+  scope: AgentScope,
+): string[] => entries.filter(entry => !resolveSkill(entry, skills, scope))

@@ -1,0 +1,23 @@
+import { pullRequestKey } from '../app/keys.ts'
+import type { UndatedInboxItem } from './inbox-item.ts'
+import { INBOX_KINDS, type InboxItemKind } from './item-kinds.ts'
+import { PULL_REQUEST_ENTRIES, type PullRequestSignals } from './pull-request-entries.ts'
+
+/** What a project's pull requests want, in the order of the kinds. */
+export function buildPullRequestItems(projectId: string, signals: PullRequestSignals): UndatedInboxItem[] {
+  return Object.entries(PULL_REQUEST_ENTRIES).flatMap(([name, entriesOf]) => {
+    const kind = name as InboxItemKind
+    const { bucket, caption } = INBOX_KINDS[kind]
+    return entriesOf(signals).map(({ atMs, entry, occurrence, suffix }) => ({
+      key: `pr:${pullRequestKey(projectId, entry.number)}:${suffix}`,
+      occurrence,
+      kind,
+      bucket,
+      projectId,
+      title: entry.title,
+      subtitle: caption,
+      source: { kind: 'pullRequest', projectId, number: entry.number, htmlUrl: entry.htmlUrl } as const,
+      ...(atMs !== undefined && { atMs }),
+    }))
+  })
+}

@@ -1,0 +1,47 @@
+import type { PaneStatus } from '@shared/contract/terminals.ts'
+import type { UndatedInboxItem } from './inbox-item.ts'
+import { INBOX_KINDS } from './item-kinds.ts'
+
+export interface FailedScript {
+  leafId: string
+  label: string | null
+  projectId: string | null
+  /** Of everything that runs or ran there. */
+  statuses: readonly PaneStatus[]
+}
+
+/** Null while nobody knows yet when it failed. */
+export function buildScriptFailedItem({
+  label,
+  leafId,
+  projectId,
+  statuses,
+}: FailedScript): UndatedInboxItem | null {
+  const failed = statuses.filter(({ displayStatus }) => displayStatus === 'failed')
+  if (failed.some(({ updatedAt }) => !updatedAt)) return null
+  const failures = failed
+    .toSorted((a, b) => a.key.localeCompare(b.key) || a.updatedAt.localeCompare(b.updatedAt))
+    .map(({ key, updatedAt }) => [key, updatedAt] as const)
+  const times = failures.map(([, updatedAt]) => Date.parse(updatedAt)).filter(Number.isFinite)
+  return {
+    key: `script:${leafId}`,
+    occurrence: failures.length ? JSON.stringify(failures) : leafId,
+    kind: 'scriptFailed',
+    bucket: 'update',
+    projectId,
+    title: label ?? leafId,
+    subtitle: INBOX_KINDS.scriptFailed.caption,
+    source: { kind: 'script', leafId },
+    ...(times.length && { atMs: Math.max(...times) }),
+  }
+}
+
+/** The keys under which the failures ran that an item tells of. */
+export function statusKeysOfOccurrence(occurrence: string): string[] {
+  try {
+    const failures = JSON.parse(occurrence) as unknown
+    return Array.isArray(failures) ? failures.map(failure => String((failure as unknown[])[0])) : []
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,66 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { aiInboxKey, aiThreadSessionKey, notifyKey } from '../ai/threads/session-keys.ts'
+import { isAttentionEligibleThread } from '../explorer/attention-badges.ts'
+import type { UndatedInboxItem } from './inbox-item.ts'
+import { INBOX_KINDS, inboxKindOfThread } from './item-kinds.ts'
+
+/** Text order would depend on the person's language. */
+const byCodeUnits = (a: string, b: string) => (a < b ? -1 : Number(a > b))
+
+/** What a thread asks, or that it has finished. */
+function buildThreadItem(thread: AiThreadSummary, projectId: string | null): UndatedInboxItem | null {
+  const kind = inboxKindOfThread(thread)
+  if (!kind) return null
+  const { lastTurnCompletedAtMs, lastTurnId, pending, threadId, title } = thread
+  const { bucket, caption } = INBOX_KINDS[kind]
+  const item = {
+    key: aiInboxKey(threadId),
+    kind,
+    bucket,
+    projectId,
+    title,
+    subtitle: caption as string,
+    source: { kind: 'ai', sessionKey: aiThreadSessionKey(threadId), threadId } as const,
+  }
+  if (kind === 'aiCompletion')
+    return {
+      ...item,
+      occurrence: lastTurnId || String(lastTurnCompletedAtMs ?? threadId),
+      ...(lastTurnCompletedAtMs !== null && { atMs: lastTurnCompletedAtMs }),
+    }
+  const step = pending.find(input => input.kind === 'nextStep')
+  if (kind === 'aiNextStep' && step)
+    return {
+      ...item,
+      occurrence: step.requestId,
+      subtitle: step.preview || caption,
+      ...(step.createdAtMs && { atMs: step.createdAtMs }),
+    }
+  const keys = pending.filter(input => input.kind !== 'agentCall').map(({ key }) => key)
+  return { ...item, occurrence: JSON.stringify(keys.toSorted(byCodeUnits)) }
+}
+
+/** What its agent itself wanted to tell last. */
+function buildAgentNotificationItem(
+  { agentNotification, threadId, title }: AiThreadSummary,
+  projectId: string | null,
+): UndatedInboxItem | null {
+  if (!agentNotification) return null
+  return {
+    key: notifyKey(threadId),
+    occurrence: agentNotification.id,
+    kind: 'aiNotification',
+    bucket: agentNotification.urgency === 'high' ? 'needsYou' : 'update',
+    projectId,
+    title,
+    subtitle: agentNotification.title,
+    source: { kind: 'ai', sessionKey: aiThreadSessionKey(threadId), threadId },
+    atMs: agentNotification.createdAtMs,
+  }
+}
+
+export function buildThreadInboxItems(thread: AiThreadSummary, projectId: string | null): UndatedInboxItem[] {
+  if (!isAttentionEligibleThread(thread)) return []
+  const items = [buildThreadItem(thread, projectId), buildAgentNotificationItem(thread, projectId)]
+  return items.filter(item => item !== null)
+}

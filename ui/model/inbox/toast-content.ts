@@ -1,0 +1,82 @@
+import type { PendingSummary } from '@shared/ai/thread-summary.ts'
+import { toPlainExcerpt } from '../app/texts/text-excerpts.ts'
+import { classifyToolCall } from '../ai/tools/tool-classification.ts'
+import type { ToolCallKind } from '../ai/tools/tool-kinds.ts'
+
+const VERBS: Partial<Record<ToolCallKind, string>> = {
+  read: 'read',
+  edit: 'edit',
+  delete: 'delete',
+  move: 'move',
+  search: 'search',
+  execute: 'run',
+  think: 'think about',
+  fetch: 'fetch',
+  mcp: 'call',
+}
+
+export function firstLine(text: string | undefined): string {
+  const lines = (text ?? '').split('\n').map(line => line.trim())
+  return lines.find(Boolean) ?? ''
+}
+export const isPlanReviewInput = ({ kind, planApproval }: PendingSummary): boolean =>
+  kind === 'plan' || planApproval === true
+
+/** Null when the thread's own agent asks. */
+export function subagentPermissionTitle(pending: PendingSummary): string | null {
+  const { preview, subagentSessionId, subagentTitle, title, toolKind } = pending
+  if (!subagentSessionId && !subagentTitle) return null
+  const call = classifyToolCall({
+    name: title,
+    kind: toolKind?.toLowerCase(),
+    input: preview,
+    output: '',
+    displayInput: preview,
+  })
+  const verb = VERBS[call.kind]
+  const wish = verb && call.target ? `${verb} ${call.target}` : (call.sentence ?? title)
+  return `${subagentTitle ?? 'Subagent'} wants to ${wish}`
+}
+
+export interface InputToastText {
+  /** Null where the item itself says enough. */
+  title: string | null
+  description: string
+}
+
+/** What would be allowed, word for word; with a file alone nobody would know what happens to it. */
+function wantedOf({ detailSummary, toolKind }: PendingSummary): string {
+  const detail = firstLine(detailSummary)
+  const verb = toolKind && toolKind !== 'execute' ? VERBS[toolKind as ToolCallKind] : undefined
+  return detail && verb ? `${verb[0]!.toUpperCase()}${verb.slice(1)} ${detail}` : detail
+}
+
+/** What a thread asks, in a few words. Longer ones name projects by ids, for which `named` puts their names. */
+export function inputToastText(
+  pending: PendingSummary,
+  body: string,
+  named: (text: string) => string,
+): InputToastText {
+  const { detailSummary, kind, preview, subagentTitle } = pending
+  if (isPlanReviewInput(pending))
+    return {
+      title: `Plan ready${subagentTitle ? `: ${subagentTitle}` : ''}`,
+      description: toPlainExcerpt(kind === 'permission' ? (detailSummary ?? preview) : preview, 120),
+    }
+  const isQuestion = kind === 'question'
+  const question = subagentTitle ? `${subagentTitle} has a question` : null
+  const title = isQuestion ? question : kind === 'permission' ? subagentPermissionTitle(pending) : null
+  const usual = title && !isQuestion ? '' : preview || body
+  return { title: title && named(title), description: named(wantedOf(pending) || firstLine(usual)) }
+}
+
+/** Puts names in place of ids, the longest first, as one may begin like another. */
+export function replaceIds(text: string, names: ReadonlyMap<string, string>): string {
+  const ids = [...names.keys()].filter(Boolean).toSorted((a, b) => b.length - a.length)
+  if (!ids.length) return text
+  const pattern = new RegExp(
+    ids.map(id => id.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)).join('|'),
+    'g',
+  )
+  return text.replaceAll(pattern, id => names.get(id)!)
+}

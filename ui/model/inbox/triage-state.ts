@@ -1,0 +1,167 @@
+import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
+import { INBOX_KINDS, type InboxItemKind } from './item-kinds.ts'
+import { type InboxResolution, isResolutionReason, resolutionsOfToday } from './resolutions.ts'
+import type { InboxSnooze } from './triage-filters.ts'
+
+export type InboxFilter = 'needsYou' | 'updates' | 'all' | 'snoozed'
+export type InboxGrouping = 'urgency' | 'project' | 'kind' | 'none'
+export type InboxSorting = 'newest' | 'needsYou'
+/** At what time the person, or the page, first dealt with an item as it was then. */
+export interface InboxMark {
+  occurrence: string
+  atMs: number
+}
+
+/**
+ * What the person has done with their items, and how they like to see them; everything else about items is worked out anew.
+ * Never changed inside: each change makes another record, so that whoever reads one list doesn't follow the others.
+ */
+export interface InboxTriageState {
+  readonly open: boolean
+  readonly selected: string | null
+  readonly filter: InboxFilter
+  readonly projectFilter: readonly string[]
+  readonly kindFilter: readonly InboxItemKind[]
+  readonly unreadOnly: boolean
+  readonly groupBy: InboxGrouping
+  readonly sort: InboxSorting
+  /** The occurrence that was looked at last, by the item's key; so are the others. */
+  readonly seen: Readonly<Record<string, string>>
+  /** Without an occurrence where the item itself is gone. */
+  readonly done: Readonly<Record<string, InboxMark>>
+  /** Why items went away today. */
+  readonly resolved: Readonly<Record<string, InboxResolution>>
+  readonly firstSeen: Readonly<Record<string, InboxMark>>
+  readonly snoozed: Readonly<Record<string, InboxSnooze>>
+}
+
+export const EMPTY_TRIAGE: InboxTriageState = Object.freeze({
+  open: false,
+  selected: null,
+  filter: 'needsYou',
+  projectFilter: [],
+  kindFilter: [],
+  unreadOnly: false,
+  groupBy: 'urgency',
+  sort: 'newest',
+  seen: {},
+  done: {},
+  resolved: {},
+  firstSeen: {},
+  snoozed: {},
+})
+
+const MAX_ENTRIES = 500
+const isTime = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+/** The highest ranked entries, in the order in which they stand. */
+function capEntries<T>(
+  record: Readonly<Record<string, T>>,
+  rankOf: (key: string, value: T) => number,
+): Readonly<Record<string, T>> {
+  const entries = Object.entries(record)
+  if (entries.length <= MAX_ENTRIES) return record
+  const ranked = entries.map(([key, value], index) => ({ key, index, rank: rankOf(key, value) }))
+  const kept = new Set(
+    ranked
+      .toSorted((a, b) => b.rank - a.rank || a.index - b.index)
+      .slice(0, MAX_ENTRIES)
+      .map(({ key }) => key),
+  )
+  return Object.fromEntries(entries.filter(([key]) => kept.has(key)))
+}
+/** What is stored may not grow for ever. */
+export function capTriage(triage: InboxTriageState): InboxTriageState {
+  const firstSeen = capEntries(triage.firstSeen, (_, { atMs }) => atMs)
+  const rankOf = (key: string) => triage.firstSeen[key]?.atMs ?? 0
+  return {
+    ...triage,
+    firstSeen,
+    done: capEntries(triage.done, (_, { atMs }) => atMs),
+    seen: capEntries(triage.seen, rankOf),
+    snoozed: capEntries(triage.snoozed, rankOf),
+  }
+}
+
+function readRecord<T>(raw: unknown, read: (value: Record<string, unknown>) => T | undefined) {
+  return mapRecord(raw, value => (isPlainRecord(value) ? read(value) : undefined))
+}
+const readMark =
+  (mayBeGone: boolean) =>
+  ({ atMs, occurrence }: Record<string, unknown>): InboxMark | undefined =>
+    isTime(atMs) && (isText(occurrence) || (mayBeGone && occurrence === ''))
+      ? { occurrence: occurrence as string, atMs }
+      : undefined
+function readResolution(raw: Record<string, unknown>): InboxResolution | undefined {
+  const { atMs, kind, occurrence, projectId, reason, title } = raw
+  const isKnown = typeof kind === 'string' && Object.hasOwn(INBOX_KINDS, kind) && isResolutionReason(reason)
+  if (!isKnown || !isText(occurrence) || typeof title !== 'string' || !isTime(atMs)) return undefined
+  if (projectId !== null && typeof projectId !== 'string') return undefined
+  return { occurrence, kind: kind as InboxItemKind, title, projectId, reason, atMs }
+}
+function readSnooze({ occurrence, untilChange, untilMs }: Record<string, unknown>): InboxSnooze | undefined {
+  if (!isText(occurrence) || typeof untilChange !== 'boolean') return undefined
+  if (untilMs === null ? !untilChange : !isTime(untilMs)) return undefined
+  return { occurrence, untilMs: untilMs as number | null, untilChange }
+}
+const readTexts = (raw: unknown): string[] =>
+  [...new Set(Array.isArray(raw) ? raw.filter(isText) : [])].slice(0, MAX_ENTRIES)
+const oneOf = <T extends string>(raw: unknown, known: readonly T[], usual: T): T =>
+  known.find(value => value === raw) ?? usual
+
+/** What was stored, as far as it makes sense. */
+export function normalizeInboxTriage(raw: unknown, nowMs: number): InboxTriageState {
+  const source = isPlainRecord(raw) ? raw : {}
+  return capTriage({
+    open: source.open === true,
+    selected: isText(source.selected) ? source.selected : null,
+    filter: oneOf(source.filter, ['updates', 'all', 'snoozed'], 'needsYou'),
+    projectFilter: readTexts(source.projectFilter),
+    kindFilter: readTexts(source.kindFilter).filter((kind): kind is InboxItemKind =>
+      Object.hasOwn(INBOX_KINDS, kind),
+    ),
+    unreadOnly: source.unreadOnly === true,
+    groupBy: oneOf(source.groupBy, ['project', 'kind', 'none'], 'urgency'),
+    sort: oneOf(source.sort, ['needsYou'], 'newest'),
+    seen: mapRecord(source.seen, value => (isText(value) ? value : undefined)),
+    done: readRecord(source.done, readMark(true)),
+    resolved: resolutionsOfToday(readRecord(source.resolved, readResolution), nowMs),
+    firstSeen: readRecord(source.firstSeen, readMark(false)),
+    snoozed: readRecord(source.snoozed, readSnooze),
+  })
+}
+
+const pick = <T>(record: Readonly<Record<string, T>>, keeps: (key: string, value: T) => boolean) =>
+  Object.fromEntries(Object.entries(record).filter(([key, value]) => keeps(key, value)))
+
+export function startOfDay(nowMs: number): number {
+  return new Date(nowMs).setHours(0, 0, 0, 0)
+}
+
+/**
+ * Forgets items that are gone. What isn't known yet, as after a start, isn't gone. That something was done today is kept,
+ * also without the item.
+ */
+export function pruneInboxTriage(
+  triage: InboxTriageState,
+  options: { isPresent: (key: string) => boolean; isLoaded: (key: string) => boolean; nowMs: number },
+): InboxTriageState {
+  const { isLoaded, isPresent, nowMs } = options
+  const today = startOfDay(nowMs)
+  const survives = (key: string) => isPresent(key) || !isLoaded(key)
+  const done = Object.entries(triage.done).flatMap(([key, mark]): [string, InboxMark][] => {
+    const isToday = mark.atMs >= today && mark.atMs <= nowMs
+    if (!mark.occurrence && mark.atMs < today && isLoaded(key)) return []
+    if (survives(key)) return [[key, mark]]
+    return isToday ? [[key, mark.occurrence ? { ...mark, occurrence: '' } : mark]] : []
+  })
+  return {
+    ...triage,
+    seen: pick(triage.seen, survives),
+    snoozed: pick(triage.snoozed, survives),
+    firstSeen: pick(triage.firstSeen, survives),
+    done: Object.fromEntries(done),
+  }
+}

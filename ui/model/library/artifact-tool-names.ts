@@ -1,0 +1,10 @@
+const NAMES = ['artifact_open', 'artifact_screenshot']
+/** Tools that work on an artifact's page. */
+export const isArtifactClientTool = (name: string): boolean => NAMES.includes(name)
+
+/** Whether an address leads to the artifact of that id. */
+export function isArtifactUrlFor(url: string, host: string): boolean {
+  if (!URL.canParse(url)) return false
+  const { protocol, host: found } = new URL(url)
+  return protocol === 'orvo-artifact:' && found === host.toLowerCase()
+}

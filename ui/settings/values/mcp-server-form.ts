@@ -1,0 +1,84 @@
+import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { normalizeMcpServers } from './mcp-servers.ts'
+
+/** A server as its dialog shows it. */
+export interface McpServerForm {
+  name: string
+  id: string
+  kind: McpTransport['kind']
+  command: string
+  /** One a line. */
+  args: string
+  env: Record<string, string>
+  url: string
+  /** As JSON. */
+  headers: string
+  /** "all", or "project:" and its id. */
+  scope: string
+}
+const PROJECT = 'project:'
+
+export function toMcpServerForm(server?: McpServer): McpServerForm {
+  const transport = server?.transport
+  const stdio = transport?.kind === 'stdio' ? transport : undefined
+  const http = transport?.kind === 'http' ? transport : undefined
+  return {
+    name: server?.name ?? '',
+    id: server?.id ?? '',
+    kind: transport?.kind ?? 'stdio',
+    command: stdio?.command ?? '',
+    args: stdio?.args.join('\n') ?? '',
+    env: { ...stdio?.env },
+    url: http?.url ?? '',
+    headers: JSON.stringify(http?.headers ?? {}, null, 2),
+    scope: server?.projectId ? PROJECT + server.projectId : 'all',
+  }
+}
+
+function parseHeaders(text: string): Record<string, string> | null {
+  try {
+    const headers: unknown = JSON.parse(text)
+    const isSound =
+      isPlainRecord(headers) &&
+      Object.entries(headers).every(([name, value]) => name.trim() && typeof value === 'string')
+    return isSound ? (headers as Record<string, string>) : null
+  } catch {
+    return null
+  }
+}
+const isWebAddress = (text: string) =>
+  URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)
+
+/** The first thing that is wrong; null when the server can be saved. */
+export function validateMcpServerForm(
+  form: McpServerForm,
+  servers: readonly McpServer[],
+  editedId?: string,
+): string | null {
+  const { command, env, headers, id, kind, name, url } = form
+  if (!name.trim()) return 'Name is required'
+  if (!/^[a-z0-9-]+$/.test(id) || id === 'orvo')
+    return 'Use lowercase letters, digits and dashes; orvo is reserved'
+  if (servers.some(server => server.id === id && id !== editedId))
+    return 'A server with this ID already exists'
+  if (kind === 'stdio') {
+    if (!command.trim()) return 'Command is required'
+    return Object.keys(env).every(key => key.trim()) ? null : 'Environment variable names cannot be empty'
+  }
+  if (!isWebAddress(url)) return 'Use an HTTP or HTTPS URL'
+  return parseHeaders(headers) ? null : 'Headers must be a JSON object with nonempty names and string values'
+}
+
+/** The record to store; what the dialog doesn't show stays as it was. */
+export function fromMcpServerForm(form: McpServerForm, edited?: McpServer): McpServer | undefined {
+  const { args, command, env, headers, id, kind, name, scope, url } = form
+  const before = edited?.transport.kind === kind ? edited.transport : {}
+  const own =
+    kind === 'stdio'
+      ? { command, args: args.split('\n').filter(line => line.trim()), env: { ...env } }
+      : { url, headers: parseHeaders(headers) ?? {} }
+  const projectId = scope.startsWith(PROJECT) ? scope.slice(PROJECT.length) : undefined
+  const record = { ...edited, id, name, projectId, transport: { ...before, kind, ...own } }
+  return normalizeMcpServers([record])[0]
+}

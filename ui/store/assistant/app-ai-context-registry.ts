@@ -1,0 +1,37 @@
+import { shallowRef } from 'vue'
+import {
+  type AppAiContext,
+  type AppAiContextSummary,
+  summarizeAppAiContext,
+} from '@/model/assistant/app-ai-contexts.ts'
+
+const contexts = shallowRef<ReadonlyMap<string, AppAiContext>>(new Map())
+
+export interface AppAiContexts {
+  /** One that is there already gets the new record in its place. */
+  registerContext: (context: AppAiContext) => void
+  unregisterContext: (contextId: string) => void
+  resolveContext: (contextId: string) => AppAiContext | null
+  listContexts: () => AppAiContext[]
+  resolveContextSummary: (contextId: string) => AppAiContextSummary | null
+}
+const registry: AppAiContexts = {
+  registerContext: context => {
+    contexts.value = new Map(contexts.value).set(context.contextId, context)
+  },
+  unregisterContext(contextId) {
+    if (!contexts.value.has(contextId)) return
+    const rest = new Map(contexts.value)
+    rest.delete(contextId)
+    contexts.value = rest
+  },
+  resolveContext: contextId => contexts.value.get(contextId) ?? null,
+  listContexts: () => [...contexts.value.values()],
+  resolveContextSummary(contextId) {
+    const context = contexts.value.get(contextId)
+    return context ? summarizeAppAiContext(context) : null
+  },
+}
+
+/** What stands open and can be handed to the assistant. */
+export const useAppAiContexts = (): AppAiContexts => registry

@@ -1,0 +1,16 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+
+export const REMOTE_APP_AI_DISABLED =
+  'Remote App AI assistant is disabled. Enable "Use App AI assistant" in Settings → Remote control on the desktop.'
+
+type Permissions = Pick<AppSettings, 'remoteControlPermissions'>
+/** A paired phone needs the person's word for it. */
+export function canUseAppAiAssistant({ remoteControlPermissions }: Permissions): boolean {
+  return !isRemoteControlClient() || remoteControlPermissions?.allowAppAiAssistant === true
+}
+export function ensureAppAiAllowed(settings: Permissions, report?: (message: string) => void): boolean {
+  const isAllowed = canUseAppAiAssistant(settings)
+  if (!isAllowed) report?.(REMOTE_APP_AI_DISABLED)
+  return isAllowed
+}

@@ -1,0 +1,43 @@
+import { computed, type ComputedRef, shallowRef } from 'vue'
+import { type ActivityTarget, activityTargetKey } from '@/model/assistant/client-tool.ts'
+
+/** Less couldn't be seen. */
+const SHOWN_MS = 700
+interface Activity {
+  id: string
+  targets: readonly ActivityTarget[]
+  startedAtMs: number
+}
+const activities = shallowRef<readonly Activity[]>([])
+let count = 0
+
+const activeTargets = computed((): readonly ActivityTarget[] => {
+  const all = activities.value.flatMap(({ targets }) => targets)
+  return [
+    ...new Map(all.toReversed().map(target => [activityTargetKey(target), target])).values(),
+  ].toReversed()
+})
+function beginActivity(targets: readonly ActivityTarget[]): () => void {
+  if (!targets.length) return () => {}
+  const startedAtMs = Date.now()
+  const activity = { id: `activity-${++count}`, targets, startedAtMs }
+  activities.value = [...activities.value, activity]
+  let isOver = false
+  return () => {
+    if (isOver) return
+    isOver = true
+    const remove = () => (activities.value = activities.value.filter(other => other !== activity))
+    setTimeout(remove, Math.max(0, SHOWN_MS - (Date.now() - startedAtMs)))
+  }
+}
+const clearActivity = () => {
+  activities.value = []
+}
+
+/** Where the assistant is at work, so that it can be seen there. */
+export const useClientToolActivity = (): {
+  activeTargets: ComputedRef<readonly ActivityTarget[]>
+  /** Gives how it ends. */
+  beginActivity: (targets: readonly ActivityTarget[]) => () => void
+  clearActivity: () => void
+} => ({ activeTargets, beginActivity, clearActivity })

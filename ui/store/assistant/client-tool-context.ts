@@ -1,0 +1,17 @@
+import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
+import type { ClientToolDeed } from '@/model/assistant/client-tool.ts'
+import { useVelmora, type Velmora } from '../useVelmora.ts'
+import { type AppAiContexts, useAppAiContexts } from './app-ai-context-registry.ts'
+
+/** What a tool is given beside its input. */
+export interface ClientToolContext {
+  runner: Velmora
+  appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
+  /** What the person has agreed to; absent where nobody was asked. */
+  confirmation?: ClientToolConfirmation
+}
+export type Deed = ClientToolDeed<ClientToolContext>
+
+export function createClientToolContext(confirmation?: ClientToolConfirmation): ClientToolContext {
+  return { runner: useVelmora(), appAiPrompt: useAppAiContexts(), ...(confirmation && { confirmation }) }
+}

@@ -1,0 +1,78 @@
+import type { ClientToolConfirmation, ClientToolResult } from '@shared/contract/assistant.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { Fields } from '@/model/ai/tool-values.ts'
+import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useClientToolActivity } from './client-tool-activity.ts'
+import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
+import { keepKeyboard, noteTyping, untilHandsRest } from './keep-writing.ts'
+
+/** What only reads may be done twice. */
+const READS = /^(?:get|list|search)_(?!global_variable)/
+const TAKES_KEYBOARD = /^(?:focus_|open_command_palette$)/
+
+export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
+
+export interface ClientToolExecutor {
+  /** Does what the agent asked for, unless somebody else does or it waits no longer, and answers. */
+  runToolHandler: (
+    sessionId: string,
+    requestId: string,
+    tool: ClientTool<ClientToolContext>,
+    input: Fields,
+    confirmation?: ClientToolConfirmation,
+  ) => Promise<void>
+  /** Never fails. */
+  respondToolResult: (sessionId: string, requestId: string, result: ClientToolResult) => Promise<void>
+}
+
+export function createClientToolExecutor(): ClientToolExecutor {
+  const { beginActivity } = useClientToolActivity()
+  noteTyping()
+
+  async function respondToolResult(
+    sessionId: string,
+    requestId: string,
+    result: ClientToolResult,
+  ): Promise<void> {
+    try {
+      await invokeBackend('respond_ai_client_tool', { sessionId, requestId, result })
+    } catch (error) {
+      console.warn('[app-ai-prompt] respond_ai_client_tool failed:', error)
+    }
+  }
+  function targetsOf(
+    tool: ClientTool<ClientToolContext>,
+    input: Fields,
+    context: ClientToolContext,
+  ): ActivityTarget[] {
+    try {
+      return tool.activityTargets?.(input, context) ?? []
+    } catch (error) {
+      console.warn(`[app-ai-prompt] activity target resolution failed for ${tool.name}:`, error)
+      return []
+    }
+  }
+  return {
+    respondToolResult,
+    async runToolHandler(sessionId, requestId, tool, input, confirmation) {
+      const isReading = READS.test(tool.name)
+      if (!isReading) await untilHandsRest()
+      const isOurs =
+        isReading || (await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false))
+      if (!isOurs) return
+      const context = createClientToolContext(confirmation)
+      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard()
+      const endActivity = beginActivity(targetsOf(tool, input, context))
+      let result: ClientToolResult
+      try {
+        result = { success: true, output: (await tool.handler(input, context)) ?? {}, error: null }
+      } catch (error) {
+        result = refusal(toErrorMessage(error))
+      }
+      endActivity()
+      letKeyboardGo()
+      await respondToolResult(sessionId, requestId, result)
+    },
+  }
+}

@@ -1,0 +1,154 @@
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { ClientToolConfirmation, OpenClientToolCall } from '@shared/contract/assistant.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { shallowRef } from 'vue'
+import type { Fields } from '@/model/ai/tool-values.ts'
+import { isBrowserToolName } from '@/model/ai/tools/tool-families.ts'
+import { type ClientTool, genericToolConfirmation } from '@/model/assistant/client-tool.ts'
+import { isArtifactClientTool } from '@/model/library/artifact-tool-names.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { state } from '../app/state.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
+import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
+import { findClientTool } from './client-tool-lookup.ts'
+import { createClientToolExecutor, refusal } from './client-tool-executor.ts'
+
+export type ClientToolCallEvent = Extract<AiSessionEvent, { kind: 'client-tool-call' }>
+/** A call that waits for the person. */
+export interface PendingClientToolCall {
+  threadId: string
+  backendSessionId: string
+  requestId: string
+  toolName: string
+  confirmation: ClientToolConfirmation
+  input: Fields
+  tool: ClientTool<ClientToolContext>
+}
+
+export interface AppAiClientTools {
+  dispatchClientTool: (
+    threadId: string,
+    backendSessionId: string,
+    event: Omit<ClientToolCallEvent, 'kind'>,
+  ) => Promise<void>
+  /** What the person is to be asked at a thread, also for the companion that works beside it. */
+  pendingConfirmationFor: (threadId: string) => PendingClientToolCall | null
+  confirm: (threadId: string) => Promise<void>
+  cancel: (threadId: string) => Promise<void>
+  /** The agent doesn't wait for it any longer. */
+  dropCall: (requestId: string) => void
+  clearThread: (threadId: string) => void
+  /** Takes up the calls that were open before this page came. */
+  takeOpenCalls: () => Promise<void>
+  clearAll: () => void
+}
+
+function createClientToolHost(): AppAiClientTools {
+  const { respondToolResult, runToolHandler } = createClientToolExecutor()
+  const pending = shallowRef<ReadonlyMap<string, PendingClientToolCall>>(new Map())
+  /** By request, its thread: all that were ever seen, and those that still want an answer. */
+  const dispatched = new Map<string, string>()
+  const live = new Map<string, string>()
+
+  function keepPending(isKept: (call: PendingClientToolCall) => boolean): void {
+    if ([...pending.value.values()].every(isKept)) return
+    pending.value = new Map([...pending.value].filter(([, call]) => isKept(call)))
+  }
+  function clearAll(): void {
+    pending.value = new Map()
+    dispatched.clear()
+    live.clear()
+  }
+  onAppStateReset(state, clearAll, { detached: true })
+
+  function pendingConfirmationFor(threadId: string): PendingClientToolCall | null {
+    const calls = [...pending.value.values()]
+    const of = (id: string) => calls.find(call => call.threadId === id)
+    return of(threadId) ?? of(`orvo-companion:${threadId}`) ?? null
+  }
+  /** Out of the waiting ones at once, so that a second answer can't mean the same call. */
+  function takePending(threadId: string): PendingClientToolCall | null {
+    const call = pendingConfirmationFor(threadId)
+    if (call) keepPending(other => other !== call)
+    return call
+  }
+
+  async function dispatchClientTool(
+    threadId: string,
+    backendSessionId: string,
+    { input, requestId, toolName, toolTitle }: Omit<ClientToolCallEvent, 'kind'>,
+  ): Promise<void> {
+    // Others answer for these.
+    if (dispatched.has(requestId) || isBrowserToolName(toolName) || isArtifactClientTool(toolName)) return
+    dispatched.set(requestId, threadId)
+    live.set(requestId, threadId)
+    const fail = (error: string) => respondToolResult(backendSessionId, requestId, refusal(error))
+    try {
+      if (!canUseAppAiAssistant(state.settings)) return await fail(REMOTE_APP_AI_DISABLED)
+      const tool = await findClientTool(toolName)
+      if (!tool) return await fail(`Unknown client tool: ${toolName}`)
+      const confirmation = tool.describeConfirmation
+        ? await tool.describeConfirmation(input, createClientToolContext())
+        : tool.destructive
+          ? genericToolConfirmation(toolTitle || toolName, tool.description, input)
+          : null
+      if (live.get(requestId) !== threadId) return
+      if (!confirmation) return await runToolHandler(backendSessionId, requestId, tool, input)
+      const call = { threadId, backendSessionId, requestId, toolName, confirmation, input, tool }
+      pending.value = new Map(pending.value).set(requestId, call)
+      const { summary, title } = confirmation
+      await invokeBackend('ask_for_ai_client_tool_call', { requestId, question: { title, summary } })
+    } catch (error) {
+      await fail(toErrorMessage(error))
+    }
+  }
+
+  return {
+    dispatchClientTool,
+    pendingConfirmationFor,
+    async confirm(threadId) {
+      const call = takePending(threadId)
+      if (!call) return
+      const { backendSessionId, confirmation, input, requestId, tool } = call
+      if (canUseAppAiAssistant(state.settings))
+        await runToolHandler(backendSessionId, requestId, tool, input, confirmation)
+      else await respondToolResult(backendSessionId, requestId, refusal(REMOTE_APP_AI_DISABLED))
+    },
+    async cancel(threadId) {
+      const call = takePending(threadId)
+      if (!call) return
+      const reason = canUseAppAiAssistant(state.settings)
+        ? 'User cancelled the action'
+        : REMOTE_APP_AI_DISABLED
+      await respondToolResult(call.backendSessionId, call.requestId, refusal(reason))
+    },
+    dropCall(requestId) {
+      live.delete(requestId)
+      keepPending(call => call.requestId !== requestId)
+    },
+    clearThread(threadId) {
+      keepPending(call => call.threadId !== threadId)
+      for (const known of [dispatched, live])
+        for (const [requestId, owner] of known) if (owner === threadId) known.delete(requestId)
+    },
+    async takeOpenCalls() {
+      const calls = await invokeBackend('list_ai_client_tool_calls')
+      const take = ({ isTaken, sessionId, ...call }: OpenClientToolCall) =>
+        // Whether it was done nobody knows: the page that had begun with it is gone.
+        isTaken && !dispatched.has(call.requestId)
+          ? respondToolResult(
+              sessionId,
+              call.requestId,
+              refusal('The window closed while this ran. Look at what was done before you try again.'),
+            )
+          : dispatchClientTool(call.threadId, sessionId, call)
+      await Promise.all(calls.map(take))
+    },
+    clearAll,
+  }
+}
+
+let host: AppAiClientTools | undefined
+/** Does in the application what the assistant's agents ask for, once the person has agreed where that is needed. */
+export const useAppAiClientTools = (): AppAiClientTools => (host ??= createClientToolHost())

@@ -1,0 +1,11 @@
+import type { ClientTool } from '@/model/assistant/client-tool.ts'
+import type { ClientToolContext } from './client-tool-context.ts'
+
+type FindClientTool = (name: string) => Promise<ClientTool<ClientToolContext> | null>
+let find: FindClientTool = () => Promise.resolve(null)
+
+/** The shell hands over the tools: the store itself knows no commands. */
+export function provideClientTools(lookup: FindClientTool): void {
+  find = lookup
+}
+export const findClientTool: FindClientTool = name => find(name)

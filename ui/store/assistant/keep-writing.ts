@@ -1,0 +1,52 @@
+const FIELDS = 'input, textarea, [contenteditable="true"]'
+/** Between two words people rest for less. */
+const PAUSE_MS = 600
+const LONGEST_WAIT_MS = 8000
+/** What opens may take the keyboard a while after it was asked to open. */
+const SETTLE_MS = 1000
+
+let lastTyped = -Infinity
+let isListening = false
+/** To be called once before it matters. */
+export function noteTyping(): void {
+  if (isListening) return
+  isListening = true
+  const note = ({ isTrusted, target }: KeyboardEvent) => {
+    if (isTrusted && target instanceof Element && target.closest(FIELDS)) lastTyped = performance.now()
+  }
+  document.addEventListener('keydown', note, { capture: true })
+}
+
+/** What an agent opens must not come under hands that are typing: the next Enter would be for it. */
+export async function untilHandsRest(): Promise<void> {
+  const start = performance.now()
+  while (performance.now() - lastTyped < PAUSE_MS && performance.now() - start < LONGEST_WAIT_MS)
+    await new Promise(done => setTimeout(done, PAUSE_MS / 4))
+}
+
+/** Who talks with the assistant goes on talking, whatever it opens. Gives how it ends. */
+export function keepKeyboard(): () => void {
+  const held = document.activeElement
+  const field = held instanceof HTMLElement ? held.closest<HTMLElement>(FIELDS) : null
+  if (!field?.closest('[data-ai-thread-surface], [data-shortcut-scope="aiRailPane"]')) return () => {}
+  let hasMoved = false
+  const noteMove = (event: Event) => {
+    if (event.isTrusted && (event.type === 'pointerdown' || (event as KeyboardEvent).key === 'Tab'))
+      hasMoved = true
+  }
+  const giveBack = ({ target }: FocusEvent) => {
+    const taker = target as Element
+    // A dialog that must be answered first has the keyboard for itself.
+    if (hasMoved || taker === field || taker.closest('[role="dialog"], [role="alertdialog"]')) return
+    if (field.isConnected) queueMicrotask(() => field.focus({ preventScroll: true }))
+  }
+  document.addEventListener('pointerdown', noteMove, { capture: true })
+  document.addEventListener('keydown', noteMove, { capture: true })
+  document.addEventListener('focusin', giveBack)
+  const end = () => {
+    document.removeEventListener('pointerdown', noteMove, { capture: true })
+    document.removeEventListener('keydown', noteMove, { capture: true })
+    document.removeEventListener('focusin', giveBack)
+  }
+  return () => void setTimeout(end, SETTLE_MS)
+}

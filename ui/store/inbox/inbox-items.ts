@@ -1,0 +1,87 @@
+import { computed, type ComputedRef, ref, type Ref } from 'vue'
+import { type InboxItem, sortInboxItems } from '@/model/inbox/inbox-item.ts'
+import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
+import { activeInboxItems, snoozedInboxItems } from '@/model/inbox/triage-filters.ts'
+import { EMPTY_TRIAGE, type InboxTriageState } from '@/model/inbox/triage-state.ts'
+import { INBOX_OCCURRENCE_WINDOW_MS } from '@/model/inbox/item-kinds.ts'
+import { isInboxSourceEnabled } from '@/settings/inbox-source-modes.ts'
+import { notificationKindCategory } from '@/settings/notification-rules.ts'
+import type { Velmora } from '../store-slices.ts'
+import { createDiskSource } from './disk-source.ts'
+import { type InboxSource, offeredInboxSources } from './inbox-source.ts'
+import { createPullRequestSource } from './pull-request-source.ts'
+import { createScriptSource } from './script-source.ts'
+import { createThreadSource } from './thread-source.ts'
+
+export interface InboxItems {
+  triage: ComputedRef<InboxTriageState>
+  /** Moves on when something is done, and when something comes due. */
+  nowMs: Ref<number>
+  /** Also of what the person has switched off: they may want it back. */
+  allInboxItems: ComputedRef<readonly InboxItem[]>
+  inboxItems: ComputedRef<readonly InboxItem[]>
+  /** Neither done nor snoozed. */
+  inboxVisibleItems: ComputedRef<readonly InboxItem[]>
+  inboxSnoozedItems: ComputedRef<readonly InboxItem[]>
+  sourceOf: (key: string) => InboxSource | undefined
+  /** Changes when more is known of what is missing. */
+  loadedSources: ComputedRef<string>
+}
+
+/** Everything that waits for the person, worked out of what the page knows anyway. */
+export function createInboxItems(store: Velmora): InboxItems {
+  const { state } = store
+  const own = [
+    createThreadSource(store),
+    createPullRequestSource(store),
+    createScriptSource(store),
+    createDiskSource(store),
+  ]
+  const sources = computed(() => [...own, ...offeredInboxSources()])
+  const triage = computed(() => state.inbox ?? EMPTY_TRIAGE)
+  // Whoever looks at one list isn't concerned by changes of the others.
+  const firstSeen = computed(() => triage.value.firstSeen)
+  const done = computed(() => triage.value.done)
+  const snoozed = computed(() => triage.value.snoozed)
+  const nowMs = ref(Date.now())
+
+  const undated = computed(() => sources.value.flatMap(source => source.items()))
+  const allInboxItems = computed<readonly InboxItem[]>(before => {
+    const dated = undated.value.map((item): InboxItem => {
+      if (item.atMs !== undefined) return item as InboxItem
+      const known = firstSeen.value[item.key]
+      return { ...item, atMs: known?.occurrence === item.occurrence ? known.atMs : nowMs.value }
+    })
+    const fresh = dated.filter(
+      ({ atMs, kind }) => kind !== 'aiNotification' || nowMs.value - atMs <= INBOX_OCCURRENCE_WINDOW_MS,
+    )
+    return keepEqualItems(before, sortInboxItems(fresh))
+  })
+  const inboxItems = computed<readonly InboxItem[]>(before => {
+    const { settings } = state
+    const wanted = allInboxItems.value.filter(({ kind, projectId }) => {
+      const category = notificationKindCategory[kind]
+      return !category || isInboxSourceEnabled(settings, projectId, category)
+    })
+    return keepEqualItems(before, wanted)
+  })
+  const among = (pick: typeof activeInboxItems) =>
+    computed<readonly InboxItem[]>(before =>
+      keepEqualItems(
+        before,
+        pick(inboxItems.value, { done: done.value, snoozed: snoozed.value }, nowMs.value),
+      ),
+    )
+  return {
+    triage,
+    nowMs,
+    allInboxItems,
+    inboxItems,
+    inboxVisibleItems: among(activeInboxItems),
+    inboxSnoozedItems: among(snoozedInboxItems),
+    loadedSources: computed(() =>
+      sources.value.map(({ isLoaded, prefixes }) => isLoaded(prefixes[0]!)).join(),
+    ),
+    sourceOf: key => sources.value.find(({ prefixes }) => prefixes.some(prefix => key.startsWith(prefix))),
+  }
+}

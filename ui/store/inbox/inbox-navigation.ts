@@ -1,0 +1,133 @@
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { recordError } from '../app/app-log.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { InboxDetail, InboxDetailPane } from './detail-pane.ts'
+import type { InboxItems } from './inbox-items.ts'
+import type { InboxListModel } from './list-model.ts'
+
+export interface InboxNavigation {
+  /** Gives the pane of the selected item its place in the workspace, in the space of its project. */
+  openInboxItem: (options?: { newWorkspace?: boolean }) => void
+  /** To the item that was opened last. */
+  returnToInbox: () => void
+  /** What is offered once the opened item is dealt with. */
+  inboxNextItem: ComputedRef<InboxItem | null>
+  openNextInboxItem: () => void
+  dismissInboxNext: () => void
+}
+
+export function createInboxNavigation(
+  store: Velmora,
+  { inboxItems, inboxVisibleItems }: InboxItems,
+  list: InboxListModel,
+  { selectedInboxItem, settleInboxDetailPane }: InboxDetail,
+): InboxNavigation {
+  const { state, inboxEnabled, inboxOpen, spaceBackOrigin } = store
+  const opened = shallowRef<{ key: string; space: string | null; index: number; dismissed: boolean } | null>(
+    null,
+  )
+
+  function enterSpace(projectId: string | null): void {
+    if (store.activeSpace.value !== projectId) store.enterSpace(projectId)
+  }
+  function adopt(pane: InboxDetailPane, projectId: string | null, newWorkspace: boolean): PaneAddress | null {
+    const preview = state.inboxPreview
+    if (preview?.tab.id !== pane.tabId) return null
+    const { activeEnvByProject = null } = preview.tab
+    const env = store.getPaneEnvLocation(pane.tabId, pane.node.id)
+    const spaces = { ...state.projectSpaces, lastTabBySpace: { ...state.projectSpaces.lastTabBySpace } }
+    const last = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
+    const belongs = store.tabsOfSpace(projectId).some(({ id }) => id === last)
+    let address: PaneAddress | null = null
+    try {
+      enterSpace(projectId)
+      state.inboxPreview = null
+      const isAlone = newWorkspace || !last || !belongs
+      address = store.adoptDetachedPane(
+        pane.node,
+        isAlone ? { newWorkspace: { activeEnvByProject } } : { targetTabId: last },
+      )
+    } finally {
+      // It is still wanted when it found no place.
+      if (!address) Object.assign(state, { inboxPreview: preview, projectSpaces: spaces })
+    }
+    if (address && env) store.applyTabEnvToPane(address.tabId, address.paneId, env.envId)
+    return address
+  }
+  function showOwn(
+    { node, tabId }: InboxDetailPane,
+    projectId: string | null,
+    newWorkspace: boolean,
+  ): PaneAddress {
+    if (!newWorkspace) return { tabId, paneId: node.id }
+    const env = store.getPaneEnvLocation(tabId, node.id)
+    enterSpace(projectId)
+    const made = store.newWorkspace()
+    if (env) store.setActiveEnv(made.tabId, env.projectId, env.envId)
+    store.movePaneToTab(tabId, node.id, made.tabId)
+    return { tabId: made.tabId, paneId: node.id }
+  }
+
+  async function openDisk(logEntryId: string | undefined): Promise<void> {
+    const { useDiskSpace } = await import('../disk-space/disk-space-area.ts')
+    if (logEntryId) useDiskSpace().openDiskSpaceLog(logEntryId)
+    else useDiskSpace().openDiskSpace()
+  }
+  function openInboxItem({ newWorkspace = false } = {}): void {
+    const item = selectedInboxItem.value
+    if (inboxOpen.value && item?.source.kind === 'diskSpace') return void openDisk(item.source.logEntryId)
+    const pane = inboxOpen.value && item ? settleInboxDetailPane() : null
+    if (!item || !pane) return
+    const index = Math.max(
+      0,
+      inboxVisibleItems.value.findIndex(({ key }) => key === item.key),
+    )
+    const projectId = store.getProjectById(item.projectId)?.id ?? null
+    try {
+      const place = pane.virtual ? adopt : showOwn
+      const address = place(pane, projectId, newWorkspace)
+      if (!address) return
+      store.activateTab(address.tabId)
+      store.focusPane(address.tabId, address.paneId)
+      store.requestPaneFocus(address.paneId)
+    } catch (error) {
+      recordError(state, 'inbox', error)
+      return
+    }
+    spaceBackOrigin.value = { kind: 'inbox' }
+    opened.value = { key: item.key, space: store.activeSpace.value, index, dismissed: false }
+  }
+  function goBackTo(key: string | undefined): void {
+    if (!inboxEnabled.value || !key) return
+    spaceBackOrigin.value = null
+    opened.value = null
+    store.setInboxOpen(true)
+    list.revealInboxKey(key)
+  }
+
+  watch([() => spaceBackOrigin.value?.kind, inboxEnabled, inboxOpen], ([origin, isEnabled, isOpen]) => {
+    if (origin === 'inbox' && isEnabled && !isOpen) return
+    opened.value = null
+    if (origin === 'inbox') spaceBackOrigin.value = null
+  })
+  const next = computed(() => {
+    const last = opened.value
+    if (!last || last.dismissed || inboxOpen.value || store.activeSpace.value !== last.space) return null
+    const items = inboxVisibleItems.value
+    if (items.some(({ key }) => key === last.key)) return null
+    return items[Math.min(last.index, items.length - 1)] ?? null
+  })
+  return {
+    openInboxItem,
+    returnToInbox() {
+      const key = opened.value?.key
+      goBackTo(key && (inboxItems.value.some(item => item.key === key) ? key : (next.value?.key ?? key)))
+    },
+    inboxNextItem: next,
+    openNextInboxItem: () => goBackTo(next.value?.key),
+    dismissInboxNext: () => opened.value && (opened.value = { ...opened.value, dismissed: true }),
+  }
+}

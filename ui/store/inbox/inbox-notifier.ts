@@ -1,0 +1,263 @@
+import type { PendingSummary } from '@shared/ai/thread-summary.ts'
+import { nextTick, onScopeDispose, shallowReactive, watch } from 'vue'
+import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { pendingKindOfInboxKind } from '@/model/inbox/item-kinds.ts'
+import { statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
+import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { inputToastText, isPlanReviewInput, replaceIds } from '@/model/inbox/toast-content.ts'
+import { activeInboxItems } from '@/model/inbox/triage-filters.ts'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import type { Toast, ToastQueue } from '@/platform/toast-queue.ts'
+import { attempt } from '../app/attempt.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { Inbox } from './inbox.ts'
+import type { NotificationDispatcher } from './notification-dispatcher.ts'
+import { type InboxNotifier, setInboxNotifier } from './notifier-slot.ts'
+import type { InboxNotificationTarget, NotificationOptions } from './system-notifications.ts'
+import { requestThreadItemFocus } from './thread-item-focus.ts'
+
+/** News and the records that they are about come separately. */
+const WAIT_MS = 2000
+/** Beside its answers, a title would be cut after a word. */
+const STACKED = {
+  wrapper:
+    '*:data-[slot=actions]:order-last *:data-[slot=actions]:basis-full @md:*:data-[slot=actions]:basis-auto',
+}
+
+export interface InboxToastLook {
+  item: InboxItem
+  /** Null where the item itself says enough. */
+  title: string | null
+}
+
+export function createInboxNotifier(
+  store: Velmora,
+  inbox: Inbox,
+  dispatcher: NotificationDispatcher,
+  toasts: ToastQueue,
+  drawTitle: (look: InboxToastLook) => Toast['title'],
+): InboxNotifier {
+  const { state, inboxEnabled, inboxOpen } = store
+  let isOver = false
+
+  const summaryOf = ({ key }: Pick<InboxItem, 'key'>) =>
+    state.aiThreadSummaries[threadIdOfInboxKey(key) ?? '']
+  const pendingOf = (item: Pick<InboxItem, 'key'>, requestId: string | undefined) =>
+    summaryOf(item)?.pending.find(pending => pending.requestId === requestId)
+  const isActive = (item: InboxItem) => activeInboxItems([item], inbox.triage.value, Date.now()).length > 0
+
+  function waitForItem(matches: (item: InboxItem) => boolean): Promise<InboxItem | null> {
+    return new Promise(resolve => {
+      let stop = () => {}
+      const timer = setTimeout(end, WAIT_MS, null)
+      function end(item: InboxItem | null): void {
+        clearTimeout(timer)
+        stop()
+        resolve(item)
+      }
+      void nextTick(() => {
+        stop = watch(
+          inbox.inboxItems,
+          items => {
+            const found = items.find(matches)
+            // Not before `stop` is known.
+            if (found || isOver) queueMicrotask(() => end(found ?? null))
+          },
+          { immediate: true },
+        )
+      })
+    })
+  }
+  function isOfKind({ kind }: InboxItem, wanted: NotificationOptions['inboxKind']): boolean {
+    const asks = ['aiPermission', 'aiQuestion', 'aiPlan']
+    return !wanted || kind === wanted || (wanted === 'aiPermission' && asks.includes(kind))
+  }
+  /** Whether anybody wants to be told of it, in the window or outside. */
+  function isWanted(item: InboxItem, { occurrence, requestId }: InboxNotificationTarget): boolean {
+    const isInFront = dispatcher.isAppForegrounded()
+    if (occurrence !== undefined && occurrence !== item.occurrence) return false
+    if (item.kind === 'extension' && item.notificationMode !== 'notify') return false
+    if (item.source.kind === 'diskSpace' && isInFront) return false
+    if (item.source.kind === 'usage' && (isInFront || !state.settings.aiUsageSystemNotification)) return false
+    return (!requestId || !!pendingOf(item, requestId)) && isActive(item)
+  }
+
+  /** Who looks at it needs no toast over it. */
+  function isOnScreen({ key, source }: InboxItem): boolean {
+    if (inboxOpen.value) return inbox.selectedInboxKey.value === key
+    if (source.kind === 'ai') {
+      const { threadId, view } = state.aiRail
+      const isInRail = view === 'thread' && threadId === source.threadId && store.isRailViewShown('ai')
+      return isInRail || store.visibleAiThreadIds.value.has(source.threadId)
+    }
+    const panes = source.kind === 'script' ? store.getOpenPanesForScript(source.leafId) : []
+    return panes.some(
+      ({ paneId, tabId }) => tabId === state.activeTabId && store.visiblePaneIds.value.has(paneId),
+    )
+  }
+
+  const open: InboxNotifier['open'] = ({ inboxKey, requestId }) => {
+    const threadId = inboxKey.startsWith('ai:') ? threadIdOfInboxKey(inboxKey) : null
+    if (threadId && requestId) {
+      requestThreadItemFocus(state, threadId, requestId)
+      void attempt(state, store.openRailThreadInPane(threadId))
+      return true
+    }
+    if (!inboxEnabled.value || !inbox.inboxItems.value.some(({ key }) => key === inboxKey)) return false
+    store.setInboxOpen(true)
+    inbox.revealInboxKey(inboxKey)
+    return true
+  }
+
+  /** Toasts that ask for an answer, by their ids; they go when it was given elsewhere. */
+  const live = shallowReactive(new Map<string, { item: InboxItem; key: string }>())
+  watch(
+    () =>
+      [...live].filter(([, { item, key }]) => !summaryOf(item)?.pending.some(pending => pending.key === key)),
+    answered => {
+      for (const [id] of answered) {
+        live.delete(id)
+        toasts.remove(id)
+      }
+    },
+  )
+
+  /** What stood there when the toast was made may have been answered, or be another question by now. */
+  function ifUnchanged(item: InboxItem, pending: PendingSummary, act: () => Promise<unknown>): () => void {
+    return () => {
+      const now = pendingOf(item, pending.requestId)
+      const isSame =
+        now?.key === pending.key &&
+        now.allowOnceOptionId === pending.allowOnceOptionId &&
+        now.planApproveOptionId === pending.planApproveOptionId &&
+        now.detailSummary === pending.detailSummary
+      if (!isOver && isSame) void attempt(state, act())
+    }
+  }
+  function answersOf(item: InboxItem, pending: PendingSummary): NonNullable<Toast['actions']> {
+    const { allowOnceOptionId, detailPartial, planApproveOptionId, requestId } = pending
+    if (item.source.kind !== 'ai') return []
+    const { sessionKey } = item.source
+    const answer = (option: string) =>
+      ifUnchanged(item, pending, () => store.respondPermission(sessionKey, option, requestId))
+    if (isPlanReviewInput(pending)) {
+      const session = state.aiSessions[sessionKey]
+      const isHeld =
+        pending.kind === 'permission'
+          ? session?.pendingPermissions.some(permission => permission.requestId === requestId)
+          : session?.pendingPlan?.toolId === requestId
+      if (!isHeld) return []
+      const approve = planApproveOptionId
+        ? answer(planApproveOptionId)
+        : ifUnchanged(item, pending, () => store.approvePlan(sessionKey))
+      return [{ label: 'Approve', color: 'primary', onClick: approve }]
+    }
+    // What can't be read in the toast isn't allowed from there.
+    if (!allowOnceOptionId || detailPartial) return []
+    return [{ label: 'Allow once', color: 'warning', onClick: answer(allowOnceOptionId) }]
+  }
+
+  function names(): ReadonlyMap<string, string> {
+    return new Map(
+      state.data.projects.flatMap(({ id, name }) => [
+        [id, name] as const,
+        ...store
+          .getProjectEnvs(id)
+          .flatMap(env => (env.id === 'local' ? [] : [[env.id, env.label] as const])),
+      ]),
+    )
+  }
+  function showToast(item: InboxItem, body: string, requestId: string | undefined): void {
+    const id = `inbox:${item.key}`
+    const neutral = { color: 'neutral', variant: 'outline' } as const
+    const toInbox = { ...neutral, onClick: () => open({ inboxKey: item.key }) }
+    const toThread = () => {
+      const threadId = threadIdOfInboxKey(item.key)
+      if (threadId) void attempt(state, store.openRailThreadInPane(threadId))
+    }
+    const kind = pendingKindOfInboxKind(item.kind)
+    const asked =
+      item.source.kind === 'ai' && item.kind !== 'aiNotification' && item.kind !== 'aiCompletion'
+        ? (pendingOf(item, requestId) ?? summaryOf(item)?.pending.find(pending => pending.kind === kind))
+        : undefined
+    live.delete(id)
+    if (asked) {
+      const folder = `${summaryOf(item)?.cwd ?? ''}/`
+      const named = (said: string) => replaceIds(said.replaceAll(folder, ''), names())
+      const text = inputToastText(asked, body, folder.length > 1 ? named : said => said)
+      const isAnswerable = asked.kind === 'permission' || asked.kind === 'question'
+      const look = isPlanReviewInput(asked) ? 'Review' : 'Open'
+      const goThere = isAnswerable ? () => open({ inboxKey: item.key, requestId: asked.requestId }) : toThread
+      live.set(id, { item, key: asked.key })
+      const answers = answersOf(item, asked).map(action => ({ variant: 'soft' as const, ...action }))
+      toasts.add({
+        id,
+        color: 'neutral',
+        title: drawTitle({ item, title: text.title }),
+        description: text.description,
+        ui: STACKED,
+        actions: [...answers, { ...neutral, label: look, onClick: goThere }],
+      })
+      return
+    }
+    const isThread = item.source.kind === 'ai'
+    toasts.add({
+      id,
+      color: 'neutral',
+      title: drawTitle({ item, title: null }),
+      description: toPlainExcerpt(body, 160),
+      ui: STACKED,
+      actions: isThread
+        ? [
+            { ...neutral, label: 'Open', onClick: toThread },
+            { ...toInbox, label: 'Inbox' },
+          ]
+        : [{ ...toInbox, label: 'Open inbox' }],
+    })
+  }
+
+  const notifier: InboxNotifier = {
+    isEnabled: () => !isOver && inboxEnabled.value,
+    async send(_title, body, { inboxKind, target }) {
+      if (isOver) return false
+      if (!inboxEnabled.value || !target || !('inboxKey' in target)) return null
+      const { inboxKey, requestId } = target
+      const item = await waitForItem(
+        found =>
+          found.key === inboxKey &&
+          (!requestId || !!pendingOf(found, requestId)) &&
+          isOfKind(found, inboxKind),
+      )
+      if (isOver || !inboxEnabled.value) return false
+      // Outside the window it is worth telling also without an item.
+      if (!item) return dispatcher.isAppForegrounded() ? false : null
+      if (!isWanted(item, target)) return false
+      if (!dispatcher.isAppForegrounded()) return null
+      if (isOnScreen(item)) return false
+      showToast(item, body, requestId)
+      return true
+    },
+    canNotify(target) {
+      const item = inbox.inboxItems.value.find(({ key }) => key === target.inboxKey)
+      return !item || isWanted(item, target)
+    },
+    open,
+    async scriptItemForRuntimeKey(runtimeKey) {
+      const aliases = scriptIdAliases(runtimeKey)
+      const item = await waitForItem(({ occurrence, source }) => {
+        if (source.kind !== 'script') return false
+        const keys = [source.leafId, ...statusKeysOfOccurrence(occurrence)]
+        return keys.some(key => aliases.includes(key))
+      })
+      return item && { inboxKey: item.key, occurrence: item.occurrence }
+    },
+  }
+  const release = setInboxNotifier(state, notifier)
+  onScopeDispose(() => {
+    isOver = true
+    release()
+    for (const id of live.keys()) toasts.remove(id)
+  })
+  return notifier
+}

@@ -1,0 +1,142 @@
+import { useEventListener } from '@vueuse/core'
+import { onScopeDispose, watch } from 'vue'
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { type InboxResolution, resolutionsOfToday } from '@/model/inbox/resolutions.ts'
+import { sameOccurrence } from '@/model/inbox/triage-filters.ts'
+import { type InboxMark, pruneInboxTriage, startOfDay } from '@/model/inbox/triage-state.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { InboxItems } from './inbox-items.ts'
+import { changeTriage } from './triage.ts'
+
+/** A clock that was set anew, or a machine that slept, is noticed after this long. */
+const LONGEST_WAIT_MS = 60_000
+
+type Store = Pick<Velmora, 'state' | 'inboxEnabled'>
+
+/** What is gone is forgotten, and what is new is noted with the time. */
+function followItems(store: Store, items: InboxItems): void {
+  const { state, inboxEnabled } = store
+  const { allInboxItems, sourceOf } = items
+  watch(
+    [allInboxItems, items.loadedSources, inboxEnabled, () => state.ready],
+    () => {
+      if (!inboxEnabled.value || !state.ready) return
+      const nowMs = Date.now()
+      const present = new Map(allInboxItems.value.map(item => [item.key, item]))
+      const before = items.triage.value
+      const pruned = pruneInboxTriage(before, {
+        isPresent: key => present.has(key),
+        isLoaded: key => sourceOf(key)?.isLoaded(key) ?? false,
+        nowMs,
+      })
+      const firstSeen: Record<string, InboxMark> = { ...pruned.firstSeen }
+      for (const { key, occurrence } of present.values())
+        if (firstSeen[key]?.occurrence !== occurrence) firstSeen[key] = { occurrence, atMs: nowMs }
+      const next = { ...pruned, firstSeen }
+      if (!state.inbox || JSON.stringify(next) !== JSON.stringify(before)) changeTriage(state, next)
+    },
+    { immediate: true },
+  )
+}
+
+/** Notes why items went away, for the list of what was done today. */
+function recordResolutions(store: Store, items: InboxItems): void {
+  const { state, inboxEnabled } = store
+  const { allInboxItems, sourceOf, triage } = items
+  /** What was there, and what is missing without anybody knowing why. */
+  let remembered = new Map<string, InboxItem>()
+  const forget = () => (remembered = new Map())
+  onAppStateReset(state, forget)
+
+  function resolve(old: InboxItem, now: InboxItem | undefined, atMs: number): InboxResolution | null {
+    const source = sourceOf(old.key)
+    if (!source?.isLoaded(old.key)) return null
+    const { kind, occurrence, projectId, title } = old
+    // Some of what it asked is answered, or there is more of it.
+    const goesOn =
+      now && old.source.kind === 'ai' && kind !== 'aiCompletion' && sameOccurrence(occurrence, now.occurrence)
+    if (goesOn) return null
+    return { occurrence, kind, title, projectId, reason: source.explain?.(old, now) ?? 'resolved', atMs }
+  }
+  watch(
+    [allInboxItems, items.loadedSources, inboxEnabled],
+    ([all]) => {
+      if (!inboxEnabled.value) return forget()
+      const nowMs = Date.now()
+      const current = new Map(all.map(item => [item.key, item]))
+      const before = triage.value.resolved
+      const resolved = { ...before }
+      const unexplained: InboxItem[] = []
+      for (const old of remembered.values()) {
+        const now = current.get(old.key)
+        if (now?.occurrence === old.occurrence) continue
+        const entry = resolve(old, now, nowMs)
+        if (!entry) {
+          if (!now) unexplained.push(old)
+          continue
+        }
+        const known = resolved[old.key]
+        const isByHand = known?.reason === 'markedDone' && known.occurrence === old.occurrence
+        if (!isByHand) resolved[old.key] = entry
+      }
+      remembered = new Map([...unexplained, ...all].map(item => [item.key, item]))
+      const today = resolutionsOfToday(resolved, nowMs)
+      if (JSON.stringify(today) !== JSON.stringify(before)) changeTriage(state, { resolved: today })
+    },
+    { immediate: true, flush: 'post' },
+  )
+}
+
+/** Looks again when a snooze ends, a limit is lifted or the day is over. */
+function wakeInTime(store: Store, items: InboxItems): void {
+  const { state, inboxEnabled } = store
+  const { allInboxItems, nowMs, triage } = items
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function nextTimes(now: number): number[] {
+    const { resolved, snoozed } = triage.value
+    const tomorrow = new Date(startOfDay(now))
+    tomorrow.setDate(tomorrow.getDate() + 1)
+    return [
+      ...Object.values(snoozed).map(({ untilMs }) => untilMs ?? 0),
+      ...(Object.keys(resolved).length ? [tomorrow.getTime()] : []),
+      ...allInboxItems.value.flatMap(({ kind, occurrence }) =>
+        kind === 'usageLimit' ? Number(occurrence) : [],
+      ),
+    ].filter(time => time > now)
+  }
+  function schedule(): void {
+    clearTimeout(timer)
+    if (!inboxEnabled.value) return
+    const now = Date.now()
+    const next = Math.min(...nextTimes(now))
+    if (Number.isFinite(next)) timer = setTimeout(wake, Math.min(next - now, LONGEST_WAIT_MS))
+  }
+  function wake(): void {
+    nowMs.value = Date.now()
+    const { resolved } = triage.value
+    const today = resolutionsOfToday(resolved, nowMs.value)
+    if (Object.keys(today).length < Object.keys(resolved).length) changeTriage(state, { resolved: today })
+    schedule()
+  }
+  watch(
+    [() => triage.value.snoozed, () => triage.value.resolved, inboxEnabled, allInboxItems],
+    ([snoozed, resolved, enabled], [snoozedBefore, resolvedBefore, enabledBefore]) => {
+      if (snoozed !== snoozedBefore || resolved !== resolvedBefore || enabled !== enabledBefore)
+        nowMs.value = Date.now()
+      schedule()
+    },
+    { immediate: true },
+  )
+  useEventListener(window, 'focus', wake)
+  useEventListener(document, 'visibilitychange', () => document.visibilityState === 'visible' && wake())
+  onScopeDispose(() => clearTimeout(timer))
+}
+
+/** Keeps what the person did with their items in step with the items themselves. */
+export function keepInboxInStep(store: Store, items: InboxItems): void {
+  followItems(store, items)
+  recordResolutions(store, items)
+  wakeInTime(store, items)
+}

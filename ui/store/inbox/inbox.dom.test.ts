@@ -1,0 +1,124 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { Inbox } from './inbox.ts'
+
+let backend: FakeBackend
+let store: Velmora
+let inbox: Inbox
+const NOON = new Date(2026, 5, 17, 12).getTime()
+
+const request = (id: string) => ({
+  kind: 'question',
+  requestId: id,
+  key: JSON.stringify(['question', id]),
+  preview: id,
+})
+function tell(threadId: string, ...asked: string[]): Promise<void> {
+  const summary = {
+    threadId,
+    title: threadId,
+    provider: 'scripted',
+    cwd: '/code/shop',
+    projectRootPath: '/code/shop',
+    purpose: 'default',
+    archived: false,
+    unreadBadge: null,
+    agentNotification: null,
+    updatedAt: '2026-06-17T10:00:00Z',
+    pending: asked.map(request),
+  } as unknown as AiThreadSummary
+  backend.emit('ai-thread-summary:changed', { summary })
+  return nextTick()
+}
+async function open(): Promise<void> {
+  store = await backend.openPage()
+  await store.init()
+  const { useInbox } = await import('./inbox.ts')
+  inbox = useInbox()
+}
+const listed = () => inbox.inboxListItems.value.map(({ title }) => title)
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: NOON, toFake: ['Date', 'setTimeout', 'clearTimeout', 'performance'] })
+  backend = new FakeBackend()
+  backend.answers.list_ai_thread_summaries = () => []
+  backend.answers.mark_ai_session_seen = () => null
+  await open()
+})
+afterEach(() => vi.useRealTimers())
+
+test('what is done stays away while less is asked, and comes back with a new question', async () => {
+  await tell('a', 'q1', 'q2')
+  await tell('b', 'q')
+  store.setInboxOpen(true)
+  await nextTick()
+  inbox.markInboxDone(['ai:a'])
+  expect(listed()).toEqual(['b'])
+  await tell('a', 'q2')
+  expect(listed()).toEqual(['b'])
+  await tell('a', 'q2', 'q3')
+  expect(listed()).toEqual(['a', 'b'])
+  inbox.markInboxDone(['ai:a'])
+  inbox.undoInboxDone(['ai:a'])
+  expect(listed()).toEqual(['a', 'b'])
+})
+
+test('an item that was dealt with elsewhere leaves, and no key that was meant for it reaches the next', async () => {
+  await tell('a', 'q')
+  await tell('b', 'q')
+  store.setInboxOpen(true)
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:a')
+  await nextTick()
+  expect(inbox.isInboxSelectionSettled()).toBe(true)
+  await tell('a')
+  await nextTick()
+  expect(inbox.selectedInboxKey.value).toBe('ai:b')
+  expect(inbox.isInboxSelectionSettled()).toBe(false)
+  vi.advanceTimersByTime(500)
+  expect(inbox.isInboxSelectionSettled()).toBe(true)
+  expect(inbox.triage.value.resolved['ai:a']).toMatchObject({ reason: 'answered', title: 'a' })
+})
+
+test('a snooze ends by the clock on the wall, whatever that did meanwhile, and outlives a restart', async () => {
+  await tell('a', 'q')
+  inbox.snoozeInbox(['ai:a'], { untilMs: NOON - 1 })
+  expect(inbox.inboxSnoozedItems.value).toEqual([])
+  inbox.snoozeInbox(['ai:a'], { untilMs: NOON + 3_600_000 })
+  await nextTick()
+  await vi.advanceTimersByTimeAsync(61_000)
+  expect(store.inboxCounts.value.needsYou).toBe(0)
+  store.flushUiState()
+
+  vi.resetModules()
+  const threads = JSON.parse(
+    JSON.stringify(Object.values(store.state.aiThreadSummaries)),
+  ) as AiThreadSummary[]
+  backend.answers.list_ai_thread_summaries = () => threads
+  await open()
+  await nextTick()
+  expect(inbox.inboxSnoozedItems.value.map(({ key }) => key)).toEqual(['ai:a'])
+  // The machine slept, and its timers with it.
+  vi.setSystemTime(NOON + 3_700_000)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(inbox.inboxVisibleItems.value.map(({ key }) => key)).toEqual(['ai:a'])
+})
+
+test('who looks for an item finds it, whatever the list was narrowed to', async () => {
+  await tell('a', 'q')
+  await tell('b', 'q')
+  store.setInboxOpen(true)
+  inbox.snoozeInbox(['ai:b'], { untilChange: true })
+  inbox.inboxKindFilter.value = ['prMerged']
+  await nextTick()
+  expect(listed()).toEqual([])
+  inbox.revealInboxKey('ai:b')
+  expect([inbox.inboxFilter.value, listed(), inbox.selectedInboxKey.value]).toEqual([
+    'snoozed',
+    ['b'],
+    'ai:b',
+  ])
+})

@@ -1,0 +1,63 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import {
+  createAiBinding,
+  createPackageShellBinding,
+  createProjectShellBinding,
+  createPullRequestBinding,
+  createScriptBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey, getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import type { Velmora } from '../store-slices.ts'
+
+function threadBinding({ state }: Velmora, threadId: string): PaneBinding | null {
+  const summary = state.aiThreadSummaries[threadId]
+  if (!summary) return null
+  const { cwd, projectRootPath, provider, title } = summary
+  const target = state.aiSessions[`ai:${threadId}`]?.target
+  return createAiBinding(provider, cwd, title, threadId, { projectRootPath, ...(target && { target }) })
+}
+
+function scriptBinding(store: Velmora, leafId: string): PaneBinding | null {
+  const { state } = store
+  const shows = (binding: PaneBinding | null) =>
+    (binding?.kind === 'script' && binding.scriptId === leafId) ||
+    (binding?.kind === 'shell' && getShellLocationKey(binding) === leafId)
+  const hasFailed = ({ binding, id }: { binding: PaneBinding | null; id: string }) => {
+    const key = getBindingRuntimeKey(binding, id)
+    return key !== null && store.getScriptDisplayStatus(key) === 'failed'
+  }
+  const open = state.tabs.flatMap(({ root }) => listLayoutPanes(root)).filter(({ binding }) => shows(binding))
+  const shown = open.find(hasFailed) ?? open[0]
+  if (shown) return shown.binding
+  if (store.getScriptById(leafId)) return createScriptBinding(leafId)
+  const dashboard = state.data.dashboards.find(({ id }) => id === leafId)
+  if (dashboard) return listLayoutPanes(dashboard.root).find(hasFailed)?.binding ?? null
+  const places = state.data.projects.flatMap(project => [
+    createProjectShellBinding(project),
+    ...project.scriptGroups.map(group => createPackageShellBinding(project, group)),
+  ])
+  return places.find(shows) ?? null
+}
+
+/** What a pane shows in which the item can be dealt with; null for what has a place of its own, or is gone. */
+export function inboxItemPaneBinding(store: Velmora, { source, title }: InboxItem): PaneBinding | null {
+  switch (source.kind) {
+    case 'ai':
+      return threadBinding(store, source.threadId)
+    case 'script':
+      return scriptBinding(store, source.leafId)
+    case 'pullRequest': {
+      const { number, projectId } = source
+      const signals = store.state.pullRequests.signalsByProjectId[projectId]
+      const project = store.getProjectById(projectId)
+      if (!signals || !project) return null
+      const { forge, instance, repoFullName } = signals
+      const fields = { projectId, cwd: project.path, repoFullName, number, label: title }
+      return createPullRequestBinding({ ...(forge && { forge }), ...(instance && { instance }), ...fields })
+    }
+    default:
+      return null
+  }
+}

@@ -1,0 +1,220 @@
+import { computed, type ComputedRef, shallowRef, watch, type WritableComputedRef } from 'vue'
+import { sameList, toggleListItem } from '@/model/app/lists.ts'
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import {
+  filterInboxItems,
+  groupInboxItems,
+  type InboxListGroup,
+  sortInboxList,
+} from '@/model/inbox/list-groups.ts'
+import { inboxCounts } from '@/model/inbox/triage-filters.ts'
+import type { InboxTriageState } from '@/model/inbox/triage-state.ts'
+import type { Velmora } from '../store-slices.ts'
+import { orderedProjects } from '../workspace/projects/ordered-projects.ts'
+import type { InboxItems } from './inbox-items.ts'
+import { changeTriage } from './triage.ts'
+
+/** Nobody reads and presses a key quicker. */
+const SETTLE_MS = 400
+
+type Setting<K extends keyof InboxTriageState> = WritableComputedRef<InboxTriageState[K]>
+
+/** The list as the person likes to see it, and where they are in it. */
+export interface InboxListModel {
+  inboxFilter: Setting<'filter'>
+  inboxProjectFilter: Setting<'projectFilter'>
+  inboxKindFilter: Setting<'kindFilter'>
+  inboxUnreadOnly: Setting<'unreadOnly'>
+  inboxGroupBy: Setting<'groupBy'>
+  inboxSort: Setting<'sort'>
+  /** Of all tabs but that of what is snoozed. */
+  inboxFilteredItems: ComputedRef<readonly InboxItem[]>
+  inboxListSnoozedItems: ComputedRef<readonly InboxItem[]>
+  inboxListCounts: ComputedRef<{ needsYou: number; updates: number }>
+  inboxListGroups: ComputedRef<readonly InboxListGroup[]>
+  /** In the order in which they are shown. */
+  inboxListItems: ComputedRef<readonly InboxItem[]>
+  selectedInboxKey: ComputedRef<string | null>
+  /** Only what is in the list can be selected; then it counts as seen. */
+  setSelectedInboxKey: (key: string) => void
+  /** False right after another item took the place of the selected one by itself: a key may still be meant for that. */
+  isInboxSelectionSettled: () => boolean
+  /** Selects the item, and shows more where the filters hide it. */
+  revealInboxKey: (key: string) => void
+  /** What is ticked, to be dealt with at once. */
+  inboxCheckedKeys: ComputedRef<readonly string[]>
+  inboxCheckedItems: ComputedRef<readonly InboxItem[]>
+  toggleInboxChecked: (key: string) => void
+  /** Ticks everything from the item where ticking began, or else the first one given, to the other. */
+  extendInboxChecked: (anchorKey: string, key: string) => void
+  checkInboxGroup: (key: string) => void
+  clearInboxChecked: () => void
+}
+
+export function createInboxListModel(store: Velmora, items: InboxItems): InboxListModel {
+  const { state, inboxEnabled, inboxOpen } = store
+  const { inboxSnoozedItems, inboxVisibleItems, sourceOf, triage } = items
+  const change = (next: Partial<InboxTriageState>) => inboxEnabled.value && changeTriage(state, next)
+  const setting = <K extends keyof InboxTriageState>(name: K): Setting<K> =>
+    computed({
+      get: () => triage.value[name],
+      set: value => change({ [name]: value } as Partial<InboxTriageState>),
+    })
+  const filter = setting('filter')
+  const projectFilter = setting('projectFilter')
+  const kindFilter = setting('kindFilter')
+  const unreadOnly = setting('unreadOnly')
+  const groupBy = setting('groupBy')
+  const sort = setting('sort')
+
+  const held = shallowRef<{ key: string; occurrence: string } | null>(null)
+  // Which items were seen matters only while they are left out.
+  const seen = computed(() => (unreadOnly.value ? triage.value.seen : {}))
+  const narrow = (source: ComputedRef<readonly InboxItem[]>) =>
+    computed<readonly InboxItem[]>(before => {
+      const filters = {
+        projectFilter: projectFilter.value,
+        kindFilter: kindFilter.value,
+        unreadOnly: unreadOnly.value,
+        seen: seen.value,
+      }
+      const now = filterInboxItems(source.value, filters, held.value)
+      return before && sameList(before, now) ? before : now
+    })
+  const filtered = narrow(inboxVisibleItems)
+  const filteredSnoozed = narrow(inboxSnoozedItems)
+  const projects = computed(() => orderedProjects(store))
+  const groups = computed(() => {
+    const shown = {
+      snoozed: () => filteredSnoozed.value,
+      needsYou: () => filtered.value.filter(({ bucket }) => bucket === 'needsYou'),
+      updates: () => filtered.value.filter(({ bucket }) => bucket === 'update'),
+      all: () => filtered.value,
+    }[filter.value]()
+    return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value)
+  })
+  const list = computed(() => groups.value.flatMap(group => group.items))
+  const positions = computed(() => new Map(list.value.map(({ key }, index) => [key, index])))
+  const selectedKey = computed(() => triage.value.selected)
+
+  function select(key: string): void {
+    const item = list.value[positions.value.get(key) ?? -1]
+    if (!item) return
+    const { occurrence } = item
+    if (unreadOnly.value) held.value = { key, occurrence }
+    const known = triage.value.seen
+    const isSeen = known[key] === occurrence
+    if (isSeen && selectedKey.value === key) return
+    change({ selected: key, seen: isSeen ? known : { ...known, [key]: occurrence } })
+  }
+  watch([inboxOpen, unreadOnly, selectedKey], ([isOpen, only, key]) => {
+    if (!isOpen || !only || key !== held.value?.key) held.value = null
+  })
+
+  let surprisedAt = -Infinity
+  /** The person made it leave the list themselves. */
+  function isDealtWith(key: string): boolean {
+    const { resolved, snoozed } = triage.value
+    return resolved[key]?.reason === 'markedDone' || key in snoozed
+  }
+  // Somebody is always on an item: when theirs goes, on the one that takes its place.
+  watch(
+    () =>
+      [
+        inboxOpen.value,
+        list.value,
+        selectedKey.value,
+        filter.value,
+        projectFilter.value,
+        kindFilter.value,
+        unreadOnly.value,
+      ] as const,
+    ([isOpen, now, key, ...filters], before) => {
+      if (!isOpen) return
+      const [, previous = [], , ...filtersBefore] = before ?? []
+      const hasOtherFilters = !sameList(filters, filtersBefore)
+      const at = previous.findIndex(item => item.key === key)
+      if (
+        key !== null &&
+        !hasOtherFilters &&
+        at < 0 &&
+        !positions.value.has(key) &&
+        !sourceOf(key)?.isLoaded(key)
+      )
+        return
+      const place = hasOtherFilters ? 0 : Math.max(0, at)
+      if (key !== null && at >= 0 && !positions.value.has(key) && !isDealtWith(key))
+        surprisedAt = performance.now()
+      const next = now[positions.value.get(key ?? '') ?? Math.min(place, now.length - 1)]
+      if (!next) {
+        if (key !== null) change({ selected: null })
+      } else if (!unreadOnly.value) select(next.key)
+      // The list must not shrink under their hands.
+      else if (next.key !== key) change({ selected: next.key })
+    },
+    { immediate: true },
+  )
+
+  const checked = shallowRef<readonly string[]>([])
+  let anchor: string | null = null
+  function clearChecked(): void {
+    checked.value = []
+    anchor = null
+  }
+  watch([list, inboxOpen], ([, isOpen]) => {
+    if (!isOpen) return clearChecked()
+    const kept = checked.value.filter(key => positions.value.has(key))
+    if (kept.length < checked.value.length) checked.value = kept
+    if (anchor !== null && !positions.value.has(anchor)) anchor = null
+  })
+
+  return {
+    inboxFilter: filter,
+    inboxProjectFilter: projectFilter,
+    inboxKindFilter: kindFilter,
+    inboxUnreadOnly: unreadOnly,
+    inboxGroupBy: groupBy,
+    inboxSort: sort,
+    inboxFilteredItems: filtered,
+    inboxListSnoozedItems: filteredSnoozed,
+    inboxListCounts: computed(() => inboxCounts(filtered.value)),
+    inboxListGroups: groups,
+    inboxListItems: list,
+    selectedInboxKey: selectedKey,
+    setSelectedInboxKey: select,
+    isInboxSelectionSettled: () => performance.now() - surprisedAt > SETTLE_MS,
+    revealInboxKey(key) {
+      const isSnoozed = inboxSnoozedItems.value.some(item => item.key === key)
+      const item = [...inboxVisibleItems.value, ...inboxSnoozedItems.value].find(other => other.key === key)
+      if (item && !positions.value.has(key)) {
+        const shown = isSnoozed ? filteredSnoozed : filtered
+        if (!shown.value.includes(item)) change({ projectFilter: [], kindFilter: [], unreadOnly: false })
+        const own = item.bucket === 'needsYou' ? 'needsYou' : 'updates'
+        if (isSnoozed) filter.value = 'snoozed'
+        else if (filter.value !== 'all' && filter.value !== own) filter.value = 'all'
+      }
+      select(key)
+    },
+    inboxCheckedKeys: computed(() => checked.value),
+    inboxCheckedItems: computed(() => list.value.filter(({ key }) => checked.value.includes(key))),
+    toggleInboxChecked(key) {
+      if (!inboxOpen.value || !positions.value.has(key)) return
+      checked.value = toggleListItem(checked.value, key)
+      anchor = key
+    },
+    extendInboxChecked(anchorKey, key) {
+      if (!inboxOpen.value) return
+      anchor ??= anchorKey
+      const [from, to] = [positions.value.get(anchor), positions.value.get(key)]
+      if (from === undefined || to === undefined) return
+      checked.value = list.value.slice(Math.min(from, to), Math.max(from, to) + 1).map(item => item.key)
+    },
+    checkInboxGroup(key) {
+      const group = groups.value.find(({ items: found }) => found.some(item => item.key === key))
+      if (!inboxOpen.value || !group) return
+      checked.value = [...new Set([...checked.value, ...group.items.map(item => item.key)])]
+      anchor = key
+    },
+    clearInboxChecked: clearChecked,
+  }
+}

@@ -1,0 +1,54 @@
+import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { computed } from 'vue'
+import { projectScopedKey, pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
+import type { InboxItem, UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
+import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
+import { PR_INBOX_KEY_PATTERN } from '@/model/inbox/pull-request-entries.ts'
+import { buildPullRequestItems } from '@/model/inbox/pull-request-items.ts'
+import type { InboxResolutionReason } from '@/model/inbox/resolutions.ts'
+import { computedEach } from '../app/computed-each.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { InboxSource } from './inbox-source.ts'
+
+const PREFIX = 'pr:'
+const LISTS = ['reviewRequested', 'assigned', 'yours', 'allOpen']
+
+/** What pull requests want, as far as their forges have told. */
+export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): InboxSource {
+  const { pullRequests } = state
+  const itemsOf = computedEach((signals: PullRequestSignals) =>
+    buildPullRequestItems(signals.projectId, signals),
+  )
+  const items = computed<readonly UndatedInboxItem[]>(before =>
+    keepEqualItems(before, Object.values(pullRequests.signalsByProjectId).flatMap(itemsOf)),
+  )
+
+  /** Undefined when nobody looked at the project's pull requests, null when this one isn't among them. */
+  function findPullRequest(projectId: string, number: number): PullRequestSummary | null | undefined {
+    const detail = pullRequests.detailsByKey[pullRequestKey(projectId, number)]
+    if (detail) return detail.summary
+    const lists = LISTS.flatMap(
+      name => pullRequests.listsByKey[projectScopedKey(projectId, name)]?.pullRequests ?? [],
+    )
+    const found = lists.find(entry => entry.number === number)
+    const isListed = LISTS.some(name => pullRequests.listsByKey[projectScopedKey(projectId, name)])
+    return found ?? (isListed ? null : undefined)
+  }
+  function explain({ kind, source }: InboxItem): InboxResolutionReason {
+    if (kind !== 'prReviewRequested' && kind !== 'prChecksFailing') return 'aged'
+    if (source.kind !== 'pullRequest') return 'resolved'
+    const found = findPullRequest(source.projectId, source.number)
+    if (found === undefined) return 'resolved'
+    if (found?.state !== 'open' || found.merged) return 'closed'
+    return kind === 'prReviewRequested' ? 'reviewSubmitted' : 'checksPassed'
+  }
+  return {
+    prefixes: [PREFIX],
+    items: () => items.value,
+    isLoaded(key) {
+      const found = PR_INBOX_KEY_PATTERN.exec(key.slice(PREFIX.length))?.[1]
+      return !!found && pullRequestKeyBase(found) in pullRequests.signalsByProjectId
+    },
+    explain,
+  }
+}

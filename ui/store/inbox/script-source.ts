@@ -1,0 +1,62 @@
+import type { PaneStatus } from '@shared/contract/terminals.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
+import { computed } from 'vue'
+import type { ScriptsLeaf } from '@/model/explorer/scripts-tree.ts'
+import type { UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
+import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
+import { buildScriptFailedItem, statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
+import { paneStatusEntry } from '@/model/terminals/script-status.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { InboxSource } from './inbox-source.ts'
+
+const isPlace = (key: string) => key.startsWith('shell:') && !key.includes(':instance:')
+
+/** Scripts, dashboards and places of terminals in which something failed. */
+export function createScriptSource(store: Velmora): InboxSource {
+  const { state } = store
+  function statusesOf(key: string): PaneStatus[] {
+    // Several terminals may run at one place.
+    if (isPlace(key))
+      return Object.values(state.paneStatuses).filter(
+        status => stripEnvSuffix(status.key).split(':instance:')[0] === key,
+      )
+    const status = paneStatusEntry(state, key)
+    return status ? [status] : []
+  }
+  function labelOf(leafId: string): string | null {
+    const script = store.getScriptById(leafId)
+    if (script) return script.label
+    const dashboard = state.data.dashboards.find(({ id }) => id === leafId)
+    if (dashboard) return dashboard.name
+    const own = state.explorer.shellLabels[leafId]
+    if (own) return own
+    const shells = state.tabs
+      .flatMap(({ root }) => listLayoutPanes(root))
+      .flatMap(({ binding }) => (binding?.kind === 'shell' ? binding : []))
+    return shells.find(binding => getShellLocationKey(binding) === leafId)?.label ?? null
+  }
+  const itemOf = ({ id, projectIds, statusKeys }: ScriptsLeaf) =>
+    buildScriptFailedItem({
+      leafId: id,
+      label: labelOf(id),
+      projectId: projectIds[0] ?? null,
+      statuses: statusKeys.flatMap(statusesOf),
+    })
+  const items = computed<readonly UndatedInboxItem[]>(before =>
+    keepEqualItems(
+      before,
+      store.failedScriptLeaves.value.map(itemOf).filter(item => item !== null),
+    ),
+  )
+  return {
+    prefixes: ['script:'],
+    items: () => items.value,
+    isLoaded: () => store.arePaneStatusesKnown.value,
+    explain(item) {
+      const keys = statusKeysOfOccurrence(item.occurrence)
+      const now = keys.map(key => paneStatusEntry(state, key)?.displayStatus)
+      return now.length && now.every(status => status === 'succeeded') ? 'fixed' : 'cleared'
+    },
+  }
+}
