@@ -54,18 +54,14 @@ function tellThreads(count, projects) {
   }
 }
 /** From an act until what came of it is drawn. */
-const timeOf = (page, act, argument) =>
-  page.evaluate(
-    async ([source, given]) => {
-      const run = new Function('given', `return (${source})(given)`)
-      const start = performance.now()
-      await run(given)
-      await new Promise(requestAnimationFrame)
-      await new Promise(done => setTimeout(done))
-      return performance.now() - start
-    },
-    [act.toString(), argument],
-  )
+const timeOf = (page, act) =>
+  page.evaluate(`(async () => {
+    const start = performance.now()
+    await (${act.toString()})()
+    await new Promise(requestAnimationFrame)
+    await new Promise(done => setTimeout(done))
+    return performance.now() - start
+  })()`)
 
 export async function measure() {
   await buildMeasuredApp()
@@ -91,7 +87,7 @@ export async function measure() {
           if (i % 20 === 19) await new Promise(done => setTimeout(done))
         }
       })
-    await page.evaluate(`(${tellThreads})(${ITEMS}, ${JSON.stringify(projects)})`)
+    await page.evaluate(`(${tellThreads.toString()})(${ITEMS}, ${JSON.stringify(projects)})`)
     await pause(1500)
     const before = await app.read('TaskDuration')
     await write()
@@ -125,7 +121,8 @@ export async function measure() {
           const summary = { ...store.state.aiThreadSummaries.t500, threadId: `new${n}`, title: `News ${n}` }
           const start = performance.now()
           store.handleAiThreadSummaryChanged({ summary })
-          while (store.inboxCounts.value.needsYou === counted) await new Promise(requestAnimationFrame)
+          while (store.inboxCounts.value.needsYou === counted && performance.now() - start < 5000)
+            await new Promise(requestAnimationFrame)
           return performance.now() - start
         }, i),
       )
