@@ -118,7 +118,7 @@ export async function measure() {
         await page.evaluate(async n => {
           const { store } = window
           const counted = store.inboxCounts.value.needsYou
-          const summary = { ...store.state.aiThreadSummaries.t1, threadId: `new${n}`, title: `News ${n}` }
+          const summary = { ...store.state.aiThreadSummaries.t500, threadId: `new${n}`, title: `News ${n}` }
           const start = performance.now()
           store.handleAiThreadSummaryChanged({ summary })
           while (store.inboxCounts.value.needsYou === counted) await new Promise(requestAnimationFrame)
