@@ -6,10 +6,10 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { SecretFilter } from '../agents/hide-secrets.ts'
-import { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
-import { groupOfOwnTool, levelOf } from '../agents/tool-rules.ts'
+import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -102,11 +102,15 @@ export function createAiService(backend: Backend): Service & {
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  tools.mayUse = (threadId, name) => {
-    const group = groupOfOwnTool(name)
-    const own = group && threads.findTools(threads.get(threadId).record.view)
-    return !own || work.handsInBy(threadId, name) || levelOf(own.app, group) !== 'off'
+  /** What the rules of one of the person's own agents say to a tool of ours. */
+  const ownToolRule = (threadId: string, name: string) => {
+    const rules = threads.findTools(threads.get(threadId).record.view)
+    return rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
   }
+  tools.mayUse = (threadId, name) => ownToolRule(threadId, name) !== 'off'
+  tools.askFirst = async (threadId, name, args) =>
+    ownToolRule(threadId, name) !== 'ask' ||
+    (await threads.get(threadId).agent.session?.askFor(name, args)) === true
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)

@@ -170,10 +170,11 @@ export class TerminalSession {
   /** What the shell before it showed stays above its first prompt. */
   private beginAfterFormer(wasLost: boolean): void {
     const seed = this.ring.seed()
-    const notice = wasLost ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
     // A prompt at which nothing was run says nothing more, and was drawn for the width that the terminal had.
     const prompt = seed.lastIndexOf(PROMPT_MARK)
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
+    // A shell that only waited for a command has lost nothing that anybody would look for.
+    const notice = wasLost && seed.length && !isIdle ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
     const start = this.ring.endOffset - seed.length
     // But something may have been printed at it.
     const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed

@@ -190,7 +190,7 @@ export const environmentTools = {
     async describeConfirmation(input, { runner }) {
       const place = await findOwnWorktree(runner, input)
       const loss = await findLoss(runner, place)
-      if (loss) throw new Error(`It was not deleted. ${loss}`)
+      if (loss) throw new Error(`It was not deleted. This is what would happen: ${loss}`)
       const { env, project, worktree } = place
       return withTechnicalInput(
         {
@@ -212,7 +212,7 @@ export const environmentTools = {
       const { env, project, worktree } = place
       checkAgreed(context, worktree.headSha)
       const loss = await findLoss(runner, place)
-      if (loss) throw new Error(`It was not deleted. ${loss}`)
+      if (loss) throw new Error(`It was not deleted. This is what would happen: ${loss}`)
       if (!(await runner.deleteGitWorktree(project.id, worktree.path)))
         throw new Error('The environment could not be deleted. Call get_env to see why.')
       return { deleted: true, projectId: project.id, envId: env.id, path: worktree.path }
