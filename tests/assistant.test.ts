@@ -21,19 +21,19 @@ beforeEach(async () => {
   page = app.page
   page.on('pageerror', error => errors.push(error.message))
   script = await page.evaluate(async path => {
-    const { invoke } = window.sidecar!
-    const { settings } = (await invoke('get_app_state')) as { settings: object }
+    const bridge = window.sidecar!
+    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
     const server = {
       id: 'files',
       name: 'Files',
       transport: { kind: 'stdio', command: 'true', args: [], env: { API_TOKEN: 'a-secret-of-mine' } },
     }
-    await invoke('save_settings', {
+    await bridge.invoke('save_settings', {
       settings: { ...settings, defaultAiProvider: 'scripted', mcpServers: [server] },
     })
     type Data = { projects: { id: string; scriptGroups: { scripts: { id: string }[] }[] }[] }
-    const { projects: added } = (await invoke('add_project', { path })) as Data
-    const { projects } = (await invoke('scan_project', { projectId: added[0]!.id })) as Data
+    const { projects: added } = (await bridge.invoke('add_project', { path })) as Data
+    const { projects } = (await bridge.invoke('scan_project', { projectId: added[0]!.id })) as Data
     return projects[0]!.scriptGroups[0]!.scripts[0]!.id
   }, project)
   await page.reload()

@@ -5,6 +5,7 @@ import { once } from 'node:events'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from './backend-client.ts'
@@ -95,12 +96,12 @@ test.each(['try-opencode', 'try-gemini'])(
 test.each(['try-opencode', 'try-gemini'])(
   '%s works as one of the person’s own agents, with its tools and without those that are off',
   async runtime => {
-    const transport = {
+    const transport: McpTransport = {
       kind: 'stdio',
       command: process.execPath,
       args: [resolve('tests/mcp-server.mjs')],
       env: {},
-    } as const
+    }
     const settings = (await backend.invoke('get_settings', null)) as AppSettings
     const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
     await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })

@@ -58,6 +58,8 @@ export interface SessionRequest {
 /** What a turn used, as far as the agent tells. */
 export interface TurnUsage {
   inputTokens: number
+  /** With what was read from a cache: some agents leave that out of the others. */
+  allInputTokens: number
   outputTokens: number
   thoughtTokens: number
   cachedReadTokens: number
@@ -89,8 +91,10 @@ const count = (value: unknown) => (typeof value === 'number' && value > 0 ? valu
 function readUsage(usage: unknown): TurnUsage | null {
   if (typeof usage !== 'object' || usage === null) return null
   const found = usage as Record<string, unknown>
+  const told = count(found.inputTokens)
   return {
-    inputTokens: count(found.inputTokens),
+    inputTokens: told,
+    allInputTokens: Math.max(told, count(found.totalTokens) - count(found.outputTokens)),
     outputTokens: count(found.outputTokens),
     thoughtTokens: count(found.thoughtTokens),
     cachedReadTokens: count(found.cachedReadTokens),

@@ -36,7 +36,7 @@ import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, isAssistantThread } from './tools/client-tools.ts'
+import { createClientTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -121,7 +121,7 @@ export function createAiService(backend: Backend): Service & {
   }
   const sessions = new PageSessions(threads.host)
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
-  threads.judgeWork = (view, request) => work.judge(view, request)
+  threads.judgeWork = (view, request) => work.judge(view, request) ?? judgeClientTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
   const answer = (threadId: string) => threads.get(threadId).record.answer()
   const change = (threadId: string, work: (view: AiSessionView) => void): null => {

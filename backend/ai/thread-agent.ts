@@ -112,7 +112,12 @@ export class ThreadAgent {
     })
   }
   private hear(event: AiSessionEvent): void {
-    if (event.kind === 'init') return this.record.change(view => (view.cliSessionId = event.sessionId))
+    if (event.kind === 'init')
+      return this.record.change(view => {
+        // What an agent tells is what its own session cost: another one begins at nothing.
+        if (view.cliSessionId !== event.sessionId) this.record.costBeforeTurn = view.totalCostUsd = 0
+        view.cliSessionId = event.sessionId
+      })
     if (event.kind === 'context-restored') {
       this.isBriefed = event.mode !== 'fresh'
       // A thread without a word has nothing to restore.

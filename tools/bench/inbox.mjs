@@ -54,18 +54,14 @@ function tellThreads(count, projects) {
   }
 }
 /** From an act until what came of it is drawn. */
-const timeOf = (page, act, argument) =>
-  page.evaluate(
-    async ([source, given]) => {
-      const run = new Function('given', `return (${source})(given)`)
-      const start = performance.now()
-      await run(given)
-      await new Promise(requestAnimationFrame)
-      await new Promise(done => setTimeout(done))
-      return performance.now() - start
-    },
-    [act.toString(), argument],
-  )
+const timeOf = (page, act, argument = null) =>
+  page.evaluate(`(async () => {
+    const start = performance.now()
+    await (${String(act)})(${JSON.stringify(argument)})
+    await new Promise(requestAnimationFrame)
+    await new Promise(done => setTimeout(done))
+    return performance.now() - start
+  })()`)
 
 export async function measure() {
   await buildMeasuredApp()
@@ -91,7 +87,7 @@ export async function measure() {
           if (i % 20 === 19) await new Promise(done => setTimeout(done))
         }
       })
-    await page.evaluate(`(${tellThreads})(${ITEMS}, ${JSON.stringify(projects)})`)
+    await page.evaluate(`(${String(tellThreads)})(${ITEMS}, ${JSON.stringify(projects)})`)
     await pause(1500)
     const before = await app.read('TaskDuration')
     await write()
