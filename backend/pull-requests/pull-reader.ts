@@ -193,7 +193,8 @@ export class PullReader {
   private async askPart<T>(place: Place, number: number, part: Part, ask: () => Promise<T>): Promise<T> {
     const state = this.stateOf(place, number)
     const answer = await ask()
-    this.partStates.set(this.keyOf({ ...place, number }, part), state)
+    // All is read side by side when it is first opened.
+    this.partStates.set(this.keyOf({ ...place, number }, part), state ?? this.stateOf(place, number))
     return answer
   }
   /** Whether something happened to the pull request since a part of it was read. */

@@ -32,6 +32,12 @@ function tellThreads(count, projects) {
         busy: false,
         snippet: '',
         links: [],
+        fileChanges: null,
+        subagents: { total: 0, running: 0, needsYou: 0 },
+        background: { running: 0 },
+        backgroundTop: [],
+        grid: [],
+        tools: [],
         updatedAt,
         createdAt: updatedAt,
         pending: [
@@ -47,19 +53,15 @@ function tellThreads(count, projects) {
     })
   }
 }
-/** From an act to the frame that shows what came of it. */
-const timeOf = (page, act, argument) =>
-  page.evaluate(
-    async ([source, given]) => {
-      const run = new Function('given', `return (${source})(given)`)
-      const start = performance.now()
-      await run(given)
-      await new Promise(requestAnimationFrame)
-      await new Promise(done => setTimeout(done))
-      return performance.now() - start
-    },
-    [act.toString(), argument],
-  )
+/** From an act until what came of it is drawn. */
+const timeOf = (page, act, argument = null) =>
+  page.evaluate(`(async () => {
+    const start = performance.now()
+    await (${String(act)})(${JSON.stringify(argument)})
+    await new Promise(requestAnimationFrame)
+    await new Promise(done => setTimeout(done))
+    return performance.now() - start
+  })()`)
 
 export async function measure() {
   await buildMeasuredApp()
@@ -85,9 +87,11 @@ export async function measure() {
           if (i % 20 === 19) await new Promise(done => setTimeout(done))
         }
       })
-    await page.evaluate(`(${tellThreads})(${ITEMS}, ${JSON.stringify(projects)})`)
+    await page.evaluate(`(${String(tellThreads)})(${ITEMS}, ${JSON.stringify(projects)})`)
     await pause(1500)
-    const busy = await app.work(write)
+    const before = await app.read('TaskDuration')
+    await write()
+    const busy = ((await app.read('TaskDuration')) - before) * 1000
 
     const openings = []
     for (let i = 0; i < 7; i++) {

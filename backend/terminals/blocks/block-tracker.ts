@@ -40,6 +40,8 @@ const PASTE_BORDER = /\x1b\[20[01]~/g
 /** A key without a letter, or a report of the mouse. */
 // eslint-disable-next-line no-control-regex
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
+/** Built into shells, and asks for a line as they do. */
+const ASKS = /\b(?:read|vared)\b/
 const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
 
@@ -118,7 +120,8 @@ export class BlockTracker {
   }
   /** A command runs, and yet something waits for a line as a shell does. */
   get seemsReady(): boolean {
-    return this.phase === 'running' && this.shell.bracketedPaste
+    const isAsking = ASKS.test(this.running?.command ?? '')
+    return this.phase === 'running' && this.shell.bracketedPaste && !isAsking
   }
   /** Where the last output ends that belongs to a block. */
   get shownUpTo(): number {

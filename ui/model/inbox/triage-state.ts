@@ -72,7 +72,7 @@ function capEntries<T>(
   )
   return Object.fromEntries(entries.filter(([key]) => kept.has(key)))
 }
-/** Nothing of it may grow for ever. */
+/** What is stored may not grow for ever. */
 export function capTriage(triage: InboxTriageState): InboxTriageState {
   const firstSeen = capEntries(triage.firstSeen, (_, { atMs }) => atMs)
   const rankOf = (key: string) => triage.firstSeen[key]?.atMs ?? 0

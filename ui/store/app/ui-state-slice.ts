@@ -2,6 +2,7 @@ import type { StoredUiState } from '@shared/contract/app.ts'
 import { computed, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/ui-state.ts'
+import { capTriage } from '@/model/inbox/triage-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
 import { computedEach } from './computed-each.ts'
@@ -26,16 +27,20 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   const listText = (records: readonly object[]) => `[${records.map(textOf).join()}]`
   const textOf = computedEach((record: object) => JSON.stringify(record))
   const { isDesktop } = useLayoutMode()
-  /** A page that shows no inbox would put an old one back. */
+  /**
+   * A page that shows no inbox would put an old one back. It is long and changes with every key pressed there, so it is
+   * written only when all is stored.
+   */
   const inbox = computed(() =>
-    state.inbox && isDesktop.value ? `"inbox":${JSON.stringify(state.inbox)},` : '',
+    state.inbox && isDesktop.value ? `"inbox":${JSON.stringify(capTriage(state.inbox))},` : '',
   )
   /** Tabs are most of it and seldom change, so each is written anew only when it has. */
   const current = computed(() => {
     const { workspace, explorer } = buildUiState(state)
     const { tabs, recentlyClosedWorkspaces, ...rest } = workspace
-    return `{"workspace":{"tabs":${listText(tabs)},"recentlyClosedWorkspaces":${listText(recentlyClosedWorkspaces)},${inbox.value}${JSON.stringify(rest).slice(1)},"explorer":${JSON.stringify(explorer)}}`
+    return `"tabs":${listText(tabs)},"recentlyClosedWorkspaces":${listText(recentlyClosedWorkspaces)},${JSON.stringify(rest).slice(1)},"explorer":${JSON.stringify(explorer)}}`
   })
+  const writeAll = () => `{"workspace":{${inbox.value}${current.value}`
   onAppStateReset(state, retry.succeeded, { detached: true })
 
   async function save(text: string): Promise<void> {
@@ -61,10 +66,11 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   function flushUiState(): void {
     clearTimeout(timer)
     if (!state.ready || !hasBackend()) return
-    if (current.value !== stored) void save(current.value)
+    const text = writeAll()
+    if (text !== stored) void save(text)
   }
   watch(
-    () => state.ready && current.value,
+    () => [state.ready && current.value, state.inbox, isDesktop.value],
     () => {
       clearTimeout(timer)
       timer = setTimeout(flushUiState, SAVE_DELAY_MS)
@@ -76,7 +82,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     flushUiState,
     restorePersistedState(record, projectIds) {
       restoreUiState(state, record, projectIds)
-      stored = current.value
+      stored = writeAll()
     },
   }
 }

@@ -18,6 +18,9 @@ import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
 import { inboxItemPaneBinding } from './item-binding.ts'
 
+/** So long somebody looks at an item before its pane is made. */
+const REST_MS = 90
+
 /** The pane in which an item is dealt with beside the list. */
 export interface InboxDetailPane {
   tabId: string
@@ -28,7 +31,11 @@ export interface InboxDetailPane {
 export interface InboxDetail {
   /** While the inbox is open; it may be a snoozed one. */
   selectedInboxItem: ComputedRef<InboxItem | null>
+  /** That for the selected item, which is otherwise there a moment later. */
+  settleInboxDetailPane: () => InboxDetailPane | null
   inboxDetailPane: ShallowRef<InboxDetailPane | null>
+  /** It is that of the selected item; until then nothing in it may be answered. */
+  isInboxDetailPaneCurrent: ComputedRef<boolean>
   /** The person works in it. */
   inboxDetailPaneActive: ComputedRef<boolean>
   setInboxPaneFocused: (focused: boolean) => void
@@ -44,6 +51,7 @@ export function createInboxDetail(
     inboxOpen.value ? (inboxItems.value.find(({ key }) => key === selectedInboxKey.value) ?? null) : null,
   )
   const shown = shallowRef<InboxDetailPane | null>(null)
+  const shownKey = shallowRef<string | null>(null)
   /** What the pane was made for that belongs to the inbox. */
   let previewOf = ''
 
@@ -152,22 +160,34 @@ export function createInboxDetail(
         )
       : '',
   )
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function settle(): InboxDetailPane | null {
+    clearTimeout(timer)
+    const item = selected.value
+    const before = shown.value
+    const next = resolve(item)
+    shownKey.value = item?.key ?? null
+    const isSame = before?.node.id === next?.node.id && before?.tabId === next?.tabId
+    if (!isSame) {
+      setFocused(false)
+      shown.value = next
+      state.inboxPaneId = next && !next.virtual ? next.node.id : null
+    }
+    reveal(next, item)
+    return next
+  }
   watch(
     [selected, places],
-    ([item]) => {
-      const before = shown.value
-      const next = resolve(item)
-      const isSame = before?.node.id === next?.node.id && before?.tabId === next?.tabId
-      if (!isSame) {
-        setFocused(false)
-        shown.value = next
-        state.inboxPaneId = next && !next.virtual ? next.node.id : null
-      }
-      reveal(next, item)
+    ([item], [before]) => {
+      clearTimeout(timer)
+      // Who goes through the list with a key doesn't wait for panes that they only pass.
+      if (item && before && item.key !== before.key) timer = setTimeout(settle, REST_MS)
+      else settle()
     },
     { immediate: true },
   )
   onScopeDispose(() => {
+    clearTimeout(timer)
     setFocused(false)
     withdrawReveal()
     releasePreview()
@@ -175,7 +195,9 @@ export function createInboxDetail(
   return {
     selectedInboxItem: selected,
     inboxDetailPane: shown,
+    isInboxDetailPaneCurrent: computed(() => shownKey.value === (selected.value?.key ?? null)),
     inboxDetailPaneActive: computed(() => !!shown.value && state.focusedTransientTabId === shown.value.tabId),
+    settleInboxDetailPane: settle,
     setInboxPaneFocused: setFocused,
   }
 }

@@ -23,7 +23,7 @@ export function createInboxNavigation(
   store: Velmora,
   { inboxItems, inboxVisibleItems }: InboxItems,
   list: InboxListModel,
-  { inboxDetailPane, selectedInboxItem }: InboxDetail,
+  { selectedInboxItem, settleInboxDetailPane }: InboxDetail,
 ): InboxNavigation {
   const { state, inboxEnabled, inboxOpen, spaceBackOrigin } = store
   const opened = shallowRef<{ key: string; space: string | null; index: number; dismissed: boolean } | null>(
@@ -78,9 +78,9 @@ export function createInboxNavigation(
   }
   function openInboxItem({ newWorkspace = false } = {}): void {
     const item = selectedInboxItem.value
-    const pane = inboxDetailPane.value
     if (inboxOpen.value && item?.source.kind === 'diskSpace') return void openDisk(item.source.logEntryId)
-    if (!inboxOpen.value || !item || !pane) return
+    const pane = inboxOpen.value && item ? settleInboxDetailPane() : null
+    if (!item || !pane) return
     const index = Math.max(
       0,
       inboxVisibleItems.value.findIndex(({ key }) => key === item.key),

@@ -3,7 +3,7 @@ import { onScopeDispose, watch } from 'vue'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { type InboxResolution, resolutionsOfToday } from '@/model/inbox/resolutions.ts'
 import { sameOccurrence } from '@/model/inbox/triage-filters.ts'
-import { capTriage, type InboxMark, pruneInboxTriage, startOfDay } from '@/model/inbox/triage-state.ts'
+import { type InboxMark, pruneInboxTriage, startOfDay } from '@/model/inbox/triage-state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
@@ -33,7 +33,7 @@ function followItems(store: Store, items: InboxItems): void {
       const firstSeen: Record<string, InboxMark> = { ...pruned.firstSeen }
       for (const { key, occurrence } of present.values())
         if (firstSeen[key]?.occurrence !== occurrence) firstSeen[key] = { occurrence, atMs: nowMs }
-      const next = capTriage({ ...pruned, firstSeen })
+      const next = { ...pruned, firstSeen }
       if (!state.inbox || JSON.stringify(next) !== JSON.stringify(before)) changeTriage(state, next)
     },
     { immediate: true },

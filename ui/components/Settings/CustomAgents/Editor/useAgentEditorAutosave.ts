@@ -1,6 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -185,6 +186,9 @@ export function useAgentEditorAutosave(
     saveError.value = null
     return await flush()
   }
+
+  // The window may close before the quiet time is over.
+  useEventListener(window, 'pagehide', () => dirty.value && void save())
 
   let isDiscarded = false
   onScopeDispose(() => {
