@@ -1,6 +1,7 @@
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
+import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
@@ -77,6 +78,7 @@ function createAreas(backend: Backend): Service[] {
     pullRequests,
     tasks,
     createLibraryService(backend),
+    createAiUsageService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]

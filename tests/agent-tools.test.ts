@@ -192,8 +192,15 @@ test('what is off for an agent can’t be used, also by one that doesn’t ask',
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
   await thread.send('serve')
   expect((await thread.idle()).error).toContain('ran a command, which is off for it')
+  // One that doesn't ask for our own tools has the person asked by us.
   await thread.send('use list_threads')
-  expect(textOfTurn(await thread.idle())).not.toContain('no such tool')
+  const { pendingPermissions } = await thread.until(now => now.pendingPermissions.length === 1)
+  expect(pendingPermissions[0]!.toolTitle).toBe('list_threads')
+  await thread.answer(pendingPermissions[0]!.options[1]!.id)
+  expect(textOfTurn(await thread.idle())).toContain('did not allow')
+  await thread.send('use run_script {"script":"x"}')
+  const refused = await thread.idle()
+  expect([refused.status, refused.pendingPermissions]).toEqual(['error', []])
   expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toHaveLength(1)
 })
 

@@ -21,19 +21,19 @@ beforeEach(async () => {
   page = app.page
   page.on('pageerror', error => errors.push(error.message))
   script = await page.evaluate(async path => {
-    const { invoke } = window.sidecar!
-    const { settings } = (await invoke('get_app_state')) as { settings: object }
+    const bridge = window.sidecar!
+    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
     const server = {
       id: 'files',
       name: 'Files',
       transport: { kind: 'stdio', command: 'true', args: [], env: { API_TOKEN: 'a-secret-of-mine' } },
     }
-    await invoke('save_settings', {
+    await bridge.invoke('save_settings', {
       settings: { ...settings, defaultAiProvider: 'scripted', mcpServers: [server] },
     })
     type Data = { projects: { id: string; scriptGroups: { scripts: { id: string }[] }[] }[] }
-    const { projects: added } = (await invoke('add_project', { path })) as Data
-    const { projects } = (await invoke('scan_project', { projectId: added[0]!.id })) as Data
+    const { projects: added } = (await bridge.invoke('add_project', { path })) as Data
+    const { projects } = (await bridge.invoke('scan_project', { projectId: added[0]!.id })) as Data
     return projects[0]!.scriptGroups[0]!.scripts[0]!.id
   }, project)
   await page.reload()
@@ -65,9 +65,9 @@ const isRunning = () =>
 
 test('the assistant changes a setting, which can be taken back, and reads no secret', async () => {
   await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
-  await expect.poll(() => page.getByLabel('Scrollback').inputValue()).toBe('1234')
+  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('1234')
   await rail().getByRole('button', { name: 'Undo' }).click()
-  await expect.poll(() => page.getByLabel('Scrollback').inputValue()).toBe('900')
+  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('900')
   await ask('use get_setting {"key":"mcpServers"}')
   await said(/"command":"true"/).waitFor()
   expect(await rail().innerText()).not.toContain('a-secret-of-mine')

@@ -14,7 +14,7 @@ const invoke = (name: string, payload?: unknown) =>
   page.evaluate(([command, sent]) => window.sidecar!.invoke(command as never, sent as never), [
     name,
     payload,
-  ] as const) as Promise<any>
+  ] as const) as Promise<unknown>
 async function open(folder: string): Promise<void> {
   app = await openApp({ folder, env })
   page = app.page
@@ -46,8 +46,8 @@ const tile = () => page.getByRole('button', { name: /^Inbox/ }).first()
 const row = (title: string) => page.locator('[data-inbox-key]', { hasText: title })
 const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.inboxKey)
 const turnsOf = async (threadId: string) => {
-  const view = await invoke('get_ai_session_view', { threadId })
-  return view.turns.length as number
+  const view = (await invoke('get_ai_session_view', { threadId })) as { turns: unknown[] }
+  return view.turns.length
 }
 
 test('a question is answered where it waits, once, and the next key is not taken for an answer to another', async () => {

@@ -3,7 +3,10 @@
 import { createInterface } from 'node:readline'
 
 const manner = process.argv[2]
-const tools = ['search', 'read', 'write'].map(name => ({ name, inputSchema: { type: 'object' } }))
+const tools = ['find_book', 'lend_book', 'return_book'].map(name => ({
+  name,
+  inputSchema: { type: 'object' },
+}))
 const answers = {
   initialize: () => ({
     protocolVersion: '2025-06-18',

@@ -4,6 +4,8 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from './backend-client.ts'
@@ -38,7 +40,10 @@ beforeAll(async () => {
   model = spawn(process.execPath, [resolve('tests/fake-model.mjs'), String(PORT)])
   await once(model.stdout!, 'data')
   write(join(project, 'notes.txt'), 'one\n')
-  write(join(home, '.gemini', 'settings.json'), { security: { auth: { selectedType: 'gemini-api-key' } } })
+  write(join(home, '.gemini', 'settings.json'), {
+    // Where it trusts nobody it uses no tools of others.
+    security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: false } },
+  })
   write(join(home, '.config', 'opencode', 'opencode.json'), {
     model: 'fake/fake-large',
     permission: { edit: 'ask' },
@@ -50,7 +55,7 @@ beforeAll(async () => {
       },
     },
   })
-  backend = new BackendClient(folder)
+  backend = new BackendClient(folder, { HOME: home })
   const customAgents = [
     agent('opencode', ['acp'], { XDG_CONFIG_HOME: join(home, '.config') }),
     agent('gemini', ['--acp'], { GEMINI_API_KEY: 'none', GOOGLE_GEMINI_BASE_URL: address }),
@@ -91,12 +96,12 @@ test.each(['try-opencode', 'try-gemini'])(
 test.each(['try-opencode', 'try-gemini'])(
   '%s works as one of the person’s own agents, with its tools and without those that are off',
   async runtime => {
-    const transport = {
+    const transport: McpTransport = {
       kind: 'stdio',
       command: process.execPath,
       args: [resolve('tests/mcp-server.mjs')],
       env: {},
-    } as const
+    }
     const settings = (await backend.invoke('get_settings', null)) as AppSettings
     const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
     await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
@@ -111,7 +116,7 @@ test.each(['try-opencode', 'try-gemini'])(
       instructions: 'Be short.',
       skills: [],
       runtimeSkills: true,
-      tools: { ...usualAgentTools(), edit: 'off', mcp: { shelf: 'allow' } },
+      tools: { ...usualAgentTools(), edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
       calling: usualAgentCalling(),
       run: usualAgentRun(),
       enabled: true,
@@ -121,15 +126,19 @@ test.each(['try-opencode', 'try-gemini'])(
     }
     const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
     const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
-    await thread.send('call search\nsay I have searched.')
+    await thread.send('call find_book\nsay I have searched.')
     const view = await thread.until(
       ({ pendingPermissions, status }) => !!pendingPermissions.length || ['ready', 'error'].includes(status),
       90_000,
     )
     expect([view.provider, view.error, view.pendingPermissions]).toEqual([runtime, null, []])
-    expect(JSON.stringify(view.turns.at(-1))).toContain('search says hello')
-    await thread.send(`write ${runtime}.md hello`)
-    await thread.until(({ status, turns }) => turns.length === 4 && /ready|error/.test(status), 60_000)
+    expect(JSON.stringify(view.turns.at(-1))).toContain('find_book says hello')
+    for (const [index, work] of [`write ${runtime}.md hello`, `run touch ${runtime}.md`].entries()) {
+      await thread.send(work)
+      const isOver = ({ status, turns }: AiSessionView) =>
+        turns.length === 4 + index * 2 && /ready|error/.test(status)
+      expect((await thread.until(isOver, 60_000)).pendingPermissions).toEqual([])
+    }
     expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
   },
 )

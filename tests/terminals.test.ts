@@ -229,15 +229,14 @@ test('after a normal end a script counts as stopped, and a shell goes on below i
   expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(/1000hbefore.*\x1b\[\?1000l/s)
 })
 
-test('a shell in which nothing was run has one prompt, however often the application is started', async () => {
+test('a shell in which nothing was run has one prompt and lost nothing, however the application ended', async () => {
   writeFileSync(join(folder, '.bashrc'), `PS1='ready> '\n`)
-  for (let n = 0; n < 3; n++) {
+  for (const signal of ['SIGTERM', 'SIGKILL', 'SIGTERM'] as const) {
     const { epoch, seedBase64 } = await show('s', { ...shell, cwd: folder })
-    const prompts = () =>
-      `${Buffer.from(seedBase64, 'base64').toString()}${received(epoch).toString()}`.split('ready> ').length -
-      1
-    await expect.poll(prompts).toBe(1)
-    await backend.end()
+    const printed = () => `${Buffer.from(seedBase64, 'base64').toString()}${received(epoch).toString()}`
+    await expect.poll(() => printed().split('ready> ').length - 1).toBe(1)
+    expect(printed()).not.toContain('was lost')
+    await backend.end(signal)
     start()
   }
 })

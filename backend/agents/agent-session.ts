@@ -25,8 +25,8 @@ import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
-import { type RuntimeTool, toolOfKind } from './tool-rules.ts'
-import { withoutTools } from './without-tools.ts'
+import { type RuntimeTool, toolOfKind } from './definitions/tool-rules.ts'
+import { withoutTools } from './definitions/without-tools.ts'
 import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 
@@ -52,12 +52,14 @@ export interface SessionRequest {
   resume: string | null
   /** Ends an agent that is still starting. */
   signal?: AbortSignal
-  /** What the agent may not do at all. */
+  /** For an agent that has rules: what it may not do at all. */
   off?: readonly RuntimeTool[]
 }
 /** What a turn used, as far as the agent tells. */
 export interface TurnUsage {
   inputTokens: number
+  /** With what was read from a cache: some agents leave that out of the others. */
+  allInputTokens: number
   outputTokens: number
   thoughtTokens: number
   cachedReadTokens: number
@@ -78,6 +80,7 @@ const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
 /** Streamed text was cleaned on its way; it comes in pieces that may each hold half a secret. */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
+const OWN_SERVER = 'velmora-thread-'
 const DEEDS: Record<RuntimeTool, string> = {
   read: 'read a file',
   edit: 'changed a file',
@@ -88,8 +91,10 @@ const count = (value: unknown) => (typeof value === 'number' && value > 0 ? valu
 function readUsage(usage: unknown): TurnUsage | null {
   if (typeof usage !== 'object' || usage === null) return null
   const found = usage as Record<string, unknown>
+  const told = count(found.inputTokens)
   return {
-    inputTokens: count(found.inputTokens),
+    inputTokens: told,
+    allInputTokens: Math.max(told, count(found.totalTokens) - count(found.outputTokens)),
     outputTokens: count(found.outputTokens),
     thoughtTokens: count(found.thoughtTokens),
     cachedReadTokens: count(found.cachedReadTokens),
@@ -126,6 +131,8 @@ export class AgentSession {
   /** Calls of tools that are off, by their ids: agents name the kind of a call only once. */
   private readonly forbidden = new Map<string, RuntimeTool>()
   private readonly asked = new Set<string>()
+  /** Titles of calls of our own tools that were allowed and didn't come yet, and of those that always are. */
+  private granted: { title: string; always: boolean }[] = []
 
   get mark(): RunMark {
     return this.process.mark
@@ -136,7 +143,7 @@ export class AgentSession {
     cwd: string,
     private readonly listener: AgentListener,
     mcpServers: readonly McpServer[] = [],
-    private readonly off: readonly RuntimeTool[] = [],
+    private readonly off?: readonly RuntimeTool[],
   ) {
     this.secrets = new SecretFilter([
       ...Object.entries(agentEnvironment(launch)),
@@ -241,6 +248,7 @@ export class AgentSession {
       this.subagents.clear()
       this.translator.reset()
       this.pending.cancelAll()
+      this.granted = this.granted.filter(({ always }) => always)
     }
   }
 
@@ -324,7 +332,7 @@ export class AgentSession {
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const servers = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
-    const place = { cwd, mcpServers: servers, ...withoutTools(this.off) }
+    const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
     const restored =
       resume && (canResume || agentCapabilities?.loadSession)
@@ -408,7 +416,7 @@ export class AgentSession {
   private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
     const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
     // Who asked was told no, whatever it calls the end of that.
-    if (!tool || !this.off.includes(tool) || this.asked.has(toolCallId)) return
+    if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)
     if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
   }
@@ -429,8 +437,30 @@ export class AgentSession {
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,
     )
-    if (!chosen?.kind.startsWith('allow')) this.translator.drop(toolCall.toolCallId)
+    const isAllowed = chosen?.kind.startsWith('allow') === true
+    if (!isAllowed) this.translator.drop(toolCall.toolCallId)
+    // The title of a command is the command, and may name anything.
+    else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
+      this.granted.push({ title: toolCall.title, always: chosen?.kind === 'allow_always' })
     return answer
+  }
+  /** Asks the person for one of our own tools, unless the agent has done that already. */
+  async askFor(tool: string, rawInput: unknown): Promise<boolean> {
+    const known = this.granted.find(({ title }) => title.includes(tool))
+    if (known) {
+      if (!known.always) this.granted = this.granted.filter(one => one !== known)
+      return true
+    }
+    if (!this.prompting) return false
+    const { outcome } = await this.pending.askPermission({
+      sessionId: this.sessionId,
+      toolCall: { toolCallId: randomUUID(), title: tool, kind: 'other', rawInput },
+      options: [
+        { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
+        { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
+      ],
+    })
+    return outcome.outcome === 'selected' && outcome.optionId === 'allow'
   }
   private answer(method: string, params: unknown): Promise<unknown> {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
@@ -447,7 +477,7 @@ export class AgentSession {
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)
       case 'fs/write_text_file':
-        if (this.off.includes('edit'))
+        if (this.off?.includes('edit'))
           return Promise.reject(new AgentRefusal(-32602, 'You may not change files.'))
         return this.files.write(params as WriteTextFileRequest)
       default:

@@ -11,6 +11,7 @@ import {
   toolImages,
   toolText,
 } from './tool-texts.ts'
+import { readClaudeWindows } from '../ai-usage/plan-limits.ts'
 
 /** Some agents put what a tool printed between Markdown fences; it is shown as printed text anyway. */
 const unfence = (text: string): string => /^```\w*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
@@ -167,11 +168,13 @@ export class UpdateTranslator {
       case 'usage_update': {
         const { used, size, cost } = update
         const isPriced = cost?.currency === 'USD'
+        const planWindows = readClaudeWindows(update._meta)
         return this.tell({
           kind: 'usage-update',
           usedTokens: used,
           contextSize: size,
           ...(isPriced && { costUsd: cost.amount }),
+          ...(planWindows && { planWindows }),
         })
       }
       case 'compaction_update':

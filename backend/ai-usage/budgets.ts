@@ -9,7 +9,7 @@ const WEEK_DAYS = 7
 type Spending = Record<string, number>
 
 /** Days begin where the person is. */
-function startOfDay(now: number, days = 0): Date {
+export function startOfDay(now: number, days = 0): Date {
   const day = new Date(now)
   day.setHours(0, 0, 0, 0)
   day.setDate(day.getDate() + days)
@@ -26,6 +26,38 @@ export function noteCost(documents: Documents, agentId: string, costUsd: number,
   documents.put(KIND, nameOf(day), { ...spent, [agent]: (spent[agent] ?? 0) + costUsd })
 }
 
+export interface BudgetWindow {
+  id: 'budget:daily' | 'budget:weekly'
+  spentUsd: number
+  budgetUsd: number
+  resetsAtMs: number
+}
+/** The person's budgets that count for an agent, with what is spent of them. */
+export function readBudgets(
+  documents: Documents,
+  settings: Partial<AppSettings>,
+  agentId: string,
+  now: number,
+): BudgetWindow[] {
+  const { aiUsageDailyBudgets = {}, aiUsageWeeklyCap } = settings
+  const providerId = baseAgentId(agentId)
+  const windows: BudgetWindow[] = []
+  const budgetUsd = (aiUsageDailyBudgets as Record<string, number | undefined>)[providerId]
+  if (typeof budgetUsd === 'number') {
+    const spentUsd = readDay(documents, startOfDay(now))[providerId] ?? 0
+    windows.push({ id: 'budget:daily', spentUsd, budgetUsd, resetsAtMs: startOfDay(now, 1).getTime() })
+  }
+  if (typeof aiUsageWeeklyCap === 'number') {
+    // Weeks begin on Monday.
+    const since = (startOfDay(now).getDay() + WEEK_DAYS - 1) % WEEK_DAYS
+    const days = Array.from({ length: since + 1 }, (_, i) => readDay(documents, startOfDay(now, i - since)))
+    const spentUsd = days.flatMap(spent => Object.values(spent)).reduce((sum, cost) => sum + cost, 0)
+    const resetsAtMs = startOfDay(now, WEEK_DAYS - since).getTime()
+    windows.push({ id: 'budget:weekly', spentUsd, budgetUsd: aiUsageWeeklyCap, resetsAtMs })
+  }
+  return windows
+}
+
 /** Fails when the person's budget for an agent is spent and they want to be asked, or stopped. */
 export function checkBudget(
   documents: Documents,
@@ -33,22 +65,13 @@ export function checkBudget(
   agentId: string,
   now: number,
 ): void {
-  const { aiUsageDailyBudgets = {}, aiUsageWeeklyCap, aiUsageBudgetAction: action = 'askFirst' } = settings
+  const { aiUsageBudgetAction: action = 'askFirst' } = settings
   if (action === 'notify') return
-  const providerId = baseAgentId(agentId)
-  const refuse = (windowId: string, spentUsd: number, budgetUsd: number, resets: Date) => {
-    const block = { providerId, windowId, action, spentUsd, budgetUsd, resetsAtMs: resets.getTime() }
-    throw new Error(`ai-usage:budget-blocked:${JSON.stringify(block)}`)
-  }
-  const daily = (aiUsageDailyBudgets as Record<string, number | undefined>)[providerId]
-  const today = readDay(documents, startOfDay(now))[providerId] ?? 0
-  if (typeof daily === 'number' && today >= daily) refuse('budget:daily', today, daily, startOfDay(now, 1))
-
-  if (typeof aiUsageWeeklyCap !== 'number') return
-  // Weeks begin on Monday.
-  const since = (startOfDay(now).getDay() + WEEK_DAYS - 1) % WEEK_DAYS
-  const days = Array.from({ length: since + 1 }, (_, i) => readDay(documents, startOfDay(now, i - since)))
-  const week = days.flatMap(spent => Object.values(spent)).reduce((sum, cost) => sum + cost, 0)
-  if (week >= aiUsageWeeklyCap)
-    refuse('budget:weekly', week, aiUsageWeeklyCap, startOfDay(now, WEEK_DAYS - since))
+  const spent = readBudgets(documents, settings, agentId, now).find(
+    ({ budgetUsd, spentUsd }) => spentUsd >= budgetUsd,
+  )
+  if (!spent) return
+  const { id: windowId, ...amounts } = spent
+  const block = { providerId: baseAgentId(agentId), windowId, action, ...amounts }
+  throw new Error(`ai-usage:budget-blocked:${JSON.stringify(block)}`)
 }

@@ -6,10 +6,10 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { SecretFilter } from '../agents/hide-secrets.ts'
-import { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
-import { groupOfOwnTool, levelOf } from '../agents/tool-rules.ts'
+import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -36,7 +36,7 @@ import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, isAssistantThread } from './tools/client-tools.ts'
+import { createClientTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -102,11 +102,15 @@ export function createAiService(backend: Backend): Service & {
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  tools.mayUse = (threadId, name) => {
-    const group = groupOfOwnTool(name)
-    const own = group && threads.findTools(threads.get(threadId).record.view)
-    return !own || work.handsInBy(threadId, name) || levelOf(own.app, group) !== 'off'
+  /** What the rules of one of the person's own agents say to a tool of ours. */
+  const ownToolRule = (threadId: string, name: string) => {
+    const rules = threads.findTools(threads.get(threadId).record.view)
+    return rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
   }
+  tools.mayUse = (threadId, name) => ownToolRule(threadId, name) !== 'off'
+  tools.askFirst = async (threadId, name, args) =>
+    ownToolRule(threadId, name) !== 'ask' ||
+    (await threads.get(threadId).agent.session?.askFor(name, args)) === true
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
@@ -117,7 +121,7 @@ export function createAiService(backend: Backend): Service & {
   }
   const sessions = new PageSessions(threads.host)
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
-  threads.judgeWork = (view, request) => work.judge(view, request)
+  threads.judgeWork = (view, request) => work.judge(view, request) ?? judgeClientTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
   const answer = (threadId: string) => threads.get(threadId).record.answer()
   const change = (threadId: string, work: (view: AiSessionView) => void): null => {

@@ -5,6 +5,7 @@ test.each([
   ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
   ['execute', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
   ['execute', 'MCP: velmora-thread-0a1b2c/list_changed_files', 'list_changed_files'],
+  ['other', 'commit (velmora-thread-0a1b2c MCP Server)', 'commit'],
   ['execute', 'rm -r src # velmora-thread-0a1b2c commit', undefined],
   ['execute', 'velmora-thread-0a1b2c commit; rm -r src', undefined],
   ['execute', 'git commit', undefined],

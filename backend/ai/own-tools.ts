@@ -5,6 +5,8 @@ export function findOwnTool({
   toolKind,
   toolTitle,
 }: Pick<PermissionRequest, 'toolKind' | 'toolTitle'>): string | undefined {
+  const before = /^(\w+) \(velmora-thread-[\da-f]{6} MCP Server\)$/.exec(toolTitle)
+  if (before) return toolKind === 'execute' ? undefined : before[1]
   // The title of a command is the command, and that may name a tool and do something else.
   const isOther = toolKind === 'execute' && !/^\W*(\w+[:_]\W*)?velmora-thread-[^;&|`$<>\n]*$/.test(toolTitle)
   return isOther ? undefined : /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(toolTitle)?.[1]

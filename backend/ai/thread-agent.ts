@@ -5,7 +5,8 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
-import { toolsThatAreOff } from '../agents/tool-rules.ts'
+import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
+import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -25,6 +26,11 @@ export interface AgentSource {
   /** What one of the person's own agents may do; null for any other. */
   toolsFor?(view: AiSessionView): AgentToolPolicy | null
 }
+
+const withEnvironment = (launch: AgentLaunch, env: Record<string, string>): AgentLaunch => ({
+  ...launch,
+  env: { ...launch.env, ...env },
+})
 
 /** Nothing went wrong: it wasn't wanted any more. */
 export class StartStopped extends Error {
@@ -79,10 +85,11 @@ export class ThreadAgent {
     this.rules = JSON.stringify(tools)
     // Started by other rules, it has tools that it may not have any more.
     await this.session?.close()
-    const launch = this.source.launch(provider)
+    const plain = this.source.launch(provider)
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
+    const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
     this.isBriefed = turns.length === 0
-    const off = tools ? toolsThatAreOff(tools) : []
+    const off = tools ? toolsThatAreOff(tools) : undefined
     const request = { cwd, mcpServers, settings: this.record.view, resume, signal, off }
     let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {
@@ -105,7 +112,12 @@ export class ThreadAgent {
     })
   }
   private hear(event: AiSessionEvent): void {
-    if (event.kind === 'init') return this.record.change(view => (view.cliSessionId = event.sessionId))
+    if (event.kind === 'init')
+      return this.record.change(view => {
+        // What an agent tells is what its own session cost: another one begins at nothing.
+        if (view.cliSessionId !== event.sessionId) this.record.costBeforeTurn = view.totalCostUsd = 0
+        view.cliSessionId = event.sessionId
+      })
     if (event.kind === 'context-restored') {
       this.isBriefed = event.mode !== 'fresh'
       // A thread without a word has nothing to restore.

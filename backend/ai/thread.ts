@@ -4,6 +4,7 @@ import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
+import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
@@ -11,7 +12,7 @@ import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
-import type { TurnEnd } from '../agents/agent-session.ts'
+import type { TurnEnd, TurnUsage } from '../agents/agent-session.ts'
 import { isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Database } from '../storage/database.ts'
@@ -42,8 +43,10 @@ export interface ThreadHost extends AgentSource {
   prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
   /** What its agent may do without the person. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
-  /** Counts towards the person's budgets. */
-  noteCost(agentId: string, costUsd: number): void
+  /** Counts towards the person's budgets, and remembers what was used. */
+  noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
+  /** An agent told how much of its plan is used. */
+  noteLimits(agentId: string, windows: AiUsageWindow[]): void
   /** An agent refused to work because nobody is signed in. */
   noteSignedOut(agentId: string): void
 }
@@ -242,8 +245,8 @@ export class Thread {
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
-    const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
-    this.host.noteCost(this.view.provider, costUsd)
+    // The next prompt may be one too many.
+    await this.host.noteTurn(this.view, turnId, usage)
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
     this.notify(event)
@@ -316,6 +319,8 @@ export class Thread {
   private hear(told: AiSessionEvent): void {
     const event = this.withKnownChange(this.storeImages(told))
     if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
+    if (event.kind === 'usage-update' && event.planWindows)
+      this.host.noteLimits(this.view.provider, event.planWindows)
     if (event.kind === 'tool-complete') {
       this.subagents.noteEnd(event.toolId, !event.success)
       const call = this.findCall(event.toolId)

@@ -10,11 +10,12 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
-import { effectiveTools, findToolRule } from '../agents/tool-rules.ts'
-import { noteCost } from '../ai-usage/budgets.ts'
+import { effectiveTools, findToolRule } from '../agents/definitions/tool-rules.ts'
+import { noteLimits } from '../ai-usage/limits.ts'
+import { noteTurn } from '../ai-usage/note-turn.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -84,7 +85,8 @@ export class Threads {
       return tools ? findToolRule(tools, request, findOwnTool(request)) : 'ask'
     },
     toolsFor: view => this.findTools(view),
-    noteCost: (agentId, costUsd) => noteCost(this.backend.database.documents, agentId, costUsd, Date.now()),
+    noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
+    noteLimits: (agentId, windows) => noteLimits(this.backend, agentId, windows),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,

@@ -27,7 +27,7 @@ export function describeTerminal(
     live: running && (display === 'running' || (kind === 'shell' && !integrated)),
     sessionId: id,
     exitCode,
-    ...(running && { command: session.blocks?.runningCommand || undefined }),
+    ...(running && integrated && { command: session.blocks?.runningCommand || undefined }),
     ...(running && { stop: 'terminalSession' }),
   }
 }

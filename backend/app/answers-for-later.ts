@@ -32,8 +32,6 @@ const ANSWERS: Record<string, unknown> = {
     authFailure: null,
   },
   publish_remote_attention: null,
-  get_ai_usage_limits: { providers: [], refreshing: false },
-  get_ai_usage_today: { byProvider: [] },
 }
 
 export function createLaterAnswers(): Service {

@@ -31,7 +31,7 @@ export function openStoredValues(documents: Documents) {
       documents.list<StoredValue>(VALUES).filter(({ key }) => key.startsWith(prefix)),
     getValue: (key: string): unknown => documents.get<StoredValue>(VALUES, key)?.value ?? null,
     setValue: (key: string, value: unknown): void => documents.put(VALUES, key, { key, value }),
-    deleteValue: (key: string): void => void documents.delete(VALUES, key),
+    deleteValue: (key: string): void => documents.delete(VALUES, key),
 
     findRows,
     insertRow(collection: string, document: Fields): StoredRow {

@@ -77,6 +77,10 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
       )
   })
 
+  async function tellRest(): Promise<void> {
+    backend.emit('disk-space:status', await readStatus())
+    backend.emit('disk-space:in-use', await scan.listInUse())
+  }
   let looking: ReturnType<typeof setInterval> | undefined
   let lastSeen = ''
   async function look(): Promise<void> {
@@ -129,8 +133,8 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
       set_disk_keep: ({ worktreePath, keep }) => scan.setKeep(worktreePath, keep),
       async scan_disk({ worktreePaths }) {
         const report = await scan.scan(worktreePaths)
-        backend.emit('disk-space:status', await readStatus())
-        backend.emit('disk-space:in-use', await scan.listInUse())
+        // Nobody waits for the rest.
+        void tellRest().catch(error => console.error('[disk] who uses what is not known:', error))
         return report
       },
       cancel_disk_scan() {

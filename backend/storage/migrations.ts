@@ -1,3 +1,4 @@
+import { usageTables } from '../ai-usage/usage-store.ts'
 import { threadTables } from '../ai/thread-store.ts'
 import { forgeTables } from '../pull-requests/forge-tables.ts'
 import { taskTables } from '../tasks/task-store.ts'
@@ -14,4 +15,5 @@ export const migrations: Migration[] = [
   ...appDataTables,
   ...forgeTables,
   ...commandHistoryTables,
+  ...usageTables,
 ]

@@ -51,6 +51,23 @@ export function isRunning(pid: number): boolean {
   }
 }
 
+/** Whether the keys of its terminal go to the program itself, and to nothing that it has started. */
+export function isInFront(pid: number): boolean {
+  try {
+    if (process.platform === 'linux') {
+      const text = readFileSync(`/proc/${pid}/stat`, 'latin1')
+      const [, , group, , , front] = text.slice(text.lastIndexOf(')') + 2).split(' ')
+      return group === front
+    }
+    if (process.platform === 'win32') return false
+    const groups = execFileSync('ps', ['-o', 'pgid=,tpgid=', '-p', `${pid}`], { encoding: 'utf8' })
+    const [group, front] = groups.trim().split(/\s+/)
+    return group === front
+  } catch {
+    return false
+  }
+}
+
 /** All that a script starts inherits it, also what leaves the script's session and so its tree. */
 const MARK = 'ORVO_SCRIPT_RUN'
 /** Named in the memory of a program that has windows. */

@@ -169,20 +169,30 @@ export class PseudoTerminal {
     // What somebody has detached from a shell is meant to outlive it.
     const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : []
     const { run } = this.options
-    const others = [...new Set([...tree, ...(run ? await listBackground(run) : [])])]
-    const signalAll = (name: NodeJS.Signals) => {
-      for (const pid of [process.platform === 'win32' ? this.pid : -this.pid, ...others.filter(isRunning)])
+    const others = new Set(tree)
+    const isAnyRunning = () => [...others].some(isRunning)
+    const send = (name: NodeJS.Signals, pids: readonly number[]) => {
+      for (const pid of pids)
         try {
           process.kill(pid, name)
         } catch {
           // Gone already.
         }
     }
+    const group = process.platform === 'win32' ? this.pid : -this.pid
+    const signalAll = (name: NodeJS.Signals) => send(name, [group, ...[...others].filter(isRunning)])
     signalAll(signal)
     signalAll('SIGCONT')
+    // On a busy machine it takes long to find these, and there may be no time left.
+    const background = (run ? await listBackground(run) : []).filter(
+      pid => pid !== this.pid && !others.has(pid),
+    )
+    send(signal, background)
+    send('SIGCONT', background)
+    for (const pid of background) others.add(pid)
     const deadline = performance.now() + patienceMs
     const isOver = () => performance.now() > deadline
-    while (!this.ended || (!isOver() && others.some(isRunning))) {
+    while (!this.ended || (!isOver() && isAnyRunning())) {
       if (isOver()) signalAll('SIGKILL')
       await new Promise(resolve => setTimeout(resolve, 15))
     }

@@ -88,6 +88,8 @@ __orvo_preexec() {
 }
 autoload -Uz add-zsh-hook
 precmd_functions=(__orvo_first $precmd_functions __orvo_last)
+(( $+functions[precmd] )) && functions[precmd]="__orvo_first
+$functions[precmd]"
 add-zsh-hook preexec __orvo_preexec
 __orvo_empty() { BUFFER=; zle -K main }
 zle -N __orvo_empty

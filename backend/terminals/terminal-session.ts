@@ -16,7 +16,7 @@ import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
-import { endRun } from './process-tree.ts'
+import { endRun, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -105,6 +105,8 @@ export class TerminalSession {
   /** What was typed into the shell since it started. */
   private readonly commands = new Set<string>()
   private isAtPrompt = false
+  /** The shell no longer tells of its commands. */
+  private isSilent = false
   /** The end of what a prompt has printed so far; null when none is being printed. */
   private promptOutput: string | null = null
   private starting: Promise<void> | null = null
@@ -128,6 +130,7 @@ export class TerminalSession {
     if (this.kind === 'shell')
       this.blocks = new ShellBlocks({
         changed: () => this.events.blocksChanged(this),
+        silent: () => this.noteSilence(),
         ended: (block, isSubmitted) =>
           this.events.commandRun({ ...block, runtimeKey: key, binding, isSubmitted }),
       })
@@ -167,12 +170,15 @@ export class TerminalSession {
   /** What the shell before it showed stays above its first prompt. */
   private beginAfterFormer(wasLost: boolean): void {
     const seed = this.ring.seed()
-    const notice = wasLost ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
     // A prompt at which nothing was run says nothing more, and was drawn for the width that the terminal had.
     const prompt = seed.lastIndexOf(PROMPT_MARK)
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
-    const kept = isIdle ? seed.subarray(0, prompt) : seed
-    this.beginStream(kept, this.ring.endOffset - seed.length)
+    // A shell that only waited for a command has lost nothing that anybody would look for.
+    const notice = wasLost && seed.length && !isIdle ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
+    const start = this.ring.endOffset - seed.length
+    // But something may have been printed at it.
+    const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
+    this.beginStream(kept, start)
     // The command that ran last has ended, too.
     const ended = isIdle ? '' : '\x1b]633;D\x07\r\n'
     const modes = kept.length ? `${leaveModes(kept.toString('latin1'))}\x1b[0m${ended}` : ''
@@ -194,7 +200,7 @@ export class TerminalSession {
       else this.beginStream()
       this.stopping = false
       this.cwd = this.liveCwd = cwd
-      this.integrated = false
+      this.integrated = this.isSilent = false
       this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
       this.foundMarks = []
       this.commands.clear()
@@ -218,6 +224,7 @@ export class TerminalSession {
       })
       this.blocks?.follow({
         write: data => void this.pty?.write(data),
+        isInFront: () => this.pid !== undefined && isInFront(this.pid),
         keepsLines: basename(file) === 'fish',
       })
       this.id = id
@@ -266,6 +273,9 @@ export class TerminalSession {
   private takeMark(mark: ShellMark): void {
     const { letter, rest } = mark
     this.foundMarks.push(mark)
+    // What is left of its hooks may tell of beginnings alone.
+    this.isSilent &&= letter !== 'D' && letter !== 'P'
+    if (this.isSilent) return
     this.integrated = true
     if (letter === 'E' || letter === 'e') {
       const command = unescapeMarkText(rest)
@@ -292,6 +302,13 @@ export class TerminalSession {
       this.events.commandExited(this)
       this.events.changed(this)
     }
+  }
+
+  private noteSilence(): void {
+    this.isSilent = true
+    this.integrated = false
+    this.display = 'idle'
+    this.events.changed(this)
   }
 
   /** The mark behind the prompt stands in the prompt itself, without our key. */
@@ -430,7 +447,7 @@ export class TerminalSession {
       detectedLinks: this.links.of(this.ring),
       endOffset: this.ring.endOffset,
       // A shell that has just started has yet to tell of its first prompt.
-      shellIntegration: this.integrated || this.marks !== null,
+      shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
       hasOutput: this.ring.endOffset > 0,
     }
   }

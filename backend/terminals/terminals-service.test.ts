@@ -121,3 +121,35 @@ test('the commands of a shell that has ended stay above those of the next', asyn
   const commands = async () => (await read()).blocks.map(({ command }) => command)
   await expect.poll(commands).toEqual(['echo one', 'exit', 'echo two'])
 })
+
+test('a shell whose hooks were replaced is known to tell nothing more', async () => {
+  await attach('a', shell())
+  const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  const state = async () => (await handlers.list_terminal_pane_states(null))[0]!
+  await type('sleep 1; echo one\r')
+  await new Promise(resolve => setTimeout(resolve, 800))
+  expect(await state()).toMatchObject({ shellIntegration: true, displayStatus: 'running' })
+  await type('PROMPT_COMMAND=\r')
+  const told = async () => (await state()).shellIntegration
+  await expect.poll(told, { timeout: 5000 }).toBe(false)
+  expect((await state()).displayStatus).toBe('idle')
+})
+
+test('what a job has printed at the prompt is still there above the next shell', async () => {
+  await attach('a', shell())
+  const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
+  const printed = async () => {
+    const { blocks } = await handlers.terminal_attach(view)
+    const last = blocks!.blocks.at(-1)
+    if (last?.command !== '' || !blocks!.shell.atPrompt) return null
+    const output = await handlers.terminal_block_output({ paneId: 'a', blockId: last.id, endOffset: null })
+    return Buffer.from(output.dataBase64, 'base64').toString().trim()
+  }
+  const data = '(sleep 0.5; echo late) &\r'
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  // To look draws the prompt anew, and what comes just then counts as part of it.
+  await new Promise(resolve => setTimeout(resolve, 1500))
+  await expect.poll(printed, { timeout: 5000 }).toBe('late')
+  await handlers.restart_terminal_panes({ paneIds: ['a'] })
+  await expect.poll(printed, { timeout: 5000 }).toBe('late')
+})

@@ -1,3 +1,4 @@
+import type { AiUsageWindow } from '../contract/ai-usage.ts'
 import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
 import type { AiAttachment, AttachmentPayload } from './prompt-records.ts'
 import type {
@@ -32,6 +33,8 @@ interface Usage {
   cachedReadTokens?: number
   cachedWriteTokens?: number
   costUsd?: number
+  /** How much of the plan is used that pays for the agent. */
+  planWindows?: AiUsageWindow[]
 }
 
 /** What happens in a running agent session. */

@@ -1,4 +1,108 @@
-/** Commands and events of this area. */
-export interface AiUsageCommands {}
+import type { Command } from './define.ts'
 
-export interface AiUsageEvents {}
+/** How an agent's turns are paid. */
+export type AiUsageBilling = 'plan' | 'apiKey' | 'unknown'
+export interface AiUsageWindow {
+  /** "budget:weekly" for the cap over all agents. */
+  id: string
+  label: string
+  kind: 'budget' | 'plan'
+  usedPercent: number
+  resetsAtMs: number | null
+}
+export type AiUsageSourceState =
+  | { kind: 'ok' | 'signedOut' | 'expired' | 'unsupported' }
+  | { kind: 'rateLimited'; retryAtMs: number }
+  | { kind: 'error'; message: string }
+export interface AiUsageProviderLimits {
+  providerId: string
+  windows: AiUsageWindow[]
+  billing: AiUsageBilling
+  planLabel?: string
+  sourceState: AiUsageSourceState
+  /** What is shown may no longer be so. */
+  stale: boolean
+  fetchedAtMs?: number
+}
+export interface AiUsageLimits {
+  providers: AiUsageProviderLimits[]
+  refreshing: boolean
+}
+
+export interface AiUsageTotals {
+  turns: number
+  inputTokens: number
+  outputTokens: number
+  /** Null when it isn't known. */
+  costUsd: number | null
+  /** The part of it that a plan covers, at the prices for those who pay for each token. */
+  estimatedUsd: number
+}
+export interface AiUsageToday {
+  byProvider: [providerId: string, totals: AiUsageTotals][]
+}
+
+export interface AiUsageQuery {
+  fromMs: number
+  /** Not included. */
+  toMs: number
+  /** East of Greenwich positive; says where days begin. */
+  utcOffsetMinutes: number
+  projectRoot?: string
+  providerId?: string
+}
+export interface AiUsageReportTotals {
+  billedUsd: number | null
+  estimatedUsd: number
+  inputTokens: number
+  outputTokens: number
+  turns: number
+}
+export interface AiUsageDay {
+  dayStartMs: number
+  byProvider: [providerId: string, costUsd: number | null][]
+}
+export interface AiUsageProjectRow {
+  /** Absent for what was done outside of every project. */
+  projectRoot?: string
+  totals: AiUsageTotals
+}
+export interface AiUsageModelRow {
+  providerId: string
+  model: string | null
+  modelName: string | null
+  speed?: string
+  billing: AiUsageBilling
+  totals: AiUsageTotals
+}
+export interface AiUsageThreadRow {
+  threadId: string
+  title: string
+  projectRoot?: string
+  providerId: string
+  lastTurnMs: number
+  totals: AiUsageTotals
+}
+export interface AiUsageReport {
+  totals: AiUsageReportTotals
+  /** Those with any use. */
+  days: AiUsageDay[]
+  /** The largest first. */
+  byProject: AiUsageProjectRow[]
+  byModel: AiUsageModelRow[]
+  byThread: AiUsageThreadRow[]
+  threadCount: number
+}
+
+/** Commands and events of this area. */
+export interface AiUsageCommands {
+  get_ai_usage_limits: Command<null, AiUsageLimits>
+  get_ai_usage_today: Command<null, AiUsageToday>
+  refresh_ai_usage_limits: Command<{ providerId: string | null }, null>
+  get_ai_usage_report: Command<{ query: AiUsageQuery }, AiUsageReport>
+}
+
+export interface AiUsageEvents {
+  'ai-usage:limits': AiUsageLimits
+  'ai-usage:today': AiUsageToday
+}

@@ -103,7 +103,7 @@ export async function measure() {
   await pause(250)
   const first = await timed(changes, parts)
   const scrolled = await measureScrolling(page, page.locator('[data-test="diff-continuous-viewer"]'), 240)
-  const close = () => page.getByRole('tab', { name: /Say twenty/ }).press('Delete')
+  const close = () => page.keyboard.press('Control+Shift+W')
   await close()
   await pause(1000)
   await row.hover()

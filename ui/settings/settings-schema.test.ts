@@ -21,7 +21,7 @@ const normalize = (raw: unknown, validProjectIds?: string[]) =>
 test('anything that is no record gives the defaults, which nobody shares', () => {
   const fresh = normalize({})
   for (const raw of [null, 3, 'text', [1]]) expect(normalize(raw)).toEqual(fresh)
-  expect(Object.keys(fresh)).toHaveLength(178)
+  expect(Object.keys(fresh)).toHaveLength(179)
   expect(changedSettingsKeys(settingsSchema, fresh, createSettingsDefaults(settingsSchema))).toEqual([
     'enabledRegistryAgents',
   ])

@@ -8,7 +8,7 @@ import { Secrets } from '../../pull-requests/accounts/secrets.ts'
 import type { Backend, Handlers } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
-import { levelOf } from '../tool-rules.ts'
+import { levelOf } from '../definitions/tool-rules.ts'
 import { askServer, withToken } from './ask-server.ts'
 import { SignInNeeded } from './http-exchange.ts'
 import { McpSignIns } from './sign-in.ts'
@@ -18,11 +18,13 @@ const STATUS_KIND = 'mcp-status'
 const MAX_AT_ONCE = 4
 /** So long an agent's start may wait for a server that nobody has heard of yet. */
 const WAIT_MS = 5000
+/** And so long for one that failed the last time: it may be back. */
+const DOUBT_MS = 1500
 /** What answered a while ago is taken to work, and asked again meanwhile. */
 const TRUSTED_MS = 60 * 60_000
 const FRESH_MS = 5 * 60_000
 /** One that failed is given another chance with the next agent, but not with each of many. */
-const RETRY_MS = 15_000
+const RETRY_MS = 60_000
 
 interface StoredStatus extends McpStatusRecord {
   /** Of what was asked. */
@@ -138,7 +140,7 @@ export class McpServers {
     if (known && age < (isWorking ? FRESH_MS : RETRY_MS)) return isWorking
     const checking = this.check(server)
     if (isWorking && age < TRUSTED_MS) return true
-    const late = new Promise<null>(done => setTimeout(done, WAIT_MS, null).unref())
+    const late = new Promise<null>(done => setTimeout(done, known ? DOUBT_MS : WAIT_MS, null).unref())
     return (await Promise.race([checking, late]))?.status.kind === 'connected'
   }
   /** Under its id, by which rules name it and which every agent can write. */

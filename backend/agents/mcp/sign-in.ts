@@ -135,6 +135,8 @@ const formOf = (fields: Record<string, string | null>) =>
 /** Sign-ins at servers of tools. The tokens lie where only the person can read them. */
 export class McpSignIns {
   private readonly running = new Map<string, AbortController>()
+  /** Most servers take a token for renewal only once. */
+  private readonly renewing = new Map<string, Promise<string | null>>()
 
   constructor(
     private readonly secrets: Secrets,
@@ -180,8 +182,14 @@ export class McpSignIns {
     if (!grant || grant.endsAtMs === null || grant.endsAtMs > Date.now() + SPARE_MS)
       return grant?.accessToken ?? null
     if (!grant.refreshToken) return null
+    const known = this.renewing.get(serverId)
+    if (known) return await known
     const form = { grant_type: 'refresh_token', refresh_token: grant.refreshToken }
-    return await this.takeToken(serverId, grant, form).catch(() => null)
+    const renewing = this.takeToken(serverId, grant, form)
+      .catch(() => null)
+      .finally(() => this.renewing.delete(serverId))
+    this.renewing.set(serverId, renewing)
+    return await renewing
   }
 
   /** Settles when the person has signed in. */

@@ -8,7 +8,7 @@ import type { NewSkill, Skill } from '@shared/contract/agent-tools.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
-import { changeFrontMatter, parseFrontMatter } from '../front-matter.ts'
+import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter.ts'
 
 const MAX_SKILL = 1024 * 1024
 const FILE = 'SKILL.md'

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { agentHandleFromName } from '@shared/agents/agent-handle.ts'
-import { type AgentDefinitions, parseDefinition } from '../../agents/agent-definitions.ts'
+import { type AgentDefinitions, parseDefinition } from '../../agents/definitions/agent-definitions.ts'
 import type { Backend, Handlers } from '../../service.ts'
 import { FolderWatch } from '../../watch-folders.ts'
 import type { AgentRuns } from '../agent-runs.ts'

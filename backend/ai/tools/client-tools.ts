@@ -1,5 +1,10 @@
 import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
 import type { ClientToolSpec } from '@shared/assistant/tool-spec.ts'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { HIDDEN } from '@shared/secret-words.ts'
+import { findOwnTool } from '../own-tools.ts'
+import type { PermissionRequest } from '../thread.ts'
 import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import type { AgentTool } from './tool-server.ts'
@@ -12,6 +17,16 @@ export function isAssistantThread(threads: Threads, threadId: string): boolean {
   return view?.purpose === 'orvo' || view?.purpose === 'orvoCompanion' || !!view?.agent
 }
 
+const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
+/** The page asks itself before anything is lost; for all else the person has asked the assistant. */
+export function judgeClientTool(
+  { purpose }: AiSessionView,
+  request: PermissionRequest,
+): AgentToolRule | null {
+  const isAssistant = purpose === 'orvo' || purpose === 'orvoCompanion'
+  return isAssistant && NAMES.has(findOwnTool(request) ?? '') ? 'allow' : null
+}
+
 /** Lets the assistant's agent work the application as a person does, through the page. */
 export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
   return CLIENT_TOOLS.map(({ description, name, ...schema }: ClientToolSpec) => ({
@@ -21,6 +36,9 @@ export function createClientTools(threads: Threads, calls: ClientToolCalls): Age
     required: schema.required,
     isOffered: (callerId: string) => isAssistantThread(threads, callerId),
     async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
+      // Written back, the sign would take the place of the secret.
+      if (JSON.stringify(input).includes(HIDDEN))
+        throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
       return result.output

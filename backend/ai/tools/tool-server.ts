@@ -49,6 +49,8 @@ export class ToolServer {
   private readonly running = new Map<string, AbortController>()
   /** Whether the person lets the agent of a thread have a tool; all of them where nobody decides. */
   mayUse: ((callerId: string, name: string) => boolean) | undefined
+  /** Asks the person where they want to be asked; false when they said no. */
+  askFirst: ((callerId: string, name: string, args: unknown) => Promise<boolean>) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
@@ -168,6 +170,8 @@ export class ToolServer {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
+      if ((await this.askFirst?.(callerId, tool.name, args)) === false)
+        throw new Error('The person did not allow this.')
       const result = (await tool.run(callerId, args, signal)) ?? {}
       const text = this.clean(JSON.stringify(result))
       return { result: { content: [{ type: 'text', text }], structuredContent: JSON.parse(text) as unknown } }

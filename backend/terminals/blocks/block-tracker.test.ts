@@ -83,3 +83,24 @@ test('a line is taken back only while the shell wants more of it, however long i
   }
   expect(takenBack).toEqual(['echo "'])
 })
+
+test('a greeting that comes again and a prompt that is drawn again are no news', () => {
+  const play = (tracker: BlockTracker) => {
+    const print = (text: string, at: number, letter?: string) =>
+      tracker.take(
+        Buffer.from(text),
+        letter ? [{ letter, rest: '', start: text.length, end: text.length }] : [],
+        at,
+      )
+    print('Welcome\r\n', 0, 'P')
+    print('\x1b[?2004h\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 1)
+    // bash draws the last line alone, late on a busy machine.
+    print('\r\x1b[K\r> \x1b]633;B\x07', 500)
+    return tracker.snapshot(1, 0).blocks.length
+  }
+  const first = new BlockTracker()
+  expect(play(first)).toBe(1)
+  const next = new BlockTracker()
+  next.restore(first.store(), first.store().endOffset)
+  expect(play(next)).toBe(1)
+})

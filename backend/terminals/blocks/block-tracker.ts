@@ -7,7 +7,14 @@ import type {
 } from '@shared/contract/terminals.ts'
 import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
-import { beginsEmptied, findEchoed, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
+import {
+  beginsEmptied,
+  findEchoed,
+  findPrompt,
+  hasVisibleText,
+  visibleText,
+  withoutOpenLine,
+} from './printed-text.ts'
 
 /** A prompt is drawn in less. What comes later is printed by something else. */
 const DRAWING_MS = 60
@@ -23,6 +30,7 @@ const MAX_CLEARING = 1024
 const TAIL = 4096
 /** Of keys that a running program may not read. */
 const MAX_TYPED = 1000
+const MAX_GREETING = 4096
 const LINE_FEED = 10
 const ESCAPE = 27
 const PASTES_ON = '\x1b[?2004h'
@@ -32,6 +40,8 @@ const PASTE_BORDER = /\x1b\[20[01]~/g
 /** A key without a letter, or a report of the mouse. */
 // eslint-disable-next-line no-control-regex
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
+/** Built into shells, and asks for a line as they do. */
+const ASKS = /\b(?:read|vared)\b/
 const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
 
@@ -49,6 +59,8 @@ export interface StoredBlocks {
   blocks: TerminalBlock[]
   /** Where the output stood. */
   endOffset: number
+  /** What the shell printed before its first prompt. */
+  greeting?: string
 }
 export interface BlockTrackerEvents {
   /** A command has ended. */
@@ -81,6 +93,8 @@ export class BlockTracker {
   private gapStart = 0
   /** What hooks printed before the last prompt: a theme prints the same each time. */
   private hookText = ''
+  /** The next shell begins with the same words, which say nothing new. */
+  private greeting = ''
   private tail = ''
   private drawnAt = -Infinity
   private submitted: string | null = null
@@ -103,6 +117,15 @@ export class BlockTracker {
   get running(): TerminalBlock | null {
     const last = this.blocks.at(-1)
     return last?.status === 'running' ? last : null
+  }
+  /** A command runs, and yet something waits for a line as a shell does. */
+  get seemsReady(): boolean {
+    const isAsking = ASKS.test(this.running?.command ?? '')
+    return this.phase === 'running' && this.shell.bracketedPaste && !isAsking
+  }
+  /** Where the last output ends that belongs to a block. */
+  get shownUpTo(): number {
+    return this.blocks.at(-1)?.outputEnd ?? 0
   }
   get currentRevision(): number {
     return this.revision
@@ -312,10 +335,14 @@ export class BlockTracker {
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
     const text = withoutOpenLine(this.gap)
-    if (this.phase === 'taken') this.refuse(text)
-    else if (this.phase === 'starting') this.addPrinted(text, this.gapStart)
-    else if (this.phase === 'hooks') {
-      if (text !== this.hookText) this.addPrinted(text, this.gapStart)
+    if (this.phase === 'taken') {
+      const isFollowed = text.endsWith(this.hookText)
+      this.refuse(isFollowed ? withoutOpenLine(text.slice(0, text.length - this.hookText.length)) : text)
+    } else if (this.phase === 'starting' || this.phase === 'hooks') {
+      const known = this.phase === 'starting' ? this.greeting : visibleText(this.hookText)
+      const shown = visibleText(text)
+      if (!known.endsWith(shown)) this.addPrinted(text, this.gapStart)
+      if (this.phase === 'starting') this.greeting = shown.slice(0, MAX_GREETING)
       this.hookText = text
     }
     this.submitted = this.piece = null
@@ -444,7 +471,7 @@ export class BlockTracker {
   /** Without what wouldn't be shown after a restart anyway. */
   store(): StoredBlocks {
     const blocks = this.blocks.slice(-MAX_STORED).map(block => describe(block, 0))
-    return { blocks, endOffset: this.offset }
+    return { blocks, endOffset: this.offset, greeting: this.greeting }
   }
   /** A new stream begins with a piece of the old one, from `from` there on. What lay before it is gone. */
   move(from: number, length: number): void {
@@ -476,6 +503,7 @@ export class BlockTracker {
       last.status = 'interrupted'
       last.outputEnd = stored.endOffset
     }
+    this.greeting = stored.greeting ?? ''
     this.move(stored.endOffset - endOffset, endOffset)
     // The shell that comes will be like the one that was there.
     if (this.blocks.length) this.changeShell({ sawMarks: true })

@@ -13,7 +13,8 @@ const OPEN_LINE =
 /** The screen and all that has scrolled off it are emptied. */
 const EMPTIED = /\x1b\[3J|\x1bc/
 
-export const hasVisibleText = (text: string): boolean => text.replace(CONTROL, '').trim() !== ''
+export const visibleText = (text: string): string => text.replace(CONTROL, '').replace(/\s+/g, ' ').trim()
+export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
 
 /** The end of what was typed that a shell shows behind its prompt: a program has read the rest. */
 export function findEchoed(typed: string, shown: string): string {
@@ -26,8 +27,13 @@ export function findEchoed(typed: string, shown: string): string {
   return ''
 }
 
-/** Where the prompt begins in the text; -1 without one. */
-export const findPrompt = (text: string): number => text.search(PROMPT_BEGINS)
+/** Where the prompt begins in the text; -1 without one. Of several lines bash may draw the last one alone. */
+export function findPrompt(text: string): number {
+  const begins = text.search(PROMPT_BEGINS)
+  const end = text.indexOf('\x1b]633;B')
+  if (end < 0 || (begins >= 0 && begins < end)) return begins
+  return Math.max(text.lastIndexOf('\n', end), text.lastIndexOf('\r', end)) + 1
+}
 
 /** Without the sign of an open line at the end, which is none of the program's. */
 export function withoutOpenLine(text: string): string {

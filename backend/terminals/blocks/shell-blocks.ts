@@ -5,6 +5,8 @@ import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
 
+/** Long enough for the marks of a prompt that is on its way. */
+const SILENT_MS = 500
 /** fish doesn't say that it waits for more of a line. */
 const UNFINISHED_MS = 1000
 const CTRL_C = '\x03'
@@ -13,8 +15,11 @@ interface ShellBlocksOptions {
   ended: (block: TerminalBlock, isSubmitted: boolean) => void
   /** Something has changed without output that could bring it to the views. */
   changed: () => void
+  /** The shell is back at its prompt and has told nothing of it: somebody has replaced its hooks, or the shell itself. */
+  silent: () => void
 }
 interface RunningShell {
+  isInFront: () => boolean
   write: (data: string) => void
   /** An unfinished line stays in its editor. */
   keepsLines: boolean
@@ -25,6 +30,7 @@ export class ShellBlocks {
   private readonly tracker: BlockTracker
   private readonly output = new LongOutput()
   private shell: RunningShell | null = null
+  private listening: NodeJS.Timeout | undefined
 
   constructor(private readonly options: ShellBlocksOptions) {
     this.tracker = new BlockTracker({
@@ -35,6 +41,9 @@ export class ShellBlocks {
 
   get runningCommand(): string | undefined {
     return this.tracker.running?.command
+  }
+  get shownUpTo(): number {
+    return this.tracker.shownUpTo
   }
   get revision(): number {
     return this.tracker.currentRevision
@@ -47,6 +56,10 @@ export class ShellBlocks {
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
     this.tracker.take(bytes, marks, performance.now())
+    if (!this.tracker.seemsReady) {
+      clearTimeout(this.listening)
+      this.listening = undefined
+    } else this.listening ??= setTimeout(() => this.shell?.isInFront() && this.options.silent(), SILENT_MS)
   }
   noteInput(data: string): void {
     const line = readPromptSubmission(data)
@@ -65,6 +78,7 @@ export class ShellBlocks {
   }
   end(exitCode: number | null): void {
     this.shell = null
+    clearTimeout(this.listening)
     this.tracker.finish(exitCode)
     this.options.changed()
   }

@@ -82,8 +82,15 @@ const fileList = (files: readonly { path: string }[]) =>
     .filter(Boolean)
     .join('\n')
 
-function checkAgreed({ confirmation }: ClientToolContext, headSha: string): void {
-  if (confirmation?.precondition?.headSha !== headSha)
+/** What a merge would bring, as the person reads it. */
+const mergeState = ({ commits, files, targetBranch }: Awaited<ReturnType<typeof findMerge>>) =>
+  JSON.stringify([
+    targetBranch,
+    commits.map(({ subject }) => subject),
+    files.map(({ additions, deletions, kind, path }) => [path, kind, additions, deletions]),
+  ])
+function checkAgreed({ confirmation }: ClientToolContext, state: string): void {
+  if (confirmation?.precondition?.state !== state)
     throw new Error(
       'The environment changed while the person was asked, and nothing was done. Call get_env first.',
     )
@@ -183,7 +190,7 @@ export const environmentTools = {
     async describeConfirmation(input, { runner }) {
       const place = await findOwnWorktree(runner, input)
       const loss = await findLoss(runner, place)
-      if (loss) throw new Error(`It was not deleted. ${loss}`)
+      if (loss) throw new Error(`It was not deleted. This is what would happen: ${loss}`)
       const { env, project, worktree } = place
       return withTechnicalInput(
         {
@@ -194,7 +201,7 @@ export const environmentTools = {
             { label: 'Folder', value: worktree.path },
             worktree.branch ? { label: 'Branch', value: worktree.branch } : null,
           ),
-          precondition: { headSha: worktree.headSha },
+          precondition: { state: worktree.headSha },
         },
         input,
       )
@@ -205,7 +212,7 @@ export const environmentTools = {
       const { env, project, worktree } = place
       checkAgreed(context, worktree.headSha)
       const loss = await findLoss(runner, place)
-      if (loss) throw new Error(`It was not deleted. ${loss}`)
+      if (loss) throw new Error(`It was not deleted. This is what would happen: ${loss}`)
       if (!(await runner.deleteGitWorktree(project.id, worktree.path)))
         throw new Error('The environment could not be deleted. Call get_env to see why.')
       return { deleted: true, projectId: project.id, envId: env.id, path: worktree.path }
@@ -214,7 +221,8 @@ export const environmentTools = {
   merge_env: {
     async describeConfirmation(input, { runner }) {
       const place = await findOwnWorktree(runner, input)
-      const { commits, files, headSha, targetBranch } = await findMerge(runner, place)
+      const merge = await findMerge(runner, place)
+      const { commits, files, targetBranch } = merge
       if (!files.length && !commits.length) throw new Error('There is nothing to merge in this environment.')
       return withTechnicalInput(
         {
@@ -228,7 +236,7 @@ export const environmentTools = {
             },
             files.length > 0 && { label: 'Files', value: fileList(files) },
           ),
-          precondition: { headSha: `${headSha} ${targetBranch}` },
+          precondition: { state: mergeState(merge) },
         },
         input,
       )
@@ -237,8 +245,9 @@ export const environmentTools = {
       const { runner } = context
       const place = await findOwnWorktree(runner, input)
       const { project, worktree } = place
-      const { headSha, targetBranch } = await findMerge(runner, place)
-      checkAgreed(context, `${headSha} ${targetBranch}`)
+      const merge = await findMerge(runner, place)
+      checkAgreed(context, mergeState(merge))
+      const { targetBranch } = merge
       const message = `Merge ${place.env.label}`
       const { kept, keptFor } = await runner.mergeGitWorktree(
         project.id,

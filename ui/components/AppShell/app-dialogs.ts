@@ -111,6 +111,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/DiskSpace/DiskSpaceStartWarningModal.vue'),
   },
   {
+    isOpen: ({ state }) => state.usageDetailsOpen,
+    load: () => import('@/components/AiUsage/AiUsageView.vue'),
+  },
+  {
     isOpen: ({ state }) => state.diskSpaceOpen,
     load: () => import('@/components/DiskSpace/DiskSpaceView.vue'),
   },

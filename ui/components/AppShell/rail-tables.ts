@@ -1,6 +1,7 @@
 import type { Component } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
 import InboxRailTile from '@/components/Inbox/InboxRailTile.vue'
+import AiUsageRailSlot from '@/components/AiUsage/AiUsageRailSlot.vue'
 import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
@@ -43,6 +44,11 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'gettingStarted',
     place: 'head',
     component: GettingStartedRailButton,
+  },
+  {
+    id: 'aiUsage',
+    place: 'foot',
+    component: AiUsageRailSlot,
   },
   {
     id: 'diskSpace',

@@ -28,7 +28,8 @@ export function useTerminalViewMode(paneId: () => string): TerminalViewMode {
   )
   const locked = computed(() => {
     const snapshot = state.terminalPanes[paneId()]
-    return snapshot?.status === 'running' && !snapshot.shellIntegration
+    // Also once it has ended: another view would start the next one by itself.
+    return !!snapshot?.sessionId && !snapshot.shellIntegration
   })
   const mode = computed(() => {
     if (!available.value) return null

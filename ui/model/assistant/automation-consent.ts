@@ -37,12 +37,8 @@ function describeStep(node: AutomationNode, nameOfScript: NameOfScript): Detail 
   const texts = Object.entries(fields).flatMap(([name, field]) => {
     const value = node.data[name]
     if (value === undefined || value === null || value === '' || value === false) return []
-    const text =
-      field.kind === 'script'
-        ? (nameOfScript(String(value)) ?? String(value))
-        : typeof value === 'string'
-          ? value
-          : JSON.stringify(value)
+    const written = typeof value === 'string' ? value : JSON.stringify(value)
+    const text = field.kind === 'script' ? (nameOfScript(written) ?? written) : written
     return text.trim() ? `${field.label}: ${text}` : []
   })
   return { label, value: texts.join('\n') || node.data.label || label }

@@ -52,7 +52,7 @@ export function normalizePromptHistory(given: unknown): PromptHistoryEntry[] {
   return entries.flatMap(entry => normalizePromptHistoryEntry(entry) ?? []).slice(-MAX_PROMPT_HISTORY)
 }
 /** The same list when the prompt is blank, or was the last one already. */
-export function withPromptHistoryEntry(
+export function appendPromptHistory(
   list: readonly PromptHistoryEntry[],
   given: PromptHistoryEntry,
 ): readonly PromptHistoryEntry[] {

@@ -2,7 +2,7 @@ import { type ShallowRef, shallowRef } from 'vue'
 import {
   normalizePromptHistory,
   type PromptHistoryEntry,
-  withPromptHistoryEntry,
+  appendPromptHistory,
 } from '@/model/assistant/prompt-history.ts'
 
 const KEY = 'velmora:appAiPromptHistory'
@@ -26,7 +26,7 @@ export function useAppAiPromptHistory(): {
   return {
     entries: known,
     append(entry) {
-      known.value = withPromptHistoryEntry(known.value, entry)
+      known.value = appendPromptHistory(known.value, entry)
       try {
         localStorage.setItem(KEY, JSON.stringify(known.value))
       } catch {

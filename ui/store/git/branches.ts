@@ -68,6 +68,8 @@ export function createGitBranchOperations(
     refresh: ({ repoSnapshot }: GitOperationResult) => ({ repoSnapshot, withWorktree: true }),
   }
   const { git } = context.state
+  /** A remote may take long, or never answer. */
+  const atRemote = { ...onlyNames, progress: git.loadingRemoteProjectIds }
   const renameGitBranch: GitBranchOperations['renameGitBranch'] = async (
     projectId,
     oldName,
@@ -122,11 +124,11 @@ export function createGitBranchOperations(
     },
     async deleteGitRemoteBranch(projectId, remote, name, options) {
       const send = (cwd: string) => invokeBackend('delete_git_remote_branch', { cwd, remote, name })
-      return isDone(await mutateProject(projectId, send, { ...busy, ...onlyNames, ...options }))
+      return isDone(await mutateProject(projectId, send, { ...atRemote, ...options }))
     },
     async publishGitBranch(projectId, name, options) {
       const send = (cwd: string) => invokeBackend('publish_git_branch', { cwd, name })
-      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...onlyNames, ...options }))
+      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...atRemote, ...options }))
     },
     async mergeGitBranch(projectId, name, { noFf = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf })

@@ -123,7 +123,13 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
     cache: diffsByKey,
     loading: pullRequests.loadingDiffKeys,
     keep(key, diff) {
-      diffsByKey[key] = markRaw(diff)
+      const known = diffsByKey[key]
+      const isSame =
+        known?.headSha === diff.headSha &&
+        known.baseSha === diff.baseSha &&
+        known.files.length === diff.files.length
+      // Another record of the same would draw all of its files anew.
+      if (!isSame) diffsByKey[key] = markRaw(diff)
       delete diffErrorsByKey[key]
     },
     failure: '[pull-requests] get_pull_request_diff failed',

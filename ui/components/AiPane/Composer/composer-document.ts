@@ -1,5 +1,6 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { type Editor, getText, getTextSerializersFromSchema, type JSONContent } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText } from '@/model/ai/prompt/mention-text.ts'
@@ -37,12 +38,19 @@ export function insertComposerText(editor: Editor, text: string): void {
   editor.chain().focus().insertContent({ type: 'text', text: inserted }).run()
 }
 
-/** Puts text or a document in without taking it for something that the person has typed. */
+/**
+ * Puts text or a document in without taking it for something that the person has typed. The keyboard stays where it is:
+ * a draft comes back late, when the person may be writing elsewhere.
+ */
 export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
   editor
     .chain()
     .setContent(content as JSONContent, { emitUpdate: false })
-    .focus('end')
+    .command(({ tr }) => {
+      tr.setSelection(Selection.atEnd(tr.doc))
+      if (editor.isFocused) tr.scrollIntoView()
+      return true
+    })
     .run()
 }
 

@@ -77,11 +77,8 @@ export function useComposerDraftSync(options: {
       isRestored = true
       const key = options.sessionKey()
       const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
-      if (!isEdited && !editor.isDestroyed && key === options.sessionKey()) {
-        const hadFocus = editor.isFocused
+      if (!isEdited && !editor.isDestroyed && key === options.sessionKey())
         applyComposerContent(editor, document)
-        if (!hadFocus) editor.commands.blur()
-      }
       settle()
     },
     { immediate: true },

@@ -4,7 +4,8 @@ import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { afterEach, expect, test } from 'vitest'
 import { createPaneContext, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
-import { composerText } from './composer-document.ts'
+import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
+import { applyComposerContent, composerText } from './composer-document.ts'
 import { mentionNode, paneContextNode } from './composer-nodes.ts'
 import { paneContextSnapshots, usePromptContexts } from './usePromptContexts.ts'
 
@@ -47,4 +48,19 @@ test('one Backspace takes a whole mention', () => {
   expect(composerText(editor)).toBe('see @src/a.ts')
   editor.commands.keyboardShortcut('Backspace')
   expect(composerText(editor)).toBe('see ')
+})
+
+test('a draft that comes back leaves the keyboard where the person writes', async () => {
+  const elsewhere = document.body.appendChild(document.createElement('input'))
+  open()
+  document.body.append(editor.view.dom.parentElement ?? editor.view.dom)
+  elsewhere.focus()
+  applyComposerContent(editor, plainTextDocument('then also'))
+  // The editor takes the keyboard with the next picture.
+  await new Promise(requestAnimationFrame)
+  await new Promise(requestAnimationFrame)
+  expect([document.activeElement, composerText(editor)]).toEqual([elsewhere, 'then also'])
+  editor.commands.insertContent(' this')
+  expect(composerText(editor)).toBe('then also this')
+  elsewhere.remove()
 })

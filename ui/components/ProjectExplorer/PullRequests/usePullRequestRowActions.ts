@@ -23,7 +23,8 @@ import {
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-const REST_MS = 80
+/** Who only passes a row on the way to another rests shorter. */
+const REST_MS = 150
 
 export type PullRequestNode = PullRequestTreeNode & { kind: 'pullRequest' }
 

@@ -12,6 +12,8 @@ test.each([
   ['mcp__tracker__create_task', {}, { kind: 'mcp', server: 'tracker', label: 'mcp__tracker__create_task' }],
   ['mcp__velmora-thread-0a1b2c__message_thread', {}, { kind: 'thread', label: 'Message Thread' }],
   ['mcp__velmora-thread-0a1b2__message_thread', {}, { kind: 'mcp' }],
+  ['velmora-thread-0a1b2c_open_settings', {}, { kind: 'app', label: 'Open Settings' }],
+  ['open_settings (velmora-thread-0a1b2c MCP Server)', {}, { kind: 'app', label: 'Open Settings' }],
   [
     'mcp.orvo-agent-0a1b2c.browser_click',
     { ref: 'e5' },
@@ -54,6 +56,8 @@ test.each([
 test('names our own tools in words, also where an agent gives their technical name', () => {
   const name = 'mcp__velmora-thread-0a1b2c__write_task_plan'
   expect(call(name, {}, { displayName: name }).label).toBe('Wrote task plan')
+  const title = 'open_settings (velmora-thread-0a1b2c MCP Server)'
+  expect(call(title, {}, { displayName: title }).label).toBe('Open Settings')
 })
 
 test('reads what a call answered', () => {

@@ -94,7 +94,9 @@ function displayLabel(call: CallToClassify, tool: AppTool | null): string {
   const subagent = tool ? null : subagentName(call)
   if (subagent) return subagent
   // Some agents show a tool by its technical name.
-  const isNamed = call.displayName && !call.displayName.endsWith(tool?.name ?? ' ')
+  const isTechnical = (name: string) =>
+    name.endsWith(tool?.name ?? ' ') || recognizeAppTool(name, null) !== null
+  const isNamed = call.displayName && !isTechnical(call.displayName)
   if (isNamed || !tool) return toolDisplayName(call.name, call.displayName)
   if (tool.kind === 'app') return appToolLabels[tool.name]!
   return tool.name.replace(

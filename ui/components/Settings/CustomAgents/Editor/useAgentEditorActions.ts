@@ -28,7 +28,10 @@ export function useAgentEditorActions({
   discard,
   draft,
   flush,
+  handleError,
+  nameError,
   reset,
+  saveError,
 }: AgentEditorAutosave): AgentEditorActions {
   const store = useAgentDefinitions()
   const editor = useAgentDraftEditor()
@@ -40,6 +43,7 @@ export function useAgentEditorActions({
   let isGone = false
   onScopeDispose(() => (isGone = true))
 
+  const fault = () => nameError.value ?? handleError.value ?? saveError.value ?? ''
   const canOpenFile = computed(() => !!draft.value.path && isLocalDesktopHost())
   return {
     busy,
@@ -54,7 +58,7 @@ export function useAgentEditorActions({
         (await flush()) ||
         (await askConfirmation({
           title: 'Discard changes?',
-          description: `${name.trim() || 'This agent'} can’t be saved as it is.`,
+          description: `${name.trim() || 'This agent'} can’t be saved as it is. ${fault()}`.trim(),
           confirmLabel: 'Discard',
           cancelLabel: 'Keep editing',
           confirmColor: 'error',

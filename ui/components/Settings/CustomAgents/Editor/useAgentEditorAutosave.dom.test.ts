@@ -76,9 +76,11 @@ test('a file that somebody else changes takes nothing from the person, and loses
   expect([await kept, store.agents[0]!.instructions]).toEqual([true, 'Mine'])
 })
 
-test('an agent from a template is there when the editor is left at once', async () => {
-  const editor = open(createAgentDraft('planner'))
-  const saved = editor.flush()
+test('an agent from a template is there by itself, also when the editor is left at once', async () => {
+  open(createAgentDraft('planner')).close()
   await vi.advanceTimersByTimeAsync(200)
-  expect([await saved, store.agents[0]!.handle]).toEqual([true, 'planner'])
+  expect(store.agents.map(({ handle }) => handle)).toEqual(['planner'])
+  const editor = open(createAgentDraft('reviewer'))
+  await vi.advanceTimersByTimeAsync(800)
+  expect([editor.status.value, store.agents.length]).toEqual(['Saved', 2])
 })

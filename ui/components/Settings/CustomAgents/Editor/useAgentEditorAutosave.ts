@@ -1,6 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -79,6 +80,11 @@ export function useAgentEditorAutosave(
   /** An agent that comes from a template was never changed, and yet nobody has it. */
   const isOpen = computed(() => dirty.value || !draft.value.id || overrules.value)
 
+  /** Nobody looks for a button that would save what came whole from a template. */
+  const isWaiting = computed(
+    () => (dirty.value || (!!agent && !draft.value.id)) && isSound.value && !saveError.value,
+  )
+
   function put(next: AgentDefinition, saved = next): void {
     draft.value = cloneAgent(next)
     baseline.value = JSON.stringify(saved)
@@ -86,8 +92,9 @@ export function useAgentEditorAutosave(
   }
   function schedule(): void {
     clearTimeout(timer)
-    if (!isDisposed && dirty.value && isSound.value) timer = setTimeout(() => void save(), QUIET_MS)
+    if (!isDisposed && isWaiting.value) timer = setTimeout(() => void save(), QUIET_MS)
   }
+  schedule()
   watch(text, now => {
     if (now === applied) return
     applied = ''
@@ -180,6 +187,9 @@ export function useAgentEditorAutosave(
     return await flush()
   }
 
+  // The window may close before the quiet time is over.
+  useEventListener(window, 'pagehide', () => dirty.value && void save())
+
   let isDiscarded = false
   onScopeDispose(() => {
     isDisposed = true
@@ -204,8 +214,7 @@ export function useAgentEditorAutosave(
     handleError,
     conflict,
     status: computed(() => {
-      const isWaiting = dirty.value && isSound.value && !saveError.value
-      if (saving.value || isWaiting) return 'Saving…'
+      if (saving.value || isWaiting.value) return 'Saving…'
       return dirty.value || !draft.value.id ? 'Unsaved' : 'Saved'
     }),
     settle,

@@ -59,12 +59,21 @@ export const toolsThatAreOff = (tools: AgentToolPolicy): RuntimeTool[] =>
   (['read', 'edit', 'execute', 'web'] as const).filter(tool => tools[tool] === 'off')
 
 /** Our own tools by what they are about; null for those with which an agent only speaks to the person. */
-export function groupOfOwnTool(name: string): string | null {
+function groupOfOwnTool(name: string): string | null {
   if (/^(suggest_next_step|notify_user|react_to_message|list_agents|call_agent)$/.test(name)) return null
   if (/task|slice/.test(name) && !name.includes('background_task')) return 'tasks'
   if (/git|pull_request|branch|commit|worktree|diff/.test(name)) return 'git'
   if (/thread|monitor|message/.test(name)) return 'threads'
-  return 'panes'
+  return /setting|shortcut|variable|automation|script|env/.test(name) ? 'others' : 'panes'
+}
+/** These have commands run, each in its way. */
+const RUNS =
+  /(^|_)(run|restart|fire)_|automation_(graph|enabled|storage)|create_automation|palette_item|custom_script/
+/** What the rules of a custom agent say to a tool of ours. */
+export function findOwnToolRule(policy: AgentToolPolicy, name: string): AgentToolRule {
+  const group = groupOfOwnTool(name)
+  if (!group) return 'allow'
+  return policy.execute === 'off' && RUNS.test(name) ? 'off' : levelOf(policy.app, group)
 }
 /** Whose tool is asked for: agents write "mcp__server__tool", "server_tool", "server.tool" or "tool (server MCP Server)". */
 function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): AgentToolRule {
@@ -87,10 +96,7 @@ export function findToolRule(
   ownTool?: string,
 ): AgentToolRule {
   if (request.planApproval) return 'ask'
-  if (ownTool) {
-    const group = groupOfOwnTool(ownTool)
-    return group ? levelOf(policy.app, group) : 'allow'
-  }
+  if (ownTool) return findOwnToolRule(policy, ownTool)
   const tool = toolOfKind(request.toolKind)
   if (!tool) return findServerRule(policy, request)
   if (tool === 'execute' && policy.execute === 'ask' && isAllowedCommand(policy, commandOf(request)))

@@ -12,8 +12,8 @@ import type {
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { readPlainFileSync } from '../read-plain-file.ts'
-import { Skills } from './skills/skills.ts'
+import { readPlainFileSync } from '../../read-plain-file.ts'
+import { Skills } from '../skills/skills.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
 /** What the head of a file says; the instructions stand below it. */

@@ -1,0 +1,77 @@
+import { baseAgentId } from '@shared/agent-ids.ts'
+import type {
+  AiUsageLimits,
+  AiUsageProviderLimits,
+  AiUsageSourceState,
+  AiUsageWindow,
+} from '@shared/contract/ai-usage.ts'
+import type { AgentAuthStatus } from '@shared/contract/agents.ts'
+import { AUTH_KIND } from '../agents/sign-in.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { billingOf } from './billing.ts'
+import { readBudgets, startOfDay } from './budgets.ts'
+import { UsageStore } from './usage-store.ts'
+
+const KIND = 'ai-limits'
+/** Agents that tell how much of their plan is left. */
+const TELLING = ['claude-acp', 'codex-acp']
+interface StoredLimits {
+  windows: AiUsageWindow[]
+  fetchedAtMs: number
+}
+
+/** Keeps what an agent told of its plan. */
+export function noteLimits(backend: Backend, agentId: string, windows: AiUsageWindow[]): void {
+  const stored: StoredLimits = { windows, fetchedAtMs: Date.now() }
+  backend.database.documents.put(KIND, agentId, stored)
+  backend.emit('ai-usage:limits', readLimits(backend))
+}
+
+function describe(backend: Backend, providerId: string, now: number): AiUsageProviderLimits {
+  const { documents } = backend.database
+  const stored = documents.get<StoredLimits>(KIND, providerId)
+  const status = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')?.[
+    baseAgentId(providerId)
+  ]
+  const billing = billingOf(documents, providerId)
+  // What was used of a window that has ended says nothing of the next.
+  const plan = (stored?.windows ?? []).filter(({ resetsAtMs }) => resetsAtMs === null || resetsAtMs > now)
+  const budgets = readBudgets(documents, readSettings(documents), providerId, now).map(
+    ({ budgetUsd, id, resetsAtMs, spentUsd }): AiUsageWindow => ({
+      id,
+      label: id === 'budget:weekly' ? 'Weekly cap' : 'Daily budget',
+      kind: 'budget',
+      usedPercent: budgetUsd > 0 ? (spentUsd / budgetUsd) * 100 : 100,
+      resetsAtMs,
+    }),
+  )
+  let sourceState: AiUsageSourceState = { kind: 'ok' }
+  if (status?.kind === 'none') sourceState = { kind: 'signedOut' }
+  else if (billing === 'apiKey' || !TELLING.includes(baseAgentId(providerId)))
+    sourceState = { kind: 'unsupported' }
+  return {
+    providerId,
+    windows: [...plan, ...budgets],
+    billing,
+    ...(status?.label && billing === 'plan' && { planLabel: status.label }),
+    sourceState,
+    stale: plan.length < (stored?.windows.length ?? 0),
+    ...(stored && { fetchedAtMs: stored.fetchedAtMs }),
+  }
+}
+export function readLimits(backend: Backend): AiUsageLimits {
+  const { documents } = backend.database
+  const now = Date.now()
+  const { aiUsageDailyBudgets = {}, aiUsageTrackedProviders } = readSettings(documents)
+  const today = new UsageStore(() => backend.database).readToday(startOfDay(now).getTime())
+  const known = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses') ?? {}
+  const ids = new Set([
+    ...(aiUsageTrackedProviders ?? []),
+    ...TELLING,
+    ...Object.keys(known),
+    ...Object.keys(aiUsageDailyBudgets),
+    ...today.byProvider.map(([id]) => id),
+  ])
+  return { providers: [...ids].map(id => describe(backend, id, now)), refreshing: false }
+}

@@ -1,0 +1,80 @@
+import { closeSync, existsSync, openSync, readdirSync, readSync, fstatSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
+
+/** What agents tell of the plans that pay for them. */
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+const TAIL = 64 * 1024
+
+function labelOf(minutes: number): string {
+  if (minutes % (24 * 60) === 0) return minutes === 7 * 24 * 60 ? 'Weekly' : `${minutes / (24 * 60)} days`
+  return `${Math.round(minutes / 60)} hours`
+}
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const toMs = (seconds: unknown) => (typeof seconds === 'number' ? seconds * 1000 : null)
+
+/** Claude says it beside its use of the context, once something changed. */
+export function readClaudeWindows(meta: unknown): AiUsageWindow[] | null {
+  const limit = isRecord(meta) ? meta['_claude/rateLimit'] : null
+  const windows = isRecord(limit) ? limit.unifiedWindows : null
+  if (!isRecord(windows)) return null
+  const names = { five_hour: 5 * 60, seven_day: 7 * 24 * 60 }
+  const found = Object.entries(names).flatMap(([id, minutes]): AiUsageWindow[] => {
+    const window = windows[id]
+    if (!isRecord(window) || typeof window.utilization !== 'number') return []
+    const usedPercent = window.utilization * 100
+    return [{ id, label: labelOf(minutes), kind: 'plan', usedPercent, resetsAtMs: toMs(window.resetsAt) }]
+  })
+  return found.length ? found : null
+}
+
+function readTail(path: string): string {
+  const file = openSync(path, 'r')
+  try {
+    const { size } = fstatSync(file)
+    const bytes = Buffer.alloc(Math.min(size, TAIL))
+    readSync(file, bytes, 0, bytes.length, size - bytes.length)
+    return bytes.toString()
+  } finally {
+    closeSync(file)
+  }
+}
+/** The log of one session of Codex; its id begins with the time at which it was made. */
+function findCodexLog(sessionId: string): string | null {
+  const madeAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
+  if (!Number.isFinite(madeAt)) return null
+  const root = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'sessions')
+  for (const shift of [0, -DAY, DAY]) {
+    const day = new Date(madeAt + shift)
+    const parts = [day.getFullYear(), day.getMonth() + 1, day.getDate()]
+    const folder = join(root, ...parts.map(part => `${part}`.padStart(2, '0')))
+    const name = existsSync(folder) && readdirSync(folder).find(one => one.endsWith(`-${sessionId}.jsonl`))
+    if (name) return join(folder, name)
+  }
+  return null
+}
+/** Codex writes its limits only into the log of its session. */
+export function readCodexWindows(sessionId: string, now: number): AiUsageWindow[] | null {
+  const path = findCodexLog(sessionId)
+  const line =
+    path &&
+    readTail(path)
+      .split('\n')
+      .findLast(text => text.includes('"rate_limits":{'))
+  if (!line) return null
+  const { payload } = JSON.parse(line) as { payload?: { rate_limits?: Record<string, unknown> } }
+  const found = ['primary', 'secondary'].flatMap((id): AiUsageWindow[] => {
+    const window = payload?.rate_limits?.[id]
+    if (!isRecord(window) || typeof window.used_percent !== 'number') return []
+    const minutes = typeof window.window_minutes === 'number' ? window.window_minutes : 0
+    const after = window.resets_in_seconds
+    const resetsAtMs = toMs(window.resets_at) ?? (typeof after === 'number' ? now + after * 1000 : null)
+    const label = minutes ? labelOf(minutes) : id
+    return [{ id, label, kind: 'plan', usedPercent: window.used_percent, resetsAtMs }]
+  })
+  return found.length ? found : null
+}
