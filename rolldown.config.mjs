@@ -33,7 +33,7 @@ export default [
   {
     ...common,
     input: 'backend/main.ts',
-    external: ['better-sqlite3', '@lydell/node-pty'],
+    external: ['better-sqlite3', '@lydell/node-pty', '@pydantic/genai-prices'],
     output: {
       file: 'target/debug/velmora-sidecar',
       format: 'cjs',

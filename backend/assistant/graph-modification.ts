@@ -76,7 +76,34 @@ export function prepareGraphModification(
       properties: {
         graph: {
           type: 'object',
-          properties: { nodes: { type: 'array' }, edges: { type: 'array' } },
+          properties: {
+            nodes: {
+              type: 'array',
+              items: {
+                type: 'object',
+                properties: {
+                  id: { type: 'string' },
+                  type: { type: 'string' },
+                  position: { type: 'object' },
+                  data: { type: 'object' },
+                },
+                required: ['id', 'type', 'data'],
+              },
+            },
+            edges: {
+              type: 'array',
+              items: {
+                type: 'object',
+                properties: {
+                  id: { type: 'string' },
+                  source: { type: 'string' },
+                  target: { type: 'string' },
+                  sourceHandle: { type: ['string', 'null'] },
+                },
+                required: ['source', 'target'],
+              },
+            },
+          },
           required: ['nodes', 'edges'],
         },
         name: { type: ['string', 'null'] },
