@@ -14,6 +14,8 @@ type Reply<News> = { id: number; result: unknown } | { id: number; error: string
 /** Answers what the backend asks, until it ends. */
 export function serveTasks<News>(createTasks: (tell: (news: News) => void) => Tasks): void {
   const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  // Nobody is left who would hear an answer.
+  process.stdout.on('error', () => process.exit(0))
   const tasks = createTasks(news => write({ news }))
   const lines = new LineSplitter(line => {
     const { id, name, args } = JSON.parse(line) as Request

@@ -290,21 +290,26 @@ export class AgentRuns {
     await this.start(callerId, run.agent.id, brief, { by: 'user', retried: run })
   }
   list(agentId: string, limit: number): AgentRunHistoryEntry[] {
-    return this.threads
-      .listSummaries()
+    const all = this.threads.listSummaries()
+    const assistants = new Set(all.flatMap(({ purpose, threadId }) => (purpose === 'orvo' ? threadId : [])))
+    return all
       .filter(({ agent }) => agent?.id === agentId)
       .toSorted((one, other) => other.createdAt.localeCompare(one.createdAt))
       .slice(0, limit)
-      .map(summary => ({ ...threadSummaryToHistoryEntry(summary), ...describeRun(summary) }))
+      .map(summary => ({ ...threadSummaryToHistoryEntry(summary), ...describeRun(summary, assistants) }))
   }
 }
 
 /** Who gave an agent its work in a thread, and how that ended; nothing where the person themselves talked with it. */
-function describeRun(summary: AiThreadSummary): Pick<AgentRunHistoryEntry, 'caller' | 'outcome'> {
+function describeRun(
+  summary: AiThreadSummary,
+  assistants: ReadonlySet<string>,
+): Pick<AgentRunHistoryEntry, 'caller' | 'outcome'> {
   const { busy, link, origin, status, threadId } = summary
   if (origin) {
     const { outcome, ...caller } = origin as Caller
-    return { caller, ...(outcome && { outcome }) }
+    const by = caller.by === 'agent' && assistants.has(caller.threadId) ? 'orvo' : caller.by
+    return { caller: { ...caller, by }, ...(outcome && { outcome }) }
   }
   if (!link) return {}
   const title = link.kind === 'task' ? `Task ${String(link.taskNumber)}` : 'An automation'

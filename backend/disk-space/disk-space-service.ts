@@ -163,7 +163,10 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
         await diskClient.run('cancelCommands', null)
         return null
       },
-      get_disk_next_sweep: () => sweeper.next(),
+      async get_disk_next_sweep() {
+        await readStatus()
+        return sweeper.next()
+      },
       postpone_disk_sweep({ minutes }) {
         sweeper.postpone(minutes)
         return null

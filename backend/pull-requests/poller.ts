@@ -19,6 +19,10 @@ const USUAL_MINUTES = 5
 /** How often what a pane shows is looked at; less often while the person looks elsewhere. */
 const PANE_MS = 30_000
 const AWAY_MS = 5 * MINUTE
+/** A little less than two looks at the panes. */
+const LISTS_MS = 55_000
+/** Of so many projects a forge tells the lists at once. */
+const LISTS_AT_ONCE = 3
 /** A forge that works out whether it can merge is asked again after these times. */
 const MERGEABLE_MS = [1000, 2000, 4000, 8000]
 /** More are seen in the list itself. */
@@ -325,12 +329,25 @@ export class Poller {
       if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
       await this.reader.refreshParts(place, number, parts)
     })
-    const lists = assignedCwds.map(async cwd => {
-      const place = await this.reader.find(cwd)
-      if (place) await this.reader.list(place, 'assigned', true)
-    })
     // What fails is told by the notice of the pane.
-    await Promise.allSettled([...reads, ...lists])
+    await Promise.allSettled([...reads, this.lookAtLists(assignedCwds)])
+  }
+
+  private listedAt = 0
+  private turn = 0
+  /** One question a minute for each account: where many projects are open, each has its turn. */
+  private async lookAtLists(cwds: readonly string[]): Promise<void> {
+    if (Date.now() - this.listedAt < LISTS_MS) return
+    this.listedAt = Date.now()
+    const found = await Promise.all(cwds.map(cwd => this.reader.find(cwd).catch(() => null)))
+    const places = found.filter(place => place !== null)
+    const start = LISTS_AT_ONCE * this.turn++
+    const reads = [...new Set(places.map(({ forge }) => forge))].map(async forge => {
+      const own = places.filter(place => place.forge === forge)
+      const first = start % own.length
+      await this.reader.listTogether([...own.slice(first), ...own.slice(0, first)].slice(0, LISTS_AT_ONCE))
+    })
+    await Promise.all(reads)
   }
 
   /** Goes on asking while the forge works out whether it can merge what a pane shows. */

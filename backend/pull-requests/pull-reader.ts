@@ -53,6 +53,19 @@ const isSameRecord = (a: unknown, b: unknown) => isDeepStrictEqual(a, JSON.parse
 const keepsOld = (error: unknown) =>
   error instanceof ForgeError && /^(offline|failed|rateLimited|unauthorized)$/.test(error.kind)
 
+/** A long list begins with what changed last; what follows was read before. */
+function withRest(lists: Lists, before: Lists = {}): Lists {
+  const whole = PULL_REQUEST_FILTERS.flatMap(filter => {
+    const now = lists[filter]
+    if (!now) return []
+    const known = new Set(now.map(({ number }) => number))
+    const rest =
+      now.length < FIRST_PAGE ? [] : (before[filter] ?? []).filter(({ number }) => !known.has(number))
+    return [[filter, [...now, ...rest]]]
+  })
+  return Object.fromEntries(whole)
+}
+
 /** Reads pull requests: from what was kept first, from the forge behind it, and tells the page what changed. */
 export class PullReader {
   private readonly running = new Map<string, Promise<Kept<unknown>>>()
@@ -373,8 +386,28 @@ export class PullReader {
       this.completing.delete(key)
     }
   }
-  /** Lists that were read together with those of other projects. */
-  takeLists(place: Place, lists: Lists): void {
+  /** The lists of several projects of one account, in one question. */
+  async listTogether(places: readonly Place[]): Promise<void> {
+    const question = ++this.lastQuestion
+    const wanted = places.map(({ repo }) => ({
+      repoFullName: repo.repoFullName,
+      filters: PULL_REQUEST_FILTERS,
+    }))
+    try {
+      const lists = await places[0]!.forge.readLists(wanted, FIRST_PAGE)
+      for (const [i, place] of places.entries()) {
+        const key = this.keyOf(place, 'lists')
+        const found = lists[i]
+        if (!found || !Object.keys(found).length || (this.answered.get(key) ?? 0) > question) continue
+        this.answered.set(key, question)
+        this.takeLists(place, withRest(found, this.kept.get<Lists>(key)?.value))
+        this.availability.note(place, null)
+      }
+    } catch (error) {
+      for (const place of places) this.availability.note(place, error)
+    }
+  }
+  private takeLists(place: Place, lists: Lists): void {
     const key = this.keyOf(place, 'lists')
     const before = this.kept.get<Lists>(key)?.value
     this.tellLists(place, this.kept.put(key, { ...before, ...lists }), before)

@@ -474,5 +474,7 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
     // Their owners keep these.
     case 'subagent-update':
     case 'agent-notification':
+    case 'client-tool-call':
+    case 'client-tool-ended':
   }
 }

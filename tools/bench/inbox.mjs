@@ -54,10 +54,10 @@ function tellThreads(count, projects) {
   }
 }
 /** From an act until what came of it is drawn. */
-const timeOf = (page, act, argument = null) =>
+const timeOf = (page, act) =>
   page.evaluate(`(async () => {
     const start = performance.now()
-    await (${String(act)})(${JSON.stringify(argument)})
+    await (${act.toString()})()
     await new Promise(requestAnimationFrame)
     await new Promise(done => setTimeout(done))
     return performance.now() - start
@@ -87,7 +87,7 @@ export async function measure() {
           if (i % 20 === 19) await new Promise(done => setTimeout(done))
         }
       })
-    await page.evaluate(`(${String(tellThreads)})(${ITEMS}, ${JSON.stringify(projects)})`)
+    await page.evaluate(`(${tellThreads.toString()})(${ITEMS}, ${JSON.stringify(projects)})`)
     await pause(1500)
     const before = await app.read('TaskDuration')
     await write()
@@ -118,10 +118,11 @@ export async function measure() {
         await page.evaluate(async n => {
           const { store } = window
           const counted = store.inboxCounts.value.needsYou
-          const summary = { ...store.state.aiThreadSummaries.t1, threadId: `new${n}`, title: `News ${n}` }
+          const summary = { ...store.state.aiThreadSummaries.t500, threadId: `new${n}`, title: `News ${n}` }
           const start = performance.now()
           store.handleAiThreadSummaryChanged({ summary })
-          while (store.inboxCounts.value.needsYou === counted) await new Promise(requestAnimationFrame)
+          while (store.inboxCounts.value.needsYou === counted && performance.now() - start < 5000)
+            await new Promise(requestAnimationFrame)
           return performance.now() - start
         }, i),
       )

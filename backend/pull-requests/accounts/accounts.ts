@@ -27,6 +27,8 @@ const KIND = 'forge-account'
 /** The command-line clients may have signed in or out since. */
 const CLI_FRESH_MS = 60_000
 const MAX_CHECKS = 20
+/** Only its rights may change meanwhile. */
+const VIEWER_FRESH_MS = 10 * 60_000
 
 /** What is stored of an account; its token is elsewhere. */
 interface StoredAccount extends ForgeAccount {
@@ -104,10 +106,15 @@ export class ForgeAccounts {
     const lists = await Promise.allSettled([find('github'), find('gitlab')])
     return lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
   }
+  /** Whose token it is, by that token. */
+  private readonly viewers = new Map<string, { askedAt: number; account: StoredAccount }>()
   private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
     const token = await gitClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
     if (!token) return null
     const forge = createForge(origin, { token })
+    const known = this.viewers.get(token)
+    if (known && Date.now() - known.askedAt < VIEWER_FRESH_MS)
+      return { token, account: { ...known.account, ...origin } }
     const nobody = { login: '', avatarUrl: null, scopes: null, error: null }
     const viewer = await forge.whoAmI().catch((error: ForgeError) => ({
       ...nobody,
@@ -116,7 +123,9 @@ export class ForgeAccounts {
     }))
     const { login, avatarUrl, scopes } = viewer
     const error = 'error' in viewer ? viewer.error : null
-    return { token, account: { ...origin, login, source: 'cli', avatarUrl, scopes, error } }
+    const account: StoredAccount = { ...origin, login, source: 'cli', avatarUrl, scopes, error }
+    if (login) this.viewers.set(token, { askedAt: Date.now(), account })
+    return { token, account }
   }
 
   async list(): Promise<ForgeAccount[]> {

@@ -91,8 +91,12 @@ export function useInboxListKeyboard(
       void nextTick(() => focusKey(inbox.selectedInboxKey.value))
     } else if (command === 'inboxOpenInSpace') inbox.openInboxItem()
     else {
-      const row = region.value?.querySelector(`[data-inbox-row="${CSS.escape(target)}"]`)
-      row?.querySelector<HTMLElement>('[data-inbox-snooze]')?.click()
+      inbox.settleInboxDetailPane()
+      // The row has its buttons then.
+      void nextTick(() => {
+        const row = region.value?.querySelector(`[data-inbox-row="${CSS.escape(target)}"]`)
+        row?.querySelector<HTMLElement>('[data-inbox-snooze]')?.click()
+      })
     }
   }
   function run(command: InboxCommand, event: KeyboardEvent): void {

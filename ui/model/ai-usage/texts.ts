@@ -73,7 +73,8 @@ const mix = (color: string, other: string, percent: number) =>
 const COLORS = [
   'var(--ui-primary)',
   'var(--ui-info)',
-  'var(--ui-secondary)',
+  // The kit's second colour may be the same as the one before.
+  mix('var(--ui-secondary)', 'var(--color-fuchsia-500)', 60),
   mix('var(--ui-success)', 'var(--ui-text-highlighted)', 20),
   mix('var(--ui-warning)', 'var(--ui-text-highlighted)', 35),
   mix('var(--ui-error)', 'var(--ui-text-highlighted)', 15),

@@ -21,6 +21,7 @@ test.each<[string, Partial<McpServerForm>]>([
   ['orvo is reserved', { id: 'My_Docs' }],
   ['already exists', { id: 'docs' }],
   ['Command is required', { command: ' ' }],
+  ['Put the arguments', { command: 'npx -y docs' }],
   ['names cannot be empty', { env: { ' ': 'x' } }],
   ['HTTP or HTTPS', { kind: 'http', url: 'file:///etc/passwd' }],
   ['Headers must be', { kind: 'http', url: 'https://a.test', headers: '["a"]' }],

@@ -64,6 +64,8 @@ export function validateMcpServerForm(
     return 'A server with this ID already exists'
   if (kind === 'stdio') {
     if (!command.trim()) return 'Command is required'
+    // Only a path may hold blanks; whole command lines are pasted here often.
+    if (/^[^\s\\/]+\s/.test(command.trim())) return 'Put the arguments in the field below'
     return Object.keys(env).every(key => key.trim()) ? null : 'Environment variable names cannot be empty'
   }
   if (!isWebAddress(url)) return 'Use an HTTP or HTTPS URL'

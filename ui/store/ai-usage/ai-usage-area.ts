@@ -7,7 +7,10 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
+import type { InboxOperations } from '../inbox/inbox-area.ts'
+import { offerInboxSource } from '../inbox/inbox-source.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
+import { createUsageInboxSource } from './usage-inbox-source.ts'
 
 const NO_LIMITS: AiUsageLimits = { providers: [], refreshing: false }
 const NO_TODAY: AiUsageToday = { byProvider: [] }
@@ -34,7 +37,7 @@ export interface AiUsageOperations {
 /** What agents cost, and how much of their plans is left. */
 export function createAiUsageArea(
   state: AppState,
-  store: Pick<SettingsDialogSlice, 'closeSettings'>,
+  store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,
 ): StoreArea<AiUsageOperations> {
   const limits = shallowRef(NO_LIMITS)
   const isLoaded = ref(false)
@@ -104,19 +107,21 @@ export function createAiUsageArea(
 
   function openUsageDetails(): void {
     if (state.settingsOpen) void store.closeSettings()
+    store.setInboxOpen(false)
     state.diskSpaceOpen = false
     state.usageDetailsOpen = true
   }
+  const trackedUsageProviders = computed(() =>
+    resolveTrackedUsageProviders(state.settings.aiUsageTrackedProviders, state.availableAgents),
+  )
+  const known = { aiUsageLimits: limits, aiUsageLimitsLoaded: isLoaded, trackedUsageProviders }
+  offerInboxSource(createUsageInboxSource(state, known))
   const closeUsageDetails = () => void (state.usageDetailsOpen = false)
   return {
     operations: {
-      aiUsageLimits: limits,
-      aiUsageLimitsLoaded: isLoaded,
+      ...known,
       aiUsageToday: today,
       aiUsageEnabled: computed(() => state.ready),
-      trackedUsageProviders: computed(() =>
-        resolveTrackedUsageProviders(state.settings.aiUsageTrackedProviders, state.availableAgents),
-      ),
       aiUsageReport: report,
       aiUsageReportLoading: isLoading,
       aiUsageReportError: error,

@@ -63,7 +63,7 @@ export function createDiskSpaceNotices(
   /** A page that is loaded anew goes on with what the person has already seen. */
   function chooseNumber({ checkedAtMs, mountPoint, tier }: DiskStatus): number {
     const start = `${mountPoint}:${tier}:`
-    const seen = isFirst ? readSeenOccurrence(state) : null
+    const seen = isFirst ? state.inbox?.firstSeen[DISK_LOW_KEY]?.occurrence : null
     isFirst = false
     const number = seen?.startsWith(start) ? Number(seen.slice(start.length)) : 0
     return number > 0 ? number : Math.max(lastNumber + 1, checkedAtMs)
@@ -108,9 +108,4 @@ export function createDiskSpaceNotices(
     dismissDiskPressure: () => (pressure.value = null),
     dismissDiskSweep,
   }
-}
-
-/** How the inbox knows the last time of low space. */
-function readSeenOccurrence(state: AppState): string | null {
-  return state.inbox?.firstSeen[DISK_LOW_KEY]?.occurrence ?? null
 }

@@ -4,6 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createNotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import { lateArea } from '../late-area.ts'
+import type { InboxOperations } from '../inbox/inbox-area.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { createDiskSpaceSlice, type DiskEventKind, type DiskSpaceSlice } from './disk-space-slice.ts'
 import { createDiskSpaceViewSlice, type DiskSpaceViewSlice } from './disk-space-view-slice.ts'
@@ -14,7 +15,7 @@ export interface DiskSpaceOperations extends DiskSpaceSlice, DiskSummarySlice, D
 /** Comes with the first thing that shows the disk, and so only to who has theirs watched. */
 export function createDiskSpaceArea(
   state: AppState,
-  store: Pick<SettingsDialogSlice, 'closeSettings'>,
+  store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,
 ): StoreArea<DiskSpaceOperations> {
   const notifications = createNotificationDispatcher(state)
   notifications.init()

@@ -1,6 +1,7 @@
 import { type Ref, shallowReadonly, shallowRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { closeInbox } from '../inbox/triage.ts'
+import type { InboxOperations } from '../inbox/inbox-area.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import type { DiskSpaceSlice } from './disk-space-slice.ts'
 
@@ -20,7 +21,7 @@ export interface DiskSpaceViewSlice {
 
 export function createDiskSpaceViewSlice(
   state: AppState,
-  store: Pick<SettingsDialogSlice, 'closeSettings'>,
+  store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,
   disk: Pick<DiskSpaceSlice, 'diskSpaceOutsideEnabled' | 'setDiskViewOpen'>,
 ): DiskSpaceViewSlice {
   const navigation = shallowRef<DiskLogNavigation | null>(null)
@@ -29,6 +30,7 @@ export function createDiskSpaceViewSlice(
   function openDiskSpace(): void {
     if (!isEnabled()) return
     if (state.settingsOpen) void store.closeSettings()
+    store.setInboxOpen(false)
     closeInbox(state)
     state.usageDetailsOpen = false
     state.diskSpaceOpen = true

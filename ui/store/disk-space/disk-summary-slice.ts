@@ -18,7 +18,10 @@ export interface DiskSummarySlice {
 /** When the disk was last cleaned, and when it will be next. */
 export function createDiskSummarySlice(
   state: AppState,
-  disk: Pick<DiskSpaceSlice, 'diskCleanupFinished' | 'diskLogEntry' | 'diskSpaceEnabled' | 'diskSweepState'>,
+  disk: Pick<
+    DiskSpaceSlice,
+    'diskCleanupFinished' | 'diskLogEntry' | 'diskSpaceEnabled' | 'diskStatus' | 'diskSweepState'
+  >,
 ): DiskSummarySlice {
   const isLive = () => disk.diskSpaceEnabled.value && state.ready
   const nextSweep = createBackendValueCell<DiskNextSweep | null>(isLive, null)
@@ -41,7 +44,14 @@ export function createDiskSummarySlice(
     ])
   }
   watch(
-    [isLive, disk.diskSweepState, disk.diskCleanupFinished, disk.diskLogEntry],
+    [
+      isLive,
+      disk.diskSweepState,
+      disk.diskCleanupFinished,
+      disk.diskLogEntry,
+      // A sweep is planned as soon as there is little room.
+      () => disk.diskStatus.value?.tier,
+    ],
     () => isLive() && void refreshDiskSummary(),
     { immediate: true },
   )

@@ -1,6 +1,7 @@
 import type { PendingSummary } from '@shared/ai/thread-summary.ts'
 import { nextTick, onScopeDispose, shallowReactive, watch } from 'vue'
-import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey, threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { pendingKindOfInboxKind } from '@/model/inbox/item-kinds.ts'
 import { statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
@@ -83,13 +84,20 @@ export function createInboxNotifier(
     return (!requestId || !!pendingOf(item, requestId)) && isActive(item)
   }
 
+  function hasCalled(caller: string, threadId: string): boolean {
+    const session = state.aiSessions[aiThreadSessionKey(caller)]
+    return isAiSessionView(session) && session.agentRuns.some(run => run.threadId === threadId)
+  }
   /** Who looks at it needs no toast over it. */
-  function isOnScreen({ key, source }: InboxItem): boolean {
+  function isOnScreen({ key, kind, source }: InboxItem): boolean {
     if (inboxOpen.value) return inbox.selectedInboxKey.value === key
     if (source.kind === 'ai') {
       const { threadId, view } = state.aiRail
       const isInRail = view === 'thread' && threadId === source.threadId && store.isRailViewShown('ai')
-      return isInRail || store.visibleAiThreadIds.value.has(source.threadId)
+      const visible = store.visibleAiThreadIds.value
+      if (isInRail || visible.has(source.threadId)) return true
+      // What an agent reports stands in the thread that called it.
+      return kind === 'aiCompletion' && [...visible].some(id => hasCalled(id, source.threadId))
     }
     const panes = source.kind === 'script' ? store.getOpenPanesForScript(source.leafId) : []
     return panes.some(
