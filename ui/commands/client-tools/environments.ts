@@ -118,13 +118,16 @@ export const environmentTools = {
       const { worktree } = env
       if (!worktree) return { env: toRecord(runner, env) }
       const place = { project, env, worktree }
-      const merge = await findMerge(runner, place).catch(() => null)
+      const [merge, deletingLoses] = await Promise.all([
+        findMerge(runner, place).catch(() => null),
+        findLoss(runner, place),
+      ])
       return {
         env: {
           ...toRecord(runner, env),
           unmergedCommits:
             merge?.commits.map(({ shortSha, subject }) => ({ sha: shortSha, subject })) ?? null,
-          deletingLoses: await findLoss(runner, place),
+          deletingLoses,
         },
       }
     },
