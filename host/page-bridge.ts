@@ -86,6 +86,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
   let health = ask('backend:get-health')()
   on('backend:health')(now => (health = Promise.resolve(now)))
   let firstState: Promise<unknown> | null = null
+  const READS = /^(?:check|find|get|list|read)_/
   if (location.pathname === '/')
     firstState = ask('backend:invoke')({ command: 'get_app_state', payload: undefined }).catch(() => null)
   async function invoke(command: string, payload?: unknown): Promise<unknown> {
@@ -95,6 +96,8 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       firstState = null
       if (known && isFresh) return known
     }
+    // What the page itself changes is told to others alone.
+    if (!READS.test(command)) firstState = null
     return ask('backend:invoke')({ command, payload }).catch((failure: unknown) => {
       throw normalizeBackendError(failure)
     })

@@ -19,6 +19,8 @@ export function holdTypingForDialog(): () => void {
   function hold(event: KeyboardEvent): void {
     const { altKey, ctrlKey, isComposing, key, metaKey } = event
     if (altKey || ctrlKey || metaKey || isComposing) return
+    // There already, the field gets what was held and then this key.
+    if (isInDialog() && isEditableElement(document.activeElement)) return give()
     if (key.length === 1) held += key
     else if (key === 'Backspace') held = held.slice(0, -1)
     // Nor may the field behind be sent.
@@ -26,11 +28,16 @@ export function holdTypingForDialog(): () => void {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
+  const isInDialog = () => !!document.activeElement?.closest('[role="dialog"], [role="alertdialog"]')
+  function give(): void {
+    const text = held
+    held = ''
+    if (text && isEditableElement(document.activeElement)) document.execCommand('insertText', false, text)
+  }
   function handOver(): void {
-    const active = document.activeElement
-    if (listening.signal.aborted || !active?.closest('[role="dialog"], [role="alertdialog"]')) return
+    if (listening.signal.aborted || !isInDialog()) return
     end()
-    if (held && isEditableElement(active)) document.execCommand('insertText', false, held)
+    give()
   }
   function awaitField(): void {
     clearTimeout(settling)
