@@ -19,8 +19,8 @@ export function holdTypingForDialog(): () => void {
   function hold(event: KeyboardEvent): void {
     const { altKey, ctrlKey, isComposing, key, metaKey } = event
     if (altKey || ctrlKey || metaKey || isComposing) return
-    // There already, the field gets what was held and then this key.
-    if (isInDialog() && isEditableElement(document.activeElement)) return give()
+    // There already, the dialog gets what was held and then this key.
+    if (isInDialog()) return give()
     if (key.length === 1) held += key
     else if (key === 'Backspace') held = held.slice(0, -1)
     // Nor may the field behind be sent.
@@ -30,9 +30,10 @@ export function holdTypingForDialog(): () => void {
   }
   const isInDialog = () => !!document.activeElement?.closest('[role="dialog"], [role="alertdialog"]')
   function give(): void {
+    if (!held || !isEditableElement(document.activeElement)) return
     const text = held
     held = ''
-    if (text && isEditableElement(document.activeElement)) document.execCommand('insertText', false, text)
+    document.execCommand('insertText', false, text)
   }
   function handOver(): void {
     if (listening.signal.aborted || !isInDialog()) return
