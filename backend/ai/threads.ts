@@ -7,6 +7,7 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import type { McpServer } from '@agentclientprotocol/sdk'
 import type { AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -93,8 +94,12 @@ export class Threads {
   }
   /** The rules of a thread that one of the person's own agents works in. */
   findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentToolPolicy | null {
-    const own = agent && this.definitions.list().agents.find(({ id }) => id === agent.id)
-    return own ? effectiveTools(own) : null
+    if (!agent) return null
+    const own = this.definitions.list().agents.find(({ id }) => id === agent.id)
+    // Without its file nobody knows what it may do, so the person is asked.
+    return own
+      ? effectiveTools(own)
+      : { ...usualAgentTools(), read: 'ask', app: { '*': 'ask' }, mcp: { '*': 'ask' } }
   }
   private findProject(root: string): Project | undefined {
     return listProjects(this.backend.database.documents).find(({ path }) => path === root)

@@ -35,7 +35,8 @@ export async function reviewWorktree({
       return { sha, subject }
     })
   const reasons = describeUnsavedWork(unsaved)
-  const isMerged = !ahead && !unsaved.commits
+  // A target that can't be found says nothing about what it holds.
+  const isMerged = ahead === 0 && !unsaved.commits
   return {
     verdict: reasons.length || !isMerged ? (isMerged ? 'mergedDirty' : 'unmerged') : 'safe',
     reasons: reasons.map(reason => `It holds ${reason}`),

@@ -52,8 +52,11 @@ export class PullCheckouts {
       const remote = known?.name ?? siblingUrl(repo, headRepoFullName)
       return { place, pull: { ...own, remote, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
     }
-    const mergeRef = forge.pullRef(number) ?? `refs/heads/${headRef}`
-    return { place, pull: { ...own, remote: repo.remote, mergeRef, push: 'blocked' } }
+    const pullRef = forge.pullRef(number)
+    // A fork's branch may have the name of one here, which must not be taken for it.
+    const remote = pullRef || !headRepoFullName ? repo.remote : siblingUrl(repo, headRepoFullName)
+    const mergeRef = pullRef ?? (headRepoFullName ? `refs/heads/${headRef}` : `refs/pull/${number}/head`)
+    return { place, pull: { ...own, remote, mergeRef, push: 'blocked' } }
   }
 
   async checkOut(cwd: string, number: number): Promise<{ branch: string; headSha: string }> {

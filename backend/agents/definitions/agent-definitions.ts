@@ -262,8 +262,11 @@ export class AgentDefinitions {
     )
     mkdirSync(folder, { recursive: true })
     // A program that ends now leaves the old file whole.
-    writeFileSync(`${path}.new`, text)
-    renameSync(`${path}.new`, path)
+    const next = `${path}.new`
+    // A folder that came with a project may hold a link of that name, which would be followed.
+    rmSync(next, { force: true })
+    writeFileSync(next, text, { flag: 'wx' })
+    renameSync(next, path)
     if (before?.path && before.path !== path)
       try {
         rmSync(before.path, { force: true })

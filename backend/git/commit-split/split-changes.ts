@@ -29,10 +29,9 @@ export interface SplitChanges {
 /** The next commit would end a merge or a rebase, with a part of its changes. */
 async function refuseDuringOperation({ gitDir, root }: Repository): Promise<void> {
   const { entries } = await readGitStatus({ root }, 'normal')
-  if (entries.some(({ conflictStatus }) => conflictStatus))
-    throw new GitError('Resolve the conflicts before splitting the changes.')
+  if (entries.some(({ conflictStatus }) => conflictStatus)) throw new GitError('Resolve the conflicts first.')
   if (await readOperation(gitDir, []))
-    throw new GitError('A merge or another operation is under way. Finish it before splitting the changes.')
+    throw new GitError('A merge or another operation is under way. Finish it first.')
 }
 
 export async function captureChanges({ cwd }: { cwd: string }): Promise<{ base: string; sha: string }> {
@@ -299,7 +298,10 @@ export async function findCreatedCommits({
 
 /** Takes the created commits back; what they held is uncommitted again. */
 export async function undoSplit(split: { cwd: string; base: string; createdShas: string[] }): Promise<null> {
-  const { root } = await requireRepository(split.cwd)
+  const repository = await requireRepository(split.cwd)
+  const { root } = repository
+  // The reset would end a merge and mix its changes with the person's own.
+  await refuseDuringOperation(repository)
   if ((await requireCommit(root, 'HEAD')) !== split.createdShas.at(-1))
     throw new GitError('Something was committed since. Take that back first.')
   await runGit(root, ['reset', '--quiet', split.base])

@@ -18,7 +18,10 @@ import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-cont
 
 const SHORTCUTS = 'keyboardShortcuts'
 const VARIABLES = 'globalVariables'
-/** Rights, and programs that are run or fetched: who tricks an agent must not get at these without the person. */
+/**
+ * Rights, limits, lasting orders to agents, and programs that are run or fetched: who tricks an agent must not get at these
+ * without the person.
+ */
 const GUARDED: readonly SettingsKey[] = [
   'remoteControlPermissions',
   'aiDefaultPermissionModes',
@@ -29,6 +32,11 @@ const GUARDED: readonly SettingsKey[] = [
   'customAgents',
   'enabledRegistryAgents',
   'agentProfiles',
+  'aiSystemPrompt',
+  'aiUsageDailyBudgets',
+  'aiUsageWeeklyCap',
+  'aiUsageBudgetAction',
+  'tasks',
 ]
 
 const entryOf = (key: SettingsKey) => settingsSchema.entries[key]
@@ -116,24 +124,14 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
   return whole
 }
 
-function isGuarded(runner: Velmora, key: SettingsKey, value: unknown): boolean {
-  if (key !== 'tasks') return GUARDED.includes(key)
-  const next = value as AppSettings['tasks']
-  return JSON.stringify(permissionsOf(next)) !== JSON.stringify(permissionsOf(runner.state.settings.tasks))
-}
-/** Every permission mode in a record, wherever it lies. */
-function permissionsOf(value: unknown): unknown[] {
-  if (typeof value !== 'object' || value === null) return []
-  return Object.entries(value).flatMap(([name, inner]) =>
-    /permissionMode$/i.test(name) ? [[name, inner as unknown]] : permissionsOf(inner),
-  )
-}
+/** What is said of the disk also decides what is deleted by itself. */
+const isGuarded = (key: SettingsKey): boolean => GUARDED.includes(key) || key.startsWith('diskSpace')
 const asks =
   (valueOf: (runner: Velmora, key: SettingsKey, input: Fields) => unknown, verb: 'set' | 'reset') =>
   (input: Fields, { runner }: ClientToolContext) => {
     const key = checkKey(input, verb)
     const value = valueOf(runner, key, input)
-    if (!isGuarded(runner, key, value) || settingValuesEqual(value, runner.state.settings[key])) return null
+    if (!isGuarded(key) || settingValuesEqual(value, runner.state.settings[key])) return null
     const entries = findSettingsEntriesForKey(key, listSettingsSearchEntries(runner.state.settings))
     const label = entries[0]?.label ?? key
     const shown = entryOf(key).exportValue as ((value: unknown) => unknown) | undefined
@@ -154,9 +152,7 @@ const asks =
 function checkAgreed({ confirmation, runner }: ClientToolContext, key: SettingsKey, value: unknown): void {
   const agreed = confirmation?.precondition?.value
   const isSame = agreed === JSON.stringify(value ?? null)
-  if (
-    agreed ? !isSame : isGuarded(runner, key, value) && !settingValuesEqual(value, runner.state.settings[key])
-  )
+  if (agreed ? !isSame : isGuarded(key) && !settingValuesEqual(value, runner.state.settings[key]))
     throw new Error('The setting changed meanwhile. Try again, so that the person can be asked.')
 }
 const readInput = (runner: Velmora, key: SettingsKey, input: Fields) => readValue(runner, key, input.value)

@@ -5,7 +5,7 @@ import {
   flattenEffectiveTaskSettings,
   inheritedTaskSettings,
 } from '@shared/tasks/effective-settings.ts'
-import { taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -256,7 +256,7 @@ export const taskTools = {
       const parent = 'parent' in input ? (input.parent === null ? null : idOf(input.parent)) : undefined
       if (blockers) {
         const blocked = blockers.some(
-          id => task.facts.openBlockerIds.includes(id) || !task.blockedBy.includes(id),
+          id => !isDoneStatus(runner.state.tasks.statuses, tasks.find(known => known.id === id)!.status),
         )
         await refuseStart(runner, task, { ...task, facts: { ...task.facts, blocked } })
         await runner.setTaskBlockedBy(task.id, blockers)

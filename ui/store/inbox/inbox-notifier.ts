@@ -191,9 +191,8 @@ export function createInboxNotifier(
         : undefined
     live.delete(id)
     if (asked) {
-      const folder = `${summaryOf(item)?.cwd ?? ''}/`
-      const named = (said: string) => replaceIds(said.replaceAll(folder, ''), names())
-      const text = inputToastText(asked, body, folder.length > 1 ? named : said => said)
+      // Nothing is cut out of it: beside "Allow once" stands what will run.
+      const text = inputToastText(asked, body, said => replaceIds(said, names()))
       const isAnswerable = asked.kind === 'permission' || asked.kind === 'question'
       const look = isPlanReviewInput(asked) ? 'Review' : 'Open'
       const goThere = isAnswerable ? () => open({ inboxKey: item.key, requestId: asked.requestId }) : toThread
