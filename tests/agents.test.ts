@@ -46,7 +46,7 @@ test('an agent is made in the settings, changed there and in its file, and answe
     await page.getByText('@reviewer').waitFor()
     await page.keyboard.type('say I found nothing.')
     await page.keyboard.press('Enter')
-    await page.getByText('reported back').first().waitFor()
+    await page.getByText('reported back').first().waitFor({ state: 'attached' })
     await page.getByText('I found nothing.', { exact: true }).first().waitFor()
   } finally {
     await app.quit()

@@ -36,8 +36,10 @@ export function keepKeyboard(): () => void {
   }
   const giveBack = ({ target }: FocusEvent) => {
     const taker = target as Element
-    // A dialog that must be answered first has the keyboard for itself.
-    if (hasMoved || taker === field || taker.closest('[role="dialog"], [role="alertdialog"]')) return
+    if (hasMoved || taker === field) return
+    // A dialog that must be answered first has the keyboard for itself; the settings stand beside the conversation.
+    const dialog = taker.closest('[role="dialog"], [role="alertdialog"]')
+    if (dialog && !dialog.matches('.velmora-settings-view')) return
     if (field.isConnected) queueMicrotask(() => field.focus({ preventScroll: true }))
   }
   document.addEventListener('pointerdown', noteMove, { capture: true })

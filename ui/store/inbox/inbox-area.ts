@@ -34,6 +34,8 @@ export function createInboxArea(
       if (state.settingsOpen) void store.closeSettings()
       store.setSidebarView('explorer')
       Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
+      // A thread shown in the inbox is the same pane, and would take the keyboard from the list.
+      state.paneFocusRequest = null
     }
     changeTriage(state, { open })
   }
