@@ -120,6 +120,8 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('Escape')
   await page.keyboard.press('1')
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
+  // The keyboard comes back to the prompt, which Escape then leaves.
+  await prompt().and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Escape')
   await page.keyboard.press('ControlOrMeta+Shift+A')
   await expect.poll(() => prompt().count()).toBe(2)
