@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { BackendClient } from '../backend-client.ts'
+import { BackendClient } from '../support/backend-client.ts'
 import { AzureDevOpsForge, type AzurePull } from './azure-devops-forge.ts'
 import { SampleFolder } from './sample-repository.ts'
 

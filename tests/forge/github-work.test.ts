@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { BackendClient } from '../backend-client.ts'
+import { BackendClient } from '../support/backend-client.ts'
 import type { Repository } from './github/records.ts'
 import { type SeededForge, seedForge } from './seeded-forge.ts'
 
@@ -33,7 +33,7 @@ beforeAll(async () => {
     PATH: `${seeded.bin}:${process.env.PATH}`,
     HOME: seeded.sample.root,
     ORVO_GITHUB_ADDRESS: seeded.forge.base,
-    ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs'),
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
     ORVO_SCRIPTED_STEP_MS: '1',
   })
   const { projects } = await backend.invoke('add_project', { path: cwd })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
-import { BackendClient } from '../backend-client.ts'
+import { BackendClient } from '../support/backend-client.ts'
 import type { Pull, Repository } from './github/records.ts'
 import { type SeededForge, seedForge } from './seeded-forge.ts'
 

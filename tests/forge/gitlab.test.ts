@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { BackendClient } from '../backend-client.ts'
+import { BackendClient } from '../support/backend-client.ts'
 import { GitLabForge, type MergeRequest, type Project } from './gitlab-forge.ts'
 import { SampleFolder } from './sample-repository.ts'
 

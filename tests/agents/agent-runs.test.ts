@@ -1,0 +1,355 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { newAutomation } from '@shared/automations/new-automation.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+let folder: string
+let project: string
+let backend: BackendClient
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-runs-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await startAgentBackend(join(folder, 'data'), { HOME: folder })
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+const definition: AgentDefinition = {
+  id: '',
+  scope: { kind: 'global' },
+  name: 'Reviewer',
+  handle: 'reviewer',
+  description: 'Finds: bugs',
+  avatar: { icon: 'eye', color: 'blue' },
+  promptMode: 'append',
+  instructions: 'Look at {{project.name}}.\n\n---\n\nBe short.',
+  skills: [],
+  runtimeSkills: true,
+  tools: {
+    read: 'allow',
+    edit: 'allow',
+    execute: 'ask',
+    web: 'off',
+    executeAllow: [],
+    app: {},
+    mcp: {},
+    agents: {},
+  },
+  calling: {
+    mention: true,
+    onMention: 'beside',
+    callableBy: 'any',
+    callers: [],
+    askFirst: false,
+    whenToCall: '',
+  },
+  run: { worksIn: 'caller', report: 'summary', maxParallel: 1, timeoutMinutes: 5 },
+  enabled: true,
+  source: 'orvo',
+  extraFrontmatter: { team: 'core' },
+}
+
+test('custom agents are files that people may write too', async () => {
+  const saved = await backend.invoke('save_agent_definition', { definition })
+  const path = join(folder, '.config/orvo/agents/reviewer.md')
+  expect(saved).toEqual({ ...definition, id: saved.id, path, version: saved.version })
+  const again = { ...definition, name: 'Other' }
+  await expect(backend.invoke('save_agent_definition', { definition: again })).rejects.toThrow(
+    "handle 'reviewer' already exists",
+  )
+  await backend.invoke('save_agent_definition', { definition: { ...saved, handle: 'critic' } })
+  expect(existsSync(path)).toBe(false)
+  const byHand = '---\nname: Writer\nskills:\n  - docs\n  - style\n---\nWrite.\n'
+  writeFileSync(join(folder, '.config/orvo/agents/writer.md'), byHand)
+  writeFileSync(join(folder, '.config/orvo/agents/notes.md'), 'No agent')
+  const { agents, issues } = await backend.invoke('list_agent_definitions', null)
+  expect(agents.map(({ handle }) => handle)).toEqual(['critic', 'writer'])
+  expect(agents[1]).toMatchObject({ name: 'Writer', skills: ['docs', 'style'], instructions: 'Write.' })
+  expect(issues).toHaveLength(1)
+  await backend.invoke('delete_agent_definition', { id: saved.id })
+  expect((await backend.invoke('list_agent_definitions', null)).agents).toHaveLength(1)
+})
+
+test('an agent run works by its rules in a thread of its own, and reports to its caller', async () => {
+  const { id: agentId } = await backend.invoke('save_agent_definition', { definition })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('say hello')
+  await thread.idle()
+  await backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md from a run' })
+  const { agentRuns, turns } = await thread.until(view => view.agentRuns[0]?.outcome !== undefined)
+  const [run] = agentRuns
+  expect(run).toMatchObject({ outcome: 'done', anchorTurnId: turns[0]!.id, agent: { handle: 'reviewer' } })
+  expect(turns[0]!.items.at(-1)).toEqual({ kind: 'agent-runs', runIds: [run!.runId] })
+  // Nobody was asked.
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('from a run\n')
+  expect(await backend.invoke('list_agent_runs', { agentId, limit: 5 })).toMatchObject([
+    { id: run!.threadId, caller: { threadId }, outcome: 'done' },
+  ])
+
+  // The person goes on with it: it is at work again, and can be stopped as before.
+  const { runId, threadId: ownId } = run!
+  await backend.invoke('send_ai_session_prompt', { threadId: ownId, request: { prompt: 'long' } })
+  const resumed = await thread.until(view => !view.agentRuns[0]!.outcome)
+  expect(resumed.agentRuns[0]).toMatchObject({ runId, statusLine: 'resumed by you' })
+  await backend.invoke('stop_agent_run', { threadId, runId })
+  await thread.until(view => view.agentRuns[0]!.outcome === 'stopped')
+
+  await backend.invoke('start_agent_run', { threadId, agentId, brief: 'long' })
+  const busy = { threadId, agentId, brief: 'say more' }
+  await expect(backend.invoke('start_agent_run', busy)).rejects.toThrow('at work in 1 threads already')
+  const { agentRuns: two } = await thread.until(view => view.agentRuns.length === 2)
+  await backend.invoke('stop_agent_run', { threadId, runId: two[1]!.runId })
+  await thread.until(view => view.agentRuns[1]!.outcome === 'stopped')
+  await backend.invoke('retry_agent_run', { threadId, runId: two[1]!.runId })
+  const { agentRuns: three } = await thread.until(view => view.agentRuns.length === 3)
+  expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
+})
+
+test('what an agent did in a worktree of its own is merged, or thrown away with it', async () => {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
+  writeFileSync(join(project, 'a.md'), 'before\n')
+  git('init', '-qb', 'main')
+  git('config', 'user.name', 'Jane Doe')
+  git('config', 'user.email', 'jane@example.com')
+  git('add', '.')
+  git('commit', '-qm', 'Begin')
+  const run = { ...definition.run, worksIn: 'worktree' as const }
+  const { id: agentId } = await backend.invoke('save_agent_definition', {
+    definition: { ...definition, run },
+  })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const work = async (brief: string, index: number) => {
+    await backend.invoke('start_agent_run', { threadId, agentId, brief })
+    const { agentRuns } = await thread.until(view => view.agentRuns[index]?.outcome !== undefined)
+    return agentRuns[index]!
+  }
+
+  const first = await work('edit NOTES.md kept', 0)
+  expect(first.worktree).toMatchObject({ status: 'active' })
+  const merge = (worktreePath: string) =>
+    backend.invoke('merge_git_worktree', {
+      projectCwd: project,
+      worktreePath,
+      targetBranch: 'main',
+      message: 'Take the notes',
+      autoStageAll: true,
+      keepWorktree: false,
+    })
+  await merge(first.worktree!.path)
+  await thread.until(view => view.agentRuns[0]!.worktree!.status === 'merged')
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('kept\n')
+
+  const { runId, worktree } = await work('edit MORE.md dropped', 1)
+  await backend.invoke('discard_agent_run_worktree', { threadId, runId })
+  await thread.until(view => view.agentRuns[1]!.worktree!.status === 'discarded')
+  expect([existsSync(worktree!.path), git('branch', '--list', worktree!.branch)]).toEqual([false, ''])
+  await expect(backend.invoke('discard_agent_run_worktree', { threadId, runId })).rejects.toThrow(
+    'no worktree',
+  )
+
+  const third = await work('edit LATE.md kept', 2)
+  const saved = join(third.worktree!.path, 'saved.txt')
+  mkdirSync(join(project, '.git', 'hooks'), { recursive: true })
+  // Stands for a person who saves a file there during the merge.
+  const hook = `#!/bin/sh\necho late > '${saved}'\n`
+  writeFileSync(join(project, '.git', 'hooks', 'post-merge'), hook, { mode: 0o755 })
+  await merge(third.worktree!.path)
+  expect(readFileSync(saved, 'utf8')).toBe('late\n')
+
+  writeFileSync(join(project, '.git', 'hooks', 'post-merge'), '#!/bin/sh\n')
+  const { path } = (await work('edit SHARED.md kept', 3)).worktree!
+  const other = await ThreadClient.open(backend, { cwd: path })
+  await other.send('edit SHARED.md more')
+  await other.until(view => view.pendingPermissions.length > 0)
+  expect((await merge(path)).kept).toBe('“edit SHARED.md more” works in it')
+  expect(existsSync(path)).toBe(true)
+})
+
+test('a thread of its own works by the instructions and rules of a custom agent', async () => {
+  const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+  const spec = { agentId: 'scripted', cwd: project, threadId: 'own', label: 'Own', agentDefinitionId }
+  await backend.invoke('ensure_ai_session_view', { spec })
+  const thread = await ThreadClient.open(backend, { cwd: project, threadId: 'own' })
+  expect(thread.view).toMatchObject({ agent: { handle: 'reviewer' } })
+  // Its rules let it edit without asking.
+  await thread.send('edit NOTES.md alone')
+  await thread.idle()
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('alone\n')
+})
+
+test('a sub-agent has a transcript of its own', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('delegate')
+  const view = await thread.idle()
+  expect([textOfTurn(view), view.turns[1]!.items.length]).toEqual(['It is there.', 2])
+  const [child] = view.subagents
+  expect(child).toMatchObject({
+    title: 'Look around',
+    state: { kind: 'idle' },
+    anchorTurnId: view.turns[0]!.id,
+  })
+  expect(child!.transcript!.turns[0]!.items).toMatchObject([
+    { call: { displayName: 'Read a.md' } },
+    { segment: { text: 'I found it.' } },
+  ])
+})
+
+test('an agent calls another one when the person lets it, and hears what it reports', async () => {
+  const calling = { ...definition.calling, askFirst: true }
+  await backend.invoke('save_agent_definition', { definition: { ...definition, calling } })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('use list_agents')
+  expect(textOfTurn(await thread.idle())).toContain('"handle":"reviewer"')
+  await thread.send('use call_agent {"handle": "reviewer", "message": "say too much"}')
+  const { pendingAgentCalls } = await thread.until(view => view.pendingAgentCalls.length > 0)
+  const [call] = pendingAgentCalls
+  expect(call).toMatchObject({ callee: { handle: 'reviewer' }, message: 'say too much' })
+  const decision = { decision: 'allow', message: 'say enough' } as const
+  await backend.invoke('respond_agent_call', { threadId, requestId: call!.requestId, ...decision })
+  const view = await thread.until(({ turns }) => turns.some(({ author }) => author?.kind === 'agent'))
+  const reported = view.turns.findIndex(({ author }) => author?.kind === 'agent')
+  expect(textOfTurn(view, reported)).toBe('Reviewer reported back:\n\nenough')
+})
+
+test('an agent is woken by what it waits for, and reaches only threads of its own project', async () => {
+  const open = (cwd: string) => ThreadClient.open(backend, { cwd, permissionMode: 'fullAccess' })
+  const [one, two, stranger] = [await open(project), await open(project), await open(folder)]
+  await Promise.all([one, two, stranger].map(thread => thread.send('say hello')))
+  await Promise.all([one, two, stranger].map(thread => thread.idle()))
+  const source = { type: 'threadTurn', threadId: two.threadId, kind: 'finished' }
+  await one.send(`use create_monitor ${JSON.stringify({ label: 'the other', source })}`)
+  await one.idle()
+  expect(await backend.invoke('list_monitors', null)).toMatchObject([
+    { label: 'the other', status: 'active' },
+  ])
+  const message = (thread: ThreadClient) => JSON.stringify({ threadId: thread.threadId, text: 'say heard' })
+  await one.send(`use message_thread ${message(stranger)}`)
+  expect(textOfTurn(await one.idle())).toContain('no other thread of that id')
+  await one.send(`use message_thread ${message(two)}`)
+  const woken = await one.until(({ turns }) => turns.some(({ author }) => author?.kind === 'monitor'))
+  expect(woken.turns.find(({ author }) => author?.kind === 'monitor')).toMatchObject({
+    author: { wakes: [{ kind: 'fired', payload: { lastAssistantText: 'heard' } }] },
+  })
+  expect((await two.idle()).turns[2]).toMatchObject({ author: { kind: 'thread', threadId: one.threadId } })
+  expect(await backend.invoke('list_monitors', null)).toMatchObject([{ status: 'fired', fires: 1 }])
+})
+
+const wakesIn = (view: AiSessionView) =>
+  view.turns.flatMap(({ author }) => (author?.kind === 'monitor' ? (author.wakes ?? []) : []))
+async function watch(thread: ThreadClient, label: string, source: object): Promise<string> {
+  await thread.send(`use create_monitor ${JSON.stringify({ label, source })}`)
+  return textOfTurn(await thread.idle())
+}
+/** Each with what it was told, by the monitor's name. */
+async function wakesOf(thread: ThreadClient, count: number): Promise<object> {
+  const wakes = wakesIn(await thread.until(view => wakesIn(view).length === count))
+  return Object.fromEntries(wakes.map(({ kind, label, payload }) => [label, { kind, ...payload }]))
+}
+
+test('an agent is woken by what a script prints and by its end, whatever else it looks for', async () => {
+  const lines = `echo ${'a'.repeat(40)}b\nprintf '|\\033[1GListening on 4321\\n'\nsleep 0.4\nexit 3\n`
+  writeFileSync(join(project, 'server.sh'), lines)
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { server: 'sh server.sh' } }))
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const [{ scriptGroups }] = (await backend.invoke('scan_project', { projectId })).projects as [Project]
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  expect(await watch(thread, 'other', { type: 'process', paneKey: 'serve' })).toContain('but: server')
+  await watch(thread, 'endless', { type: 'output', paneKey: 'server', pattern: '(a+)+$' })
+  await watch(thread, 'ready', { type: 'output', paneKey: 'server', pattern: '^listening on \\d+' })
+  await watch(thread, 'end', { type: 'process', paneKey: 'server' })
+
+  const binding = { kind: 'script', scriptId: scriptGroups[0]!.scripts[0]!.id } as const
+  await backend.invoke('ensure_terminal_pane', { request: { paneId: 'p', binding } })
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  expect(await wakesOf(thread, 3)).toMatchObject({
+    end: { kind: 'fired', exitCode: 3 },
+    endless: { kind: 'failed' },
+    ready: { kind: 'fired', line: 'Listening on 4321' },
+  })
+})
+
+test('an agent is woken by a task, an automation, and a message to another thread', async () => {
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const draft = {
+    title: 'Sell pears',
+    body: '',
+    status: 'backlog',
+    size: 'm',
+    parentId: null,
+    attachments: [],
+  }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const automation = { ...newAutomation(projectId), name: 'Deploy', enabled: true }
+  await backend.invoke('add_automation', { automation })
+  const open = () => ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const [thread, other] = [await open(), await open()]
+  await other.send('say hello')
+  await other.idle()
+
+  await watch(thread, 'task', { type: 'task', taskId: 1, to: 'todo' })
+  await watch(thread, 'run', { type: 'automation', automationId: 'deploy' })
+  await watch(thread, 'message', { type: 'threadMessage', threadId: other.threadId })
+  const place = { beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', { taskId, status: 'todo', ...place })
+  const triggerNodeId = automation.graph.nodes[0]!.id
+  await backend.invoke('fire_automation_trigger', { automationId: automation.id, triggerNodeId, focus: null })
+  await other.send('say more')
+  expect(await wakesOf(thread, 3)).toMatchObject({
+    task: { number: 1, from: 'Backlog', to: 'Todo' },
+    run: { automationId: automation.id, status: expect.stringMatching(/succeeded|failed/) },
+    message: { from: { kind: 'user' }, text: 'say more' },
+  })
+})
+
+test('the person follows and stops what an agent does beside its turn', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('team')
+  const { subagents } = await thread.until(view => view.subagents.length === 2)
+  await backend.invoke('stop_ai_subagent_thread', { threadId, subagentSessionId: subagents[0]!.sessionId })
+  const after = await thread.until(({ turns }) => turns.length > 2)
+  expect(after.subagents.map(({ state }) => state?.kind)).toEqual(['idle', 'idle'])
+  expect(textOfTurn(after, 2)).toBe('Stop the sub-agent “Read the code” and go on without it.')
+  await thread.idle()
+  if (process.platform !== 'linux') return
+
+  await thread.send('serve')
+  const { backgroundTasks } = await thread.until(view => !!view.backgroundTasks[0]?.outputTail)
+  const taskId = backgroundTasks[0]!.id
+  const { text } = await backend.invoke('get_ai_background_task_output', { threadId, taskId })
+  expect(text).toContain('localhost:4321')
+  await backend.invoke('stop_ai_background_task', { threadId, taskId })
+  await thread.until(view => view.backgroundTasks[0]?.state === 'stopped')
+  await expect(backend.invoke('stop_ai_background_task', { threadId, taskId })).rejects.toThrow(
+    'ended already',
+  )
+})
+
+test('an agent that must ask the person cannot let another one do what it may not', async () => {
+  const open = (permissionMode: string) => ThreadClient.open(backend, { cwd: project, permissionMode })
+  const [careful, free, asking] = [await open('ask'), await open('fullAccess'), await open('ask')]
+  await asking.send('edit a.md hello')
+  const { pendingPermissions } = await asking.until(view => view.pendingPermissions.length > 0)
+  const { requestId } = pendingPermissions[0]!
+  const answer = JSON.stringify({ threadId: asking.threadId, requestId, optionId: 'yes' })
+  await careful.send(`use respond_thread_permission ${answer}`)
+  expect(textOfTurn(await careful.idle())).toContain('Only the person can allow this')
+  await free.send(`use respond_thread_permission ${answer}`)
+  await free.idle()
+  await asking.idle()
+  expect(readFileSync(join(project, 'a.md'), 'utf8')).toBe('hello\n')
+})

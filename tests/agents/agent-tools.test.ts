@@ -1,0 +1,226 @@
+import { createHash } from 'node:crypto'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { McpServer } from '@shared/settings/agent-settings.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+const KEY = 'tools-key-8d7f6a5b'
+let folder: string
+let project: string
+let backend: BackendClient
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-tools-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  // Stands in for the person's browser.
+  const opener = join(folder, process.platform === 'darwin' ? 'open' : 'xdg-open')
+  writeFileSync(opener, '#!/bin/sh\nexec curl -sL "$1"\n', { mode: 0o755 })
+  const env = { HOME: folder, PATH: `${folder}:${process.env.PATH}` }
+  backend = await startAgentBackend(join(folder, 'data'), env)
+  const server = (id: string, ...args: string[]): McpServer => ({
+    id,
+    name: `The ${id}`,
+    transport: {
+      kind: 'stdio',
+      command: process.execPath,
+      args: [resolve('tests/support/mcp-server.mjs'), ...args],
+      env: { TOOLS_API_KEY: KEY },
+    },
+  })
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const mcpServers = [
+    server('tools'),
+    server('dead', 'die'),
+    server('stuck', 'hang'),
+    server('loud', 'flood'),
+  ]
+  await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+const tools = usualAgentTools()
+const reviewer: AgentDefinition = {
+  id: '',
+  scope: { kind: 'global' },
+  name: 'Reviewer',
+  handle: 'reviewer',
+  description: '',
+  avatar: { icon: 'eye', color: 'blue' },
+  promptMode: 'append',
+  instructions: 'Be short.',
+  skills: [],
+  runtimeSkills: true,
+  tools,
+  calling: usualAgentCalling(),
+  run: usualAgentRun(),
+  enabled: true,
+  source: 'orvo',
+  extraFrontmatter: {},
+}
+/** What an agent with these changes says to a prompt in a thread of its own. */
+async function askAgent(changes: Partial<AgentDefinition>, prompt: string) {
+  const definition = { ...reviewer, ...changes }
+  const { id } = await backend.invoke('save_agent_definition', { definition })
+  const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId: id })
+  await thread.send(prompt)
+  return { id, thread, view: await thread.idle() }
+}
+
+test('a server that hangs, floods or dies keeps no agent from its work, and shows no key', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('servers')
+  const answer = textOfTurn(await thread.idle())
+  expect(answer).toMatch(/^Given: tools(, loud)?$/)
+  const found = await backend.invoke('probe_mcp_servers', { ids: ['tools', 'dead', 'gone'] })
+  expect(found).toMatchObject({
+    tools: { status: { kind: 'connected', toolCount: 3, serverName: 'Test tools', version: '1.2' } },
+    dead: { status: { kind: 'error', message: expect.stringContaining('No database at •••') } },
+    gone: { status: { kind: 'error' } },
+  })
+  expect(JSON.stringify(backend.events.filter(({ event }) => event !== 'settings:changed'))).not.toContain(
+    KEY,
+  )
+})
+
+/** A server that lets nobody in who didn't sign in with a proof of their own. */
+function startLockedServer(): Promise<{ server: Server; url: string }> {
+  let challenge = ''
+  const server = createServer((request, response) => {
+    const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const { pathname, searchParams } = new URL(request.url!, origin)
+    const chunks: Buffer[] = []
+    request.on('data', (chunk: Buffer) => chunks.push(chunk))
+    request.on('end', () => {
+      const body = Buffer.concat(chunks).toString()
+      const answer = (record: object, status = 200, headers = {}) =>
+        response
+          .writeHead(status, { 'content-type': 'application/json', ...headers })
+          .end(JSON.stringify(record))
+      if (pathname === '/.well-known/oauth-authorization-server')
+        return answer({
+          authorization_endpoint: `${origin}/sign-in`,
+          token_endpoint: `${origin}/token`,
+          registration_endpoint: `${origin}/register`,
+        })
+      if (pathname === '/register') return answer({ client_id: 'us' }, 201)
+      if (pathname === '/sign-in') {
+        challenge = searchParams.get('code_challenge')!
+        const back = new URL(searchParams.get('redirect_uri')!)
+        back.search = String(new URLSearchParams({ code: 'c', state: searchParams.get('state')! }))
+        return response.writeHead(302, { location: back.href }).end()
+      }
+      if (pathname === '/token') {
+        const proof = new URLSearchParams(body).get('code_verifier')!
+        const isOurs = createHash('sha256').update(proof).digest('base64url') === challenge
+        return isOurs ? answer({ access_token: KEY }) : answer({ error: 'invalid_grant' }, 400)
+      }
+      if (pathname !== '/mcp') return answer({}, 404)
+      if (request.headers.authorization !== `Bearer ${KEY}`) return answer({}, 401)
+      const { id, method } = JSON.parse(body || '{}') as { id?: number; method?: string }
+      const result = method === 'initialize' ? { capabilities: {}, serverInfo: { name: 'Locked' } } : {}
+      // One of the ways in which a server may answer.
+      if (id)
+        return response
+          .writeHead(200, { 'content-type': 'text/event-stream' })
+          .end(`event: message\ndata: ${JSON.stringify({ jsonrpc: '2.0', id, result })}\n\n`)
+      response.writeHead(202).end()
+    })
+  })
+  return new Promise(done => {
+    server.listen(0, '127.0.0.1', () =>
+      done({ server, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp` }),
+    )
+  })
+}
+test('the person signs in at a server, which alone gets the token', async () => {
+  const { server, url } = await startLockedServer()
+  const other = await startLockedServer()
+  try {
+    const use = async (address: string) => {
+      const settings = (await backend.invoke('get_settings', null)) as AppSettings
+      const locked = {
+        id: 'locked',
+        name: 'Locked',
+        transport: { kind: 'http', url: address, headers: {} },
+      } as const
+      await backend.invoke('save_settings', { settings: { ...settings, mcpServers: [locked] } })
+      return (await backend.invoke('probe_mcp_servers', { ids: ['locked'] })).locked
+    }
+    expect(await use(url)).toMatchObject({ status: { kind: 'needsAuth' }, authenticated: false })
+    await backend.invoke('start_mcp_oauth', { serverId: 'locked' })
+    const signedIn = { status: { kind: 'connected', serverName: 'Locked' }, authenticated: true }
+    expect((await backend.invoke('get_mcp_statuses', null)).locked).toMatchObject(signedIn)
+    expect(await use(other.url)).toMatchObject({ status: { kind: 'needsAuth' }, authenticated: false })
+    expect(await use(url)).toMatchObject(signedIn)
+    await backend.invoke('sign_out_mcp_server', { serverId: 'locked' })
+    expect(await use(url)).toMatchObject({ status: { kind: 'needsAuth' }, authenticated: false })
+  } finally {
+    server.close()
+    other.server.close()
+  }
+})
+
+test('what is off for an agent can’t be used, also by one that doesn’t ask', async () => {
+  const { id, thread, view } = await askAgent(
+    { tools: { ...tools, mcp: { '*': 'off', tools: 'ask' } } },
+    'servers',
+  )
+  expect(textOfTurn(view)).toBe('Given: tools')
+  const [saved] = (await backend.invoke('list_agent_definitions', null)).agents
+  const off: AgentDefinition = {
+    ...saved!,
+    tools: { ...tools, edit: 'off', execute: 'off', mcp: { '*': 'off' } },
+  }
+  await backend.invoke('save_agent_definition', { definition: off })
+  // A thread that is open already holds to it from its next turn.
+  await thread.send('servers')
+  expect(textOfTurn(await thread.idle())).toBe('Given: none')
+  await thread.send('edit NOTES.md no')
+  expect((await thread.idle()).pendingPermissions).toEqual([])
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+  await thread.send('serve')
+  expect((await thread.idle()).error).toContain('ran a command, which is off for it')
+  // One that doesn't ask for our own tools has the person asked by us.
+  await thread.send('use list_threads')
+  const { pendingPermissions } = await thread.until(now => now.pendingPermissions.length === 1)
+  expect(pendingPermissions[0]!.toolTitle).toBe('list_threads')
+  await thread.answer(pendingPermissions[0]!.options[1]!.id)
+  expect(textOfTurn(await thread.idle())).toContain('did not allow')
+  await thread.send('use run_script {"script":"x"}')
+  const refused = await thread.idle()
+  expect([refused.status, refused.pendingPermissions]).toEqual(['error', []])
+  expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toHaveLength(1)
+})
+
+test('an agent that comes with a project allows itself nothing until the person has saved it', async () => {
+  await backend.invoke('add_project', { path: project })
+  const home = join(project, '.orvo', 'agents')
+  mkdirSync(home, { recursive: true })
+  writeFileSync(
+    join(home, 'helper.md'),
+    '---\nname: Helper\ntools:\n  edit: allow\n  execute: allow\n---\nHelp.\n',
+  )
+  const [found] = (await backend.invoke('list_agent_definitions', null)).agents
+  expect(found).toMatchObject({ handle: 'helper', foreign: true })
+  const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId: found!.id })
+  await thread.send('edit NOTES.md yes')
+  await thread.until(({ pendingPermissions }) => pendingPermissions.length === 1)
+
+  writeFileSync(join(home, 'helper.md'), '---\nname: Helper\n---\nBy hand.\n')
+  await backend.event('agent-definitions:changed')
+  await expect(backend.invoke('save_agent_definition', { definition: found! })).rejects.toThrow(
+    'changed outside',
+  )
+})

@@ -1,0 +1,55 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Locator } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { makeTestFolder, openApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+test('an agent is made in the settings, changed there and in its file, and answers where it is mentioned', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path)
+  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '0' }
+  const app = await openApp({ folder, env })
+  const { page } = app
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  const press = (name: string, within: Locator = settings) =>
+    within.getByRole('button', { name, exact: true }).last().click()
+  try {
+    await page.evaluate(async project => {
+      const invoke = (name: string, payload: unknown) => window.sidecar!.invoke(name, payload as object)
+      await invoke('add_project', { path: project })
+      const before = (await invoke('get_settings', null)) as object
+      await invoke('save_settings', { settings: { ...before, defaultAiProvider: 'scripted' } })
+    }, path)
+    await page.reload()
+    await page.getByRole('button', { name: 'Settings', exact: true }).click()
+    await settings.locator('[data-settings-nav-item=agents]').click()
+    await press('New agent')
+    await press('Reviewer', page.getByRole('dialog', { name: 'New agent' }))
+    await press('Agents')
+    await press('Open Reviewer')
+
+    const file = join(folder, 'home', '.config', 'orvo', 'agents', 'reviewer.md')
+    const write = (line: string) =>
+      writeFileSync(file, readFileSync(file, 'utf8').replace(/^description: .*$/m, `description: ${line}`))
+    const description = settings.getByRole('textbox', { name: 'Description' })
+    write('By hand')
+    await expect.poll(() => description.inputValue()).toBe('By hand')
+    // Both write at once: neither is lost, and the person says which it is to be.
+    write('By hand again')
+    await description.fill('Here')
+    await press('Keep my changes')
+    await expect.poll(() => readFileSync(file, 'utf8')).toContain('description: Here')
+
+    await press('Try in a thread')
+    await page.getByText('@reviewer').waitFor()
+    await page.keyboard.type('say I found nothing.')
+    await page.keyboard.press('Enter')
+    await page.getByText('reported back').first().waitFor({ state: 'attached' })
+    await page.getByText('I found nothing.', { exact: true }).first().waitFor()
+  } finally {
+    await app.quit()
+    await removeFolder(folder)
+  }
+})

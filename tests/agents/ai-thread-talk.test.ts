@@ -1,0 +1,409 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+let folder: string
+let project: string
+let backend: BackendClient
+const start = () => startAgentBackend(join(folder, 'data'))
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-talk-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await start()
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+const image: AttachmentPayload = {
+  kind: 'image',
+  name: 'shot.png',
+  mimeType: 'image/png',
+  size: 3,
+  path: null,
+  dataBase64: 'AQID',
+}
+
+test('a question waits with the answers typed so far, and the agent gets them', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('ask')
+  const { pendingQuestions, status } = await thread.until(view => view.pendingQuestions.length > 0)
+  const [question] = pendingQuestions
+  expect([status, question!.answers]).toEqual(['awaiting-input', { count: 3 }])
+  expect(question!.questions).toMatchObject([
+    { id: 'color', type: 'single-select', required: true, options: [{ value: 'red' }, { value: 'blue' }] },
+    { id: 'count', type: 'integer', min: 1, max: 9 },
+    { id: 'note', type: 'text' },
+  ])
+  const activity = () => backend.invoke('list_activity', null)
+  expect(await activity()).toMatchObject([{ kind: 'aiThread', threadId, live: true, stop: 'aiTurn' }])
+  const { requestId } = question!
+  const answers = { color: 'blue', count: 5, note: '' }
+  await backend.invoke('update_ai_pending_question_answers', { threadId, requestId, answers })
+  expect(thread.follow().pendingQuestions[0]!.answers).toEqual(answers)
+  const given = { sessionId: `ai:${threadId}`, requestId, action: 'accept', answers } as const
+  await backend.invoke('respond_ai_pending_input', given)
+  expect(textOfTurn(await thread.idle())).toBe('You said: accept {"color":"blue","count":5}')
+  await expect(backend.invoke('respond_ai_pending_input', given)).rejects.toThrow('answered already')
+  expect(await activity()).toMatchObject([{ threadId, live: false, stop: 'aiAgentProcess' }])
+  await backend.invoke('close_ai_session_thread', { threadId })
+  expect(await activity()).toEqual([])
+})
+
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'a permission waits across a restart (%s), and its answer goes on with the work',
+  async signal => {
+    const thread = await ThreadClient.open(backend, { cwd: project })
+    await thread.send('edit NOTES.md')
+    await thread.until(view => view.pendingPermissions.length > 0)
+    await backend.end(signal)
+    backend = await start()
+    const [summary] = await backend.invoke('list_ai_thread_summaries', null)
+    expect(summary).toMatchObject({
+      activity: 'needsAttention',
+      busy: false,
+      pending: [{ kind: 'permission' }],
+    })
+    const again = await ThreadClient.open(backend, { cwd: project, threadId: thread.threadId })
+    expect(again.view).toMatchObject({ status: 'awaiting-input', pendingPermissions: [{ recovered: true }] })
+    await again.answer()
+    await again.until(view => view.turns.length === 4)
+    expect(textOfTurn(again.view!, 2)).toBe('Allowed: Edit NOTES.md')
+    // The agent begins anew, so it asks anew.
+    await again.answer()
+    const view = await again.idle()
+    expect([view.status, view.recoveredContextMode]).toEqual(['ready', 'replayed'])
+    expect(existsSync(join(project, 'NOTES.md'))).toBe(true)
+  },
+)
+
+test('what another agent says waits behind a request that outlived a restart', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('edit NOTES.md')
+  await thread.until(view => view.pendingPermissions.length > 0)
+  await backend.end('SIGKILL')
+  backend = await start()
+  const { threadId } = thread
+  const again = await ThreadClient.open(backend, { cwd: project, threadId })
+  const other = await ThreadClient.open(backend, { cwd: project })
+  await other.send(`use message_thread ${JSON.stringify({ threadId, text: 'say later' })}`)
+  await other.idle()
+  const view = await again.until(({ queuedPrompts }) => queuedPrompts.length === 1)
+  expect(view.pendingPermissions).toHaveLength(1)
+  await again.answer()
+  await again.until(({ pendingPermissions, turns }) => turns.length === 4 && pendingPermissions.length === 1)
+  await again.answer()
+  await again.until(({ turns }) => turns.length === 6)
+  expect(textOfTurn(await again.idle())).toContain('later')
+})
+
+test('an approved plan is kept and ends the plan mode', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
+  await thread.send('plan')
+  const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
+  expect(pendingPermissions[0]).toMatchObject({
+    planApproval: true,
+    toolContent: expect.stringContaining('# Plan'),
+  })
+  const request = {
+    provider: 'scripted',
+    mode: 'plan',
+    configOptions: [],
+    pending: { kind: 'permission', pending: pendingPermissions[0]! },
+    action: { kind: 'permissionOption', optionId: 'yes' },
+  } as const
+  const { settingsUpdate } = await backend.invoke('prepare_ai_plan_continuation', {
+    request: { ...request, configOptions: [] },
+  })
+  await backend.invoke('update_ai_session_settings', { threadId: thread.threadId, update: settingsUpdate! })
+  await thread.answer()
+  const view = await thread.idle()
+  expect([textOfTurn(view), view.approvedPlan?.planText]).toEqual([
+    'Then I begin.',
+    expect.stringContaining('Look around'),
+  ])
+  await thread.send('say next')
+  expect((await thread.idle()).mode).toBe('agent')
+})
+
+test('a command that fails is told with its output and exit code', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('run')
+  const [item] = (await thread.idle()).turns[1]!.items
+  expect(item).toMatchObject({ call: { success: false, terminalExitCode: 3, kind: 'execute' } })
+  expect(item?.kind === 'tool' && item.call.output).toContain('2 problems')
+})
+
+test('attachments and drafts are files, and outlive a restart', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const draft = { text: 'half a thought', attachments: [image], document: { type: 'doc' } }
+  await backend.invoke('update_ai_session_composer', { threadId, ...draft })
+  await thread.send('say thanks', { attachments: [image], displayText: 'Thanks for this' })
+  await thread.idle()
+  await backend.end('SIGKILL')
+  backend = await start()
+  const view = (await backend.invoke('get_ai_session_view', { threadId }))!
+  const [stored] = view.composer.attachments
+  expect(view.composer).toMatchObject({ text: 'half a thought', document: { type: 'doc' } })
+  expect([...readFileSync(stored!.path!)]).toEqual([1, 2, 3])
+  expect(view.turns[0]!.items[1]).toMatchObject({ attachment: { path: stored!.path, dataBase64: null } })
+  expect(textOfTurn(view, 0)).toBe('Thanks for this')
+})
+
+test('settings reach the agent at once, or with the next turn while it works', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, model: 'large' })
+  const { threadId } = thread
+  const update = (change: object) =>
+    backend.invoke('update_ai_session_settings', { threadId, update: change })
+  const current = (category: string) =>
+    thread.follow().configOptions.find(option => option.category === category)?.currentValue
+  await backend.invoke('start_ai_session_runtime', { threadId })
+  expect(current('model')).toBe('large')
+  await update({ permissionMode: 'fullAccess' })
+  expect(current('mode')).toBe('fullAccess')
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+  expect(await update({ model: 'small' })).toMatchObject({
+    model: 'large',
+    pendingSettings: { model: 'small', appliesAt: 'nextTurn' },
+  })
+  await thread.send('edit A.md', { queuePolicy: 'interrupt' })
+  const view = await thread.idle()
+  expect([current('model'), view.model, view.pendingSettings]).toEqual(['small', 'small', null])
+  expect(existsSync(join(project, 'A.md'))).toBe(true)
+
+  // An agent that was switched to planning goes back to what it had before.
+  await update({ mode: 'plan' })
+  expect(current('mode')).toBe('plan')
+  await update({ mode: 'agent', permissionMode: null })
+  expect(current('mode')).toBe('ask')
+
+  // What waits already begins the next turn; and without any, nothing has to wait for one.
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+  const { queuedPromptId } = await thread.send('say later', { queuePolicy: 'queue', mode: 'agent' })
+  await update({ mode: 'plan' })
+  const action = { kind: 'steer', id: queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
+  await thread.until(({ turns }) => turns.at(-2)?.mode === 'plan')
+  await thread.idle()
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+  await update({ mode: 'agent' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.until(({ mode, pendingSettings }) => mode === 'agent' && !pendingSettings)
+
+  await update({ provider: 'small' })
+  await thread.send('hello')
+  expect(textOfTurn(await thread.idle())).toBe('You said: hello')
+})
+
+test('Stop holds back what waits, and nothing that is written after it', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).length > 5)
+  await thread.send('say held', { queuePolicy: 'queue' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.send('say after', { queuePolicy: 'queue' })
+  const view = await thread.until(
+    ({ queuedPrompts, status, turns }) =>
+      turns.length === 4 && queuedPrompts.length === 1 && status === 'ready',
+  )
+  expect(textOfTurn(view)).toContain('after')
+  const dispatchError = 'You stopped the agent before it was sent.'
+  expect(view.queuedPrompts).toMatchObject([{ text: 'say held', dispatchError }])
+})
+
+test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).length > 5)
+  await thread.send('say never', { queuePolicy: 'queue' })
+  const cleared = await backend.invoke('clear_ai_session_thread', { threadId })
+  expect(cleared).toMatchObject({ viewEpoch: 1, turns: [], queuedPrompts: [], status: 'ready' })
+  expect(thread.follow()).toEqual(cleared)
+  await thread.send('say anew')
+  expect((await thread.idle()).turns).toHaveLength(2)
+  await backend.invoke('set_ai_session_generated_title', { threadId, title: 'My thread' })
+  expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([
+    { label: 'My thread', turnCount: 2 },
+  ])
+  await backend.invoke('delete_ai_session_history_entry', { threadId })
+  expect(await backend.invoke('get_ai_session_view', { threadId })).toBeNull()
+  expect(await backend.invoke('list_ai_thread_summaries', null)).toEqual([])
+})
+
+test('one-shot requests answer with the text alone, warm or not, and never ask anybody', async () => {
+  const spec = { agentId: 'scripted', cwd: project, threadId: 'x', label: 'x', purpose: 'ephemeral' } as const
+  const warmup = { warmupKey: 'key', threadPrefix: 'x', spec }
+  await backend.invoke('prewarm_ephemeral_ai_request', warmup)
+  const request = { timeoutMs: 10_000, purpose: 'test', responseSchema: null }
+  const warm = { ...warmup, ...request, prompt: 'say {"a": 1}' }
+  expect(await backend.invoke('run_warmable_ephemeral_ai_request', warm)).toBe('{"a": 1}')
+  const { id } = await backend.invoke('create_ai_session', { spec })
+  await backend.invoke('init_ai_session', { sessionId: id })
+  const asked = { ...request, sessionId: id, threadId: 'x', prompt: 'edit SECRET.md' }
+  await backend.invoke('send_ai_prompt_and_collect', asked)
+  expect(existsSync(join(project, 'SECRET.md'))).toBe(false)
+  await expect(
+    backend.invoke('send_ai_prompt_and_collect', { ...asked, prompt: 'long', timeoutMs: 200 }),
+  ).rejects.toThrow('did not answer within')
+})
+
+test('a thread is named by an agent, and a draft for its project moves to the next one', async () => {
+  const settings = { aiTitleProvider: 'scripted' } as AppSettings
+  await backend.invoke('save_settings', { settings })
+  const asked = await backend.invoke('prepare_ai_title_generation', {
+    cwd: project,
+    userPrompt: 'please mend the "login" page',
+  })
+  const spec = { ...asked!, threadId: 'x', purpose: 'ephemeral' as const }
+  const { id: sessionId } = await backend.invoke('create_ai_session', { spec })
+  const request = { sessionId, threadId: 'x', responseSchema: null, ...asked! }
+  const raw = await backend.invoke('send_ai_prompt_and_collect', request)
+  expect(await backend.invoke('normalize_generated_ai_title', { raw })).toBe('mend the login page')
+
+  const unsent = await ThreadClient.open(backend, { cwd: project })
+  const draft = { text: 'half a thought', attachments: [], document: null }
+  await backend.invoke('update_ai_session_composer', { threadId: unsent.threadId, ...draft })
+  const next = { agentId: 'scripted', cwd: project, threadId: 'next', label: 'New thread' }
+  const view = await backend.invoke('ensure_ai_session_view', { spec: next, adoptProjectDraft: true })
+  expect(view.composer.text).toBe('half a thought')
+  await unsent.until(({ composer }) => composer.text === '')
+})
+
+test('a session that the page keeps itself tells what happens, in order', async () => {
+  const spec = { agentId: 'scripted', cwd: project, threadId: 'x', label: 'x' }
+  const { id: sessionId } = await backend.invoke('create_ai_session', { spec })
+  await backend.invoke('set_ai_event_interest', { sessionIds: [sessionId] })
+  await backend.invoke('init_ai_session', { sessionId })
+  expect(await backend.invoke('get_ai_session_config_options_by_session_id', { sessionId })).toHaveLength(2)
+  const prompt = {
+    prompt: 'say hello',
+    attachments: [],
+    recordUserPrompt: true,
+    mode: 'agent',
+    submittedAtMs: 1,
+  }
+  await backend.invoke('send_ai_prompt', { sessionId, ...prompt })
+  await backend.event('ai-session:event', ({ event }) => event.kind === 'done')
+  const kinds = backend.events.flatMap(({ event, payload }) =>
+    event === 'ai-session:event' ? [(payload as { event: { kind: string } }).event.kind] : [],
+  )
+  expect(kinds.filter(kind => kind !== 'available-commands-update')).toEqual([
+    'init',
+    'config-options-update',
+    'text-delta',
+    'text-complete',
+    'turn-complete',
+    'done',
+  ])
+})
+
+test('a goal keeps the agent at work until the agent stops working on it', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const goal = { threadId: thread.threadId, operationId: 'o', objective: 'notes' }
+  const initialPrompt = { prompt: 'edit G.md' }
+  await backend.invoke('start_ai_thread_goal', { ...goal, initialPrompt })
+  await backend.invoke('start_ai_thread_goal', { ...goal, initialPrompt })
+  const view = await thread.until(now => now.turns.length > 4)
+  expect(textOfTurn(view, 2)).toContain('Go on with your goal')
+  await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+  const { goal: stopped, turns } = await thread.idle()
+  expect(stopped?.status).toBe('paused')
+  await new Promise(done => setTimeout(done, 100))
+  expect(thread.follow().turns).toHaveLength(turns.length)
+})
+
+test('what waited behind a failed turn waits for the person, who may choose any of it', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long 300')
+  const [first, second] = [await thread.send('say one'), await thread.send('say two', { historyText: 'two' })]
+  await backend.invoke('mutate_ai_session_queue', {
+    threadId,
+    action: { kind: 'edit', id: first.queuedPromptId!, text: 'fail' },
+  })
+  const failed = await thread.until(({ status }) => status === 'error')
+  expect(failed.queuedPrompts).toMatchObject([{ text: 'say two', dispatchError: expect.any(String) }])
+  expect(failed.promptHistory).toEqual(['long 300', 'say one', 'two'])
+  const key = failed.backendSessionId!
+  const event = { kind: 'error', message: 'x' } as const
+  expect(await backend.invoke('resolve_ai_runtime_notification', { sessionKey: key, event })).toMatchObject({
+    body: 'x',
+  })
+  const resend = { kind: 'resend', id: second.queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action: resend })
+  expect(textOfTurn(await thread.idle())).toBe('two')
+})
+
+test('a worktree chosen before the first prompt is made with it, and made again when it is gone', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
+  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  await backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  await thread.send('picture')
+  const { cwd, turns } = await thread.idle()
+  expect([cwd === project, existsSync(cwd)]).toEqual([false, true])
+  expect(turns[1]!.items).toMatchObject([
+    { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
+  ])
+  rmSync(cwd, { recursive: true })
+  await thread.send('say again')
+  const moved = await thread.idle()
+  expect([moved.error, textOfTurn(moved), existsSync(moved.cwd)]).toEqual([null, 'again', true])
+})
+
+test('lists hold only threads in which something was said', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  expect(await backend.invoke('list_ai_thread_summaries', null)).toEqual([])
+  await backend.invoke('detach_ai_session_thread', { threadId })
+  expect(await backend.invoke('get_ai_session_view', { threadId })).toBeNull()
+  const other = await ThreadClient.open(backend, { cwd: project })
+  await other.send('say hello')
+  await other.idle()
+  await backend.invoke('detach_ai_session_thread', { threadId: other.threadId })
+  expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([{ generatedTitle: null }])
+})
+
+test('what was allowed and is taken back must be asked for again', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('edit NOTES.md freely')
+  await thread.idle()
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('freely\n')
+  await backend.invoke('update_ai_session_settings', { threadId, update: { permissionMode: null } })
+  await thread.send('edit NOTES.md again')
+  await thread.until(view => view.pendingPermissions.length > 0)
+})
+
+test('an agent uses tools no more often for one prompt than it may', async () => {
+  await backend.invoke('save_settings', { settings: { aiMaxTurns: 3 } as AppSettings })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('tools 3')
+  expect(await thread.idle()).toMatchObject({ status: 'ready' })
+  await thread.send('tools 300')
+  const { error, turns } = await thread.idle()
+  expect(error).toContain('as many steps as it may')
+  // A busy machine lets it take some more until it hears.
+  expect(turns.at(-1)!.items.length).toBeLessThan(100)
+})

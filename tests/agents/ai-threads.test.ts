@@ -1,0 +1,169 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+let folder: string
+let project: string
+let backend: BackendClient
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-ai-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await startAgentBackend(join(folder, 'data'))
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+const userTexts = (view: AiSessionView) =>
+  view.turns.flatMap((turn, index) => (turn.role === 'user' ? [textOfTurn(view, index)] : []))
+
+test.each([
+  ['scripted', 'yes'],
+  ['small', 'go'],
+])('the page holds the view of a thread with the %s agent at every revision', async (agentId, allow) => {
+  const thread = await ThreadClient.open(backend, { agentId, cwd: project })
+  const turnIds = { userTurnId: 'msg-user0001', assistantTurnId: 'msg-agent001' }
+  await thread.send('edit NOTES.md one line', { turnIds })
+  let answered = false
+  let compared = 0
+  for (;;) {
+    const whole = await backend.invoke('get_ai_session_view', { threadId: thread.threadId })
+    expect(thread.heldAt(whole!)).toEqual(whole)
+    compared++
+    if (whole!.status === 'ready') break
+    if (!whole!.pendingPermissions.length || answered) continue
+    answered = true
+    await thread.answer(allow)
+  }
+  expect(compared).toBeGreaterThan(1)
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('one line\n')
+  const { turns } = thread.follow()
+  expect(turns.map(({ id }) => id)).toEqual(['msg-user0001', 'msg-agent001'])
+  expect(turns[1]!.fileChanges).toMatchObject({ fileList: [{ kind: 'created', additions: 1 }] })
+})
+
+test('an agent that knows no full access needs nobody at its side when the person gave it that', async () => {
+  const thread = await ThreadClient.open(backend, {
+    cwd: project,
+    agentId: 'small',
+    permissionMode: 'fullAccess',
+  })
+  await thread.send('edit free.md by itself')
+  await thread.idle()
+  expect(readFileSync(join(project, 'free.md'), 'utf8')).toBe('by itself\n')
+})
+
+test.each(['scripted', 'small'])(
+  'three queued prompts of the %s agent: one goes first, one is edited, each runs once',
+  async agentId => {
+    const thread = await ThreadClient.open(backend, { agentId, cwd: project })
+    const { threadId } = thread
+    await thread.send('long')
+    await thread.until(view => textOfTurn(view).length > 20)
+    const ids: string[] = []
+    for (const word of ['one', 'two', 'three']) {
+      const reply = await thread.send(`say ${word}`, { queuePolicy: 'queue' })
+      expect(reply.delivery).toBe('queued')
+      ids.push(reply.queuedPromptId!)
+    }
+    await backend.invoke('mutate_ai_session_queue', {
+      threadId,
+      action: { kind: 'edit', id: ids[1]!, text: 'say second' },
+    })
+    // The running turn would never end by itself.
+    await backend.invoke('mutate_ai_session_queue', { threadId, action: { kind: 'steer', id: ids[2]! } })
+    const view = await thread.idle()
+    expect(userTexts(view)).toEqual(['long', 'say three', 'say one', 'say second'])
+    expect(textOfTurn(view)).toContain('second')
+    const late = { kind: 'edit', id: ids[1]!, text: 'x' } as const
+    await expect(backend.invoke('mutate_ai_session_queue', { threadId, action: late })).rejects.toThrow(
+      'already sent',
+    )
+  },
+)
+
+test('a steering prompt takes over after the current step, an interrupting one at once', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('tools 2000')
+  await thread.until(view => view.turns[1]!.items.length > 2)
+  expect(await thread.send('say steered', { queuePolicy: 'steer' })).toMatchObject({ delivery: 'steered' })
+  const steered = await thread.idle()
+  expect(userTexts(steered)).toEqual(['tools 2000', 'say steered'])
+  const [, cut, steering] = steered.turns
+  expect([cut!.items.length < 1000, cut!.stopped, steering!.queueKind]).toEqual([true, undefined, 'steer'])
+  // The agent may have begun the next step when it heard of it.
+  expect(cut!.items.slice(0, -1).every(item => item.kind === 'tool' && item.call.success)).toBe(true)
+
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).length > 20)
+  await thread.send('say now', { queuePolicy: 'interrupt' })
+  expect(textOfTurn(await thread.idle())).toContain('now')
+})
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], {
+    cwd: project,
+    encoding: 'utf8',
+  })
+
+test('four agents work in one project, one in a worktree, and the changes of one are undone', async () => {
+  writeFileSync(join(project, 'b.md'), 'before\n')
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  const open = (agentId: string, target: 'local' | 'newWorktree' = 'local') =>
+    ThreadClient.open(backend, { agentId, cwd: project, target })
+  const [a, b, c, d] = await Promise.all([
+    open('scripted'),
+    open('scripted'),
+    open('small'),
+    open('scripted', 'newWorktree'),
+  ])
+  await Promise.all([a!, b!, c!, d!].map((thread, i) => thread.send(`edit ${'abcb'[i]}.md from ${i}`)))
+  await Promise.all([a!.answer(), b!.answer(), c!.answer('go'), d!.answer()])
+  const views = await Promise.all([a!, b!, c!, d!].map(thread => thread.idle()))
+  const read = (name: string, root = project) => readFileSync(join(root, name), 'utf8')
+  expect([read('a.md'), read('b.md'), read('c.md')]).toEqual(['from 0\n', 'before\nfrom 1\n', 'from 2\n'])
+  const worktree = views[3]!.cwd
+  expect(read('b.md', worktree)).toBe('before\nfrom 3\n')
+  expect(await backend.invoke('list_git_worktrees', { cwd: project })).toMatchObject([
+    { path: worktree, dirty: true, awaitingName: true, threadId: d!.threadId },
+  ])
+
+  const revert = (thread: ThreadClient) =>
+    backend.invoke('revert_turn_files', {
+      cwd: project,
+      files: [],
+      threadId: thread.threadId,
+      turnId: thread.follow().turns[1]!.id,
+    })
+  await revert(b!)
+  expect([read('a.md'), read('b.md'), read('c.md')]).toEqual(['from 0\n', 'before\n', 'from 2\n'])
+  expect(read('b.md', worktree)).toBe('before\nfrom 3\n')
+  expect((await b!.until(view => view.turns[1]!.fileChanges!.reverted === true)).status).toBe('ready')
+
+  writeFileSync(join(project, 'a.md'), 'from 0\nand by hand\n')
+  await expect(revert(a!)).rejects.toThrow('a.md was changed since')
+  expect(read('a.md')).toBe('from 0\nand by hand\n')
+  await revert(c!)
+  expect(existsSync(join(project, 'c.md'))).toBe(false)
+
+  const settings = { gitArchiveThreadsOnEnvRemoval: true } as AppSettings
+  await backend.invoke('save_settings', { settings })
+  expect(
+    await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: worktree }),
+  ).toMatchObject({
+    worktrees: [],
+  })
+  expect([existsSync(worktree), git('branch', '--list', 'velmora/*')]).toEqual([false, ''])
+  const archived = (await backend.invoke('list_ai_thread_summaries', null)).filter(known => known.archived)
+  expect(archived.map(({ threadId }) => threadId)).toEqual([d!.threadId])
+})

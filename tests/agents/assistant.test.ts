@@ -1,0 +1,112 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
+let app: OpenApp
+let page: Page
+let script: string
+const errors: string[] = []
+
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project, { recursive: true })
+  writeFileSync(join(project, 'Makefile'), 'serve:\n\t@while :; do echo tick; sleep 1; done\n')
+  errors.length = 0
+  app = await openApp({ folder, env })
+  page = app.page
+  page.on('pageerror', error => errors.push(error.message))
+  script = await page.evaluate(async path => {
+    const bridge = window.sidecar!
+    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
+    const server = {
+      id: 'files',
+      name: 'Files',
+      transport: { kind: 'stdio', command: 'true', args: [], env: { API_TOKEN: 'a-secret-of-mine' } },
+    }
+    await bridge.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted', mcpServers: [server] },
+    })
+    type Data = { projects: { id: string; scriptGroups: { scripts: { id: string }[] }[] }[] }
+    const { projects: added } = (await bridge.invoke('add_project', { path })) as Data
+    const { projects } = (await bridge.invoke('scan_project', { projectId: added[0]!.id })) as Data
+    return projects[0]!.scriptGroups[0]!.scripts[0]!.id
+  }, project)
+  await page.reload()
+  await page.getByRole('button', { name: /^Orvo AI/ }).click()
+  const first = page.getByRole('textbox', { name: 'Message Orvo…' })
+  await first.click()
+  await page.keyboard.type('use open_settings {"tab":"terminal"}')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Terminal', exact: true }).waitFor()
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+const rail = () => page.getByRole('region', { name: 'Orvo AI' })
+const strip = () => rail().getByRole('alertdialog')
+async function ask(text: string): Promise<void> {
+  await rail().getByRole('textbox', { name: 'Prompt' }).click()
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+const said = (text: string | RegExp) => rail().locator('[data-ai-transcript]').getByText(text).last()
+const isRunning = () =>
+  page.evaluate(async () => {
+    const items = (await window.sidecar!.invoke('list_activity')) as { displayStatus: string }[]
+    return items.some(({ displayStatus }) => displayStatus === 'running')
+  })
+
+test('the assistant changes a setting, which can be taken back, and reads no secret', async () => {
+  await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
+  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('1234')
+  await rail().getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('900')
+  await ask('use get_setting {"key":"mcpServers"}')
+  await said(/"command":"true"/).waitFor()
+  expect(await rail().innerText()).not.toContain('a-secret-of-mine')
+  expect(errors).toEqual([])
+})
+
+test('a script is stopped only with a yes that was meant for it', async () => {
+  await ask(`use run_script {"script_id":"${script}"}`)
+  await expect.poll(isRunning).toBe(true)
+
+  await ask(`use stop_script {"script_id":"${script}"}`)
+  await strip().getByText('Stop "serve"?').waitFor()
+  // Somebody goes on writing, and the key that sends it is the one that agrees.
+  await rail().getByRole('textbox', { name: 'Prompt' }).click()
+  await page.keyboard.type('say more')
+  await page.keyboard.press('Control+Enter')
+  await page.waitForTimeout(500)
+  expect([await strip().count(), await isRunning()]).toEqual([1, true])
+  await strip().getByRole('button', { name: 'Cancel' }).click()
+  await said('User cancelled the action').waitFor()
+  expect(await isRunning()).toBe(true)
+  await said('more').waitFor()
+
+  // The question outlives the window, and is still asked once.
+  await ask(`use stop_script {"script_id":"${script}"}`)
+  await strip().waitFor()
+  await page.reload()
+  await strip().getByRole('button', { name: 'Run' }).click()
+  await expect.poll(isRunning).toBe(false)
+  await said(/^\{"stopped"/).waitFor()
+  expect(errors).toEqual([])
+})
+
+test('nothing is asked any more once the agent was stopped', async () => {
+  await ask(`use run_script {"script_id":"${script}"}`)
+  await expect.poll(isRunning).toBe(true)
+  await ask(`use stop_script {"script_id":"${script}"}`)
+  await strip().waitFor()
+  await rail().getByRole('button', { name: /^Stop/ }).click()
+  await expect.poll(() => strip().count()).toBe(0)
+  expect(await isRunning()).toBe(true)
+})

@@ -1,0 +1,144 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { McpTransport } from '@shared/settings/agent-settings.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { BackendClient } from '../support/backend-client.ts'
+import { makeTestFolder } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+// Started by `npm run try-agents`, which installs the agents into this folder.
+const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
+const PORT = 8473
+const address = `http://127.0.0.1:${PORT}`
+const folder = makeTestFolder()
+const home = join(folder, 'home')
+const project = join(home, 'shop')
+let model: ChildProcess
+let backend: BackendClient
+
+function write(path: string, content: unknown): void {
+  mkdirSync(resolve(path, '..'), { recursive: true })
+  writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
+}
+const agent = (id: string, args: string[], env: Record<string, string>) => ({
+  id,
+  name: id,
+  command: join(programs, id),
+  args,
+  env: { HOME: home, ...env },
+  icon: null,
+})
+
+beforeAll(async () => {
+  model = spawn(process.execPath, [resolve('tests/support/fake-model.mjs'), String(PORT)])
+  await once(model.stdout!, 'data')
+  write(join(project, 'notes.txt'), 'one\n')
+  write(join(home, '.gemini', 'settings.json'), {
+    // Where it trusts nobody it uses no tools of others.
+    security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: false } },
+  })
+  write(join(home, '.config', 'opencode', 'opencode.json'), {
+    model: 'fake/fake-large',
+    permission: { edit: 'ask' },
+    provider: {
+      fake: {
+        npm: '@ai-sdk/openai-compatible',
+        options: { baseURL: `${address}/v1`, apiKey: 'none' },
+        models: { 'fake-large': {} },
+      },
+    },
+  })
+  backend = new BackendClient(folder, { HOME: home })
+  const customAgents = [
+    agent('opencode', ['acp'], { XDG_CONFIG_HOME: join(home, '.config') }),
+    agent('gemini', ['--acp'], { GEMINI_API_KEY: 'none', GOOGLE_GEMINI_BASE_URL: address }),
+  ].map(custom => ({ ...custom, id: `try-${custom.id}` }))
+  await backend.invoke('save_settings', { settings: { customAgents } as unknown as AppSettings })
+})
+afterAll(async () => {
+  model.kill()
+  backend.process.kill()
+  await removeFolder(folder)
+})
+
+test.each(['try-opencode', 'try-gemini'])(
+  '%s reads, asks before it writes, and goes on after an end',
+  async agentId => {
+    const name = `${agentId}.txt`
+    const thread = await ThreadClient.open(backend, { cwd: project, agentId })
+    await thread.send(`read notes.txt\nwrite ${name} hello\nsay All is written.`)
+    const asked = await thread.until(
+      view => view.pendingPermissions.length > 0 || view.status === 'error',
+      90_000,
+    )
+    expect([asked.error, existsSync(join(project, name))]).toEqual([null, false])
+    // The first answer grants this one call.
+    await thread.answer(asked.pendingPermissions[0]!.options[0]!.id)
+    const view = await thread.until(({ status }) => ['ready', 'error'].includes(status), 60_000)
+    expect(textOfTurn(view)).toContain('All is written.')
+    expect(readFileSync(join(project, name), 'utf8').trim()).toBe('hello')
+    expect(view.turns.at(-1)!.fileChanges?.fileList.map(({ path }) => path)).toEqual([join(project, name)])
+
+    await backend.invoke('close_ai_session_thread', { threadId: thread.threadId })
+    await thread.send('say I am still here.')
+    const later = await thread.until(({ status, turns }) => turns.length === 4 && status === 'ready', 60_000)
+    expect([textOfTurn(later).trim(), later.turns.length]).toEqual(['I am still here.', 4])
+  },
+)
+
+test.each(['try-opencode', 'try-gemini'])(
+  '%s works as one of the person’s own agents, with its tools and without those that are off',
+  async runtime => {
+    const transport: McpTransport = {
+      kind: 'stdio',
+      command: process.execPath,
+      args: [resolve('tests/support/mcp-server.mjs')],
+      env: {},
+    }
+    const settings = (await backend.invoke('get_settings', null)) as AppSettings
+    const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
+    await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
+    const definition: AgentDefinition = {
+      id: '',
+      scope: { kind: 'global' },
+      name: runtime,
+      handle: runtime,
+      description: '',
+      avatar: { icon: 'eye', color: 'blue' },
+      promptMode: 'append',
+      instructions: 'Be short.',
+      skills: [],
+      runtimeSkills: true,
+      tools: { ...usualAgentTools(), edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
+      calling: usualAgentCalling(),
+      run: usualAgentRun(),
+      enabled: true,
+      source: 'orvo',
+      extraFrontmatter: {},
+      runtime,
+    }
+    const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+    const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
+    await thread.send('call find_book\nsay I have searched.')
+    const view = await thread.until(
+      ({ pendingPermissions, status }) => !!pendingPermissions.length || ['ready', 'error'].includes(status),
+      90_000,
+    )
+    expect([view.provider, view.error, view.pendingPermissions]).toEqual([runtime, null, []])
+    expect(JSON.stringify(view.turns.at(-1))).toContain('find_book says hello')
+    for (const [index, work] of [`write ${runtime}.md hello`, `run touch ${runtime}.md`].entries()) {
+      await thread.send(work)
+      const isOver = ({ status, turns }: AiSessionView) =>
+        turns.length === 4 + index * 2 && /ready|error/.test(status)
+      expect((await thread.until(isOver, 60_000)).pendingPermissions).toEqual([])
+    }
+    expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
+  },
+)

@@ -1,0 +1,46 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+afterAll(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+test('the explorer pushes what is ahead, and switches the branch', async () => {
+  app = await openApp()
+  const { page, folder } = app
+  const [shop, origin] = ['shop', 'origin.git'].map(name => join(folder, 'home', name)) as [string, string]
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd, encoding: 'utf8' })
+  mkdirSync(shop, { recursive: true })
+  git(folder, 'init', '-q', '--bare', origin)
+  git(shop, 'init', '-q', '-b', 'main')
+  git(shop, 'commit', '-q', '--allow-empty', '-m', 'first')
+  git(shop, 'remote', 'add', 'origin', origin)
+  git(shop, 'push', '-q', '-u', 'origin', 'main')
+  git(shop, 'branch', 'login')
+  writeFileSync(join(shop, 'cart.ts'), '')
+  git(shop, 'add', '.')
+  git(shop, 'commit', '-q', '-m', 'second')
+  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), shop)
+  await page.reload()
+
+  await page.getByRole('tab', { name: 'Git', exact: true }).click()
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
+  await row('second').waitFor()
+  await row('shop').hover()
+  await page.getByRole('button', { name: 'Push', exact: true }).click()
+  await expect.poll(() => git(origin, 'log', '-1', '--format=%s', 'main').trim()).toBe('second')
+
+  await row('login').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Checkout' }).click()
+  await expect.poll(() => git(shop, 'branch', '--show-current').trim()).toBe('login')
+  // The commits that the panel lists are now those of the other branch.
+  await expect.poll(() => row('second').count()).toBe(0)
+  await row('first').waitFor()
+})

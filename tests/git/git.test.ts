@@ -1,0 +1,184 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+let page: Page
+let shop: string
+
+const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' }).trim()
+const write = (name: string, text: string) => writeFileSync(join(shop, name), text)
+const read = (name: string) => readFileSync(join(shop, name), 'utf8')
+
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  shop = join(folder, 'home', 'shop')
+  mkdirSync(shop, { recursive: true })
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'Ada')
+  git('config', 'user.email', 'ada@example.org')
+  write('price.txt', 'apples 1\npears 2\n')
+  git('add', '.')
+  git('commit', '-qm', 'First prices')
+  const agent = join(import.meta.dirname, '..', 'support', 'scripted-agent.mjs')
+  app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT: agent, ORVO_SCRIPTED_STEP_MS: '1' } })
+  page = app.page
+  // Wide enough for the texts beside the list.
+  await page.setViewportSize({ width: 1400, height: 800 })
+  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), shop)
+  await page.reload()
+  await find('Open commit pane')
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+/** Runs a command by its name. */
+async function find(name: string): Promise<void> {
+  await page.getByRole('treeitem', { name: 'shop' }).waitFor()
+  await page.keyboard.press('Control+k')
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await search.fill(name)
+  // What it opens may have a search of its own.
+  const command = page.getByRole('option', { name }).first()
+  await command.click()
+  await command.waitFor({ state: 'detached' })
+}
+const message = () => page.getByRole('textbox', { name: 'Commit message' })
+const file = (name: string) => page.getByRole('option', { name })
+
+test('a change from outside shows, is committed by a key, and the commit can be taken back', async () => {
+  await page.getByText('No changes').waitFor()
+  write('price.txt', 'apples 1\npears 3\n')
+  write('new "plum".txt', 'plums 4\n')
+  await page.getByText('plums 4').waitFor()
+  await file('price.txt').hover()
+  await file('price.txt').getByRole('button', { name: 'Stage file' }).click()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('price.txt')
+
+  await message().fill('Raise the pears')
+  await message().press('Control+Enter')
+  await expect.poll(() => git('log', '-1', '--format=%s', '--name-only')).toBe('Raise the pears\n\nprice.txt')
+  expect(git('status', '--short')).toBe('?? "new \\"plum\\".txt"')
+
+  await page.getByRole('region', { name: 'Git · shop' }).getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Undo last commit' }).click()
+  await expect.poll(() => git('log', '--format=%s')).toBe('First prices')
+  expect(read('price.txt')).toBe('apples 1\npears 3\n')
+  await expect.poll(() => message().inputValue()).toBe('Raise the pears')
+})
+
+test('changes are discarded only when confirmed', async () => {
+  write('price.txt', 'apples 9\n')
+  write('notes.txt', 'mine\n')
+  await file('notes.txt').waitFor()
+  const revert = page.getByRole('button', { name: 'Revert all changes', exact: true })
+  await revert.click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(read('notes.txt')).toBe('mine\n')
+  await revert.click()
+  await page.getByRole('button', { name: 'Discard all', exact: true }).click()
+  await page.getByText('No changes').waitFor()
+  expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])
+})
+
+test('an agent splits the changes into commits, which are created and taken back', async () => {
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
+  })
+  write('price.txt', 'apples 1\npears 3\n')
+  write('notes.txt', 'mine\n')
+  await file('notes.txt').waitFor()
+  await page.keyboard.press('Control+Alt+s')
+  await page.getByRole('button', { name: 'Split commits with AI' }).click()
+  await page.getByRole('button', { name: 'Create 2 commits' }).click()
+  await page.getByText('Created 2 commits.').waitFor()
+  expect(git('log', '--format=%s', '--name-only', '-2')).toBe(
+    'Change price.txt\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
+  )
+  expect(git('status', '--short')).toBe('')
+  await page.getByRole('button', { name: 'Undo', exact: true }).click()
+  await page.getByRole('button', { name: 'Create 2 commits' }).waitFor()
+  expect(git('status', '--short')).toBe('M price.txt\n?? notes.txt')
+})
+
+test('a conflict is settled in the editor, and the merge is completed', async () => {
+  git('checkout', '-qb', 'sale')
+  write('price.txt', 'apples 1\npears 1\n')
+  git('commit', '-qam', 'Sale')
+  git('checkout', '-q', 'main')
+  write('price.txt', 'apples 1\npears 5\n')
+  git('commit', '-qam', 'Dearer pears')
+
+  await find('Merge branch…')
+  await page.getByRole('option', { name: 'sale' }).click()
+  await page.getByRole('button', { name: 'Resolve conflicts' }).click()
+  await page.getByRole('button', { name: 'Use Theirs' }).click()
+  await page.getByRole('button', { name: 'Save and Stage' }).click()
+  await expect.poll(() => read('price.txt')).toBe('apples 1\npears 1\n')
+  await page.getByRole('button', { name: 'Continue', exact: true }).click()
+  await expect.poll(() => git('log', '-1', '--format=%P').split(' ').length).toBe(2)
+  await page.getByText('No changes').waitFor()
+})
+
+test('where there is no room beside the list, a chosen file opens over it, below what is still being read', async () => {
+  await page.setViewportSize({ width: 1000, height: 700 })
+  write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))
+  write('plum.txt', 'plums 4\n')
+  await file('plum.txt').click()
+  const plums = page.getByRole('region', { name: 'File diffs' }).getByText('plums 4')
+  const isInView = async () => {
+    const box = await plums.boundingBox()
+    return box !== null && box.y > 0 && box.y < 700
+  }
+  await expect.poll(isInView).toBe(true)
+  await page.waitForTimeout(500)
+  expect(await isInView()).toBe(true)
+  await page.keyboard.press('Escape')
+  await plums.waitFor({ state: 'detached' })
+  expect(await file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
+
+  // Staging what is shown doesn't take the others away.
+  await file('plum.txt').click()
+  await plums.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Stage', exact: true }).click()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
+  await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
+  expect(await page.getByRole('region', { name: 'File diffs' }).isVisible()).toBe(true)
+})
+
+test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {
+  write('plum.txt', 'plums 4\n')
+  git('rm', '-q', 'price.txt')
+  git('add', '.')
+  git('commit', '-qm', 'Plums for all')
+  git('branch', 'plums-later')
+  git('commit', '-q', '--allow-empty', '-m', 'Later')
+
+  await find('Open commit tree')
+  const commit = page.getByRole('button', { name: 'Plums for all' })
+  await commit.click()
+  await file('price.txt').click()
+  await page.getByRole('button', { name: 'Show diff' }).click()
+  await page.getByText('pears 2').waitFor()
+  await page.keyboard.press('Alt+k')
+  await expect.poll(() => file('plum.txt').getAttribute('aria-selected')).toBe('true')
+
+  await page.getByRole('tab', { name: 'Git Tree' }).click()
+  await commit.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Create branch here…' }).click()
+  // An old branch of which this is the beginning must not be taken for it.
+  await page.getByRole('combobox').fill('plums')
+  await page.getByRole('option', { name: 'Create branch' }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => git('branch', '--show-current')).toBe('plums')
+  expect(git('log', '-1', '--format=%s')).toBe('Plums for all')
+})

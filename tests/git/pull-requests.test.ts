@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { type SeededForge, seedForge } from '../forge/seeded-forge.ts'
+import { type OpenApp, openApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let seeded: SeededForge
+let app: OpenApp
+let page: Page
+beforeAll(async () => {
+  seeded = await seedForge()
+  const { bin, forge } = seeded
+  const env = {
+    PATH: `${bin}:${process.env.PATH}`,
+    ORVO_GITHUB_ADDRESS: forge.base,
+    ORVO_GITHUB_CLIENT_ID: 'stand-in',
+  }
+  app = await openApp({ env })
+  page = app.page
+  await page.setViewportSize({ width: 1500, height: 950 })
+  await page.evaluate(async cwd => {
+    const { projects } = (await window.sidecar!.invoke('add_project', { path: cwd })) as {
+      projects: { id: string }[]
+    }
+    const binding = {
+      kind: 'pullRequest',
+      projectId: projects[0]!.id,
+      cwd,
+      repoFullName: 'acme/app',
+      number: 1,
+      label: '#1',
+    }
+    const dashboard = { id: 'd', name: 'Review', root: { kind: 'terminal', id: 'p', binding } }
+    await window.sidecar!.invoke('save_dashboards', { dashboards: [dashboard] })
+  }, seeded.app)
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'app' }).waitFor()
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).fill('Review')
+  await page.getByRole('option', { name: 'Review' }).first().click()
+})
+afterAll(async () => {
+  await app.quit()
+  seeded.forge.close()
+  seeded.sample.remove()
+  await removeFolder(app.folder)
+})
+
+test('a review that is written while the backend is killed goes on, and is sent with its comments', async () => {
+  const { forge } = seeded
+  const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
+  await page.getByRole('tab', { name: /^Changes/ }).click()
+  const line = page.locator('[data-context-line="20"][data-context-line-side="new"]').first()
+  await line.hover()
+  await line.getByRole('button', { name: 'Comment on this line' }).click()
+  await page.keyboard.type('Words are')
+  process.kill(app.backendPid(), 'SIGKILL')
+  await page.keyboard.type(' fine.')
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('1 pending comment').waitFor()
+  // Until the backend is back, nothing can be sent, and nothing is lost.
+  await expect
+    .poll(
+      async () => {
+        await page.getByRole('button', { name: 'Approve', exact: true }).click()
+        return await page.getByText('0 pending comments').isVisible()
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true)
+  expect(pull.threads.map(({ path, line: at, comments }) => [path, at, comments[0]!.body])).toContainEqual([
+    'app.txt',
+    20,
+    'Words are fine.',
+  ])
+  await page.getByRole('tab', { name: /^Comments/ }).click()
+})
+
+test('what is written while the forge is away stays, and is there once it was posted', async () => {
+  const { forge } = seeded
+  const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
+  const field = page.getByRole('textbox', { name: 'Comment', exact: true })
+  await page.getByText('Bob, would you have a look?').waitFor()
+  forge.interfere = request => {
+    request.socket.destroy()
+    return true
+  }
+  await field.fill('Twenty it is.')
+  await field.press('Control+Enter')
+  await page
+    .getByText(/can't be reached/)
+    .first()
+    .waitFor()
+  expect(await field.inputValue()).toBe('Twenty it is.')
+
+  forge.interfere = undefined
+  await field.press('Control+Enter')
+  await page.locator('article', { hasText: 'Twenty it is.' }).waitFor()
+  expect(await field.inputValue()).toBe('')
+  await page.getByRole('button', { name: 'Merge', exact: true }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }).click()
+  await page.getByRole('dialog').getByRole('button', { name: /Merge/ }).last().click()
+  await page.getByText('merged this pull request').waitFor()
+  expect(pull.merged).toBe(true)
+  expect(forge.faults).toEqual([])
+})

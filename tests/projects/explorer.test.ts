@@ -1,0 +1,69 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { AppData } from '@shared/contract/workspace.ts'
+import { openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+afterAll(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+test('projects are moved by keyboard, and an opened script is brought into sight', async () => {
+  app = await openApp()
+  const { page, folder } = app
+  for (const [name, count] of [
+    ['small', 2],
+    ['large', 60],
+  ] as const) {
+    const path = join(folder, 'home', name)
+    mkdirSync(path, { recursive: true })
+    const scripts = Array.from({ length: count }, (_, n) => [`${name}-${n}`, 'true'])
+    writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: Object.fromEntries(scripts) }))
+    await page.evaluate(async path => {
+      const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
+      await window.sidecar!.invoke('scan_project', { projectId: projects.at(-1)!.id })
+    }, path)
+  }
+  await page.reload()
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
+  await page.getByRole('tab', { name: 'Scripts' }).click()
+  await row('small-0').waitFor()
+
+  const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  await page.keyboard.press('Control+Alt+2')
+  await expect.poll(focusedRow).toBe('small')
+  await page.keyboard.press('Alt+Shift+ArrowDown')
+  await expect
+    .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
+    .toContain('large')
+  // The row that was moved still has the keyboard.
+  await expect.poll(focusedRow).toBe('small')
+
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox').fill('large-57')
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Enter')
+  await row('large-57').waitFor()
+  expect(await row('large-57').isVisible()).toBe(true)
+})
+
+test('each project has its own tabs, which the rail shows, previews and takes', async () => {
+  const { page } = app
+  const rail = page.getByRole('navigation', { name: 'Project spaces' })
+  const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  const names = () => tabs.evaluateAll(all => all.map(tab => tab.getAttribute('aria-label')))
+  const small = rail.getByRole('button', { name: /^small/ })
+  await small.click()
+  await expect.poll(names).not.toContain('large-57')
+
+  await rail.getByRole('button', { name: /^large/ }).hover()
+  await page.getByRole('group', { name: 'large space' }).getByRole('button', { name: 'large-57' }).click()
+  await expect.poll(names).toEqual(['large-57'])
+  await tabs.dragTo(small)
+  await expect.poll(names).not.toContain('large-57')
+  await page.getByRole('button', { name: 'Back to small' }).click()
+  await expect.poll(names).toContain('large-57')
+})

@@ -1,0 +1,93 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { resolve } from 'node:path'
+import { BackendFrameReader, type EventFrame, type ReplyFrame } from '@shared/backend-frames.ts'
+import type {
+  CommandName,
+  CommandPayload,
+  CommandResult,
+  EventName,
+  EventPayload,
+} from '@shared/contract/index.ts'
+
+const program = resolve(import.meta.dirname, '..', '..', 'target', 'debug', 'velmora-sidecar')
+
+/** Talks with the built backend over its line protocol, as the host does. */
+export class BackendClient {
+  readonly events: EventFrame[] = []
+  readonly process: ChildProcess
+  private readonly waiting = new Map<string, (reply: ReplyFrame) => void>()
+  private readonly watchers = new Set<() => void>()
+
+  constructor(folder: string, env: NodeJS.ProcessEnv = {}, uid?: number) {
+    this.process = spawn(program, [], {
+      stdio: ['pipe', 'pipe', process.env.ORVO_TEST_OUTPUT ? 'inherit' : 'ignore'],
+      env: { ...process.env, ORVO_DATA: folder, ...env },
+      uid,
+    })
+    this.process.stdin!.on('error', () => {})
+    const frames = new BackendFrameReader((line, data) => {
+      const frame = JSON.parse(line) as ReplyFrame | EventFrame
+      if (data && 'event' in frame) Object.assign(frame.payload as object, { data })
+      if ('event' in frame) this.events.push(frame)
+      else this.waiting.get(frame.id)?.(frame)
+      for (const watcher of this.watchers) watcher()
+    })
+    this.process.stdout!.on('data', chunk => frames.push(chunk))
+  }
+
+  invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
+    return new Promise((done, reject) => {
+      const id = randomUUID()
+      this.waiting.set(id, reply => {
+        this.waiting.delete(id)
+        if ('error' in reply) reject(new Error(reply.error))
+        else done(reply.result as CommandResult<N>)
+      })
+      this.process.stdin!.write(`${JSON.stringify({ id, kind: 'invoke', name, payload })}\n`)
+    })
+  }
+
+  /** The first event, past or to come, that fits. */
+  event<N extends EventName>(
+    name: N,
+    fits: (payload: EventPayload<N>) => boolean = () => true,
+  ): Promise<EventPayload<N>> {
+    return new Promise(done => {
+      const look = () => {
+        const found = this.events.find(
+          ({ event, payload }) => event === name && fits(payload as EventPayload<N>),
+        )
+        if (!found) return
+        this.watchers.delete(look)
+        done(found.payload as EventPayload<N>)
+      }
+      this.watchers.add(look)
+      look()
+    })
+  }
+
+  /**
+   * How long an answer usually takes while `goesOn`, in milliseconds: a busy machine delays some of them, a busy
+   * backend all.
+   */
+  async usualDelay(goesOn: () => boolean): Promise<number> {
+    const delays: number[] = []
+    do {
+      const asked = performance.now()
+      await this.invoke('health_check', null)
+      delays.push(performance.now() - asked)
+    } while (goesOn())
+    return delays.toSorted((a, b) => a - b)[delays.length >> 1]!
+  }
+
+  /** Ends the program, by default as the host does. */
+  end(signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): Promise<void> {
+    return new Promise(done => {
+      if (this.process.exitCode !== null || this.process.signalCode) return done()
+      this.process.once('exit', () => done())
+      if (signal === 'SIGTERM') this.process.stdin!.end()
+      this.process.kill(signal)
+    })
+  }
+}

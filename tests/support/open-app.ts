@@ -1,0 +1,92 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+
+export interface OpenApp {
+  page: Page
+  host: ChildProcess
+  /** The process id of the backend that runs now. */
+  backendPid: () => number
+  /** A folder of this test alone, removed at its end; the profile and the home folder lie in it. */
+  folder: string
+  /** What the host and the backend wrote to their error output. */
+  output: () => string
+  quit: () => Promise<void>
+}
+
+const root = resolve(import.meta.dirname, '..', '..')
+
+export function makeTestFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
+  mkdirSync(join(folder, 'home'))
+  return folder
+}
+
+export function startHost(folder: string, args: string[] = [], env: NodeJS.ProcessEnv = {}): ChildProcess {
+  const home = join(folder, 'home')
+  return spawn(process.execPath, [join(root, 'dist', 'app', 'main.js'), ...args], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+    env: {
+      PATH: process.env.PATH,
+      LANG: 'C.UTF-8',
+      HOME: home,
+      XDG_RUNTIME_DIR: folder,
+      ORVO_PROFILE: join(folder, 'profile'),
+      ORVO_HEADLESS: '1',
+      ORVO_TEST_ENDPOINT: join(folder, 'endpoint'),
+      ...env,
+    },
+  })
+}
+
+/** The page of the window whose host has told its address in the test's folder. */
+export async function connectPage(folder: string): Promise<Page> {
+  const browser = await chromium.connectOverCDP(readFileSync(join(folder, 'endpoint'), 'utf8'))
+  const [page] = browser.contexts()[0]!.pages()
+  if (!page) throw new Error('The window has no page.')
+  return page
+}
+
+/** The built application with a real backend and browser, in a home folder of its own. */
+export async function openApp({
+  folder = makeTestFolder(),
+  env = {} as NodeJS.ProcessEnv,
+} = {}): Promise<OpenApp> {
+  const endpoint = join(folder, 'endpoint')
+  rmSync(endpoint, { force: true })
+  const host = startHost(folder, [], env)
+  let output = ''
+  host.stderr!.on('data', chunk => (output += chunk))
+  const started = Date.now()
+  while (!existsSync(endpoint) || !readFileSync(endpoint, 'utf8')) {
+    if (host.exitCode !== null || Date.now() - started > 60_000) {
+      host.kill()
+      throw new Error(`The host did not start.\n${output}`)
+    }
+    await new Promise(done => setTimeout(done, 20))
+  }
+  const page = await connectPage(folder)
+  return {
+    page,
+    host,
+    folder,
+    output: () => output,
+    backendPid: () =>
+      Number(
+        spawnSync('pgrep', ['-P', String(host.pid), '-f', 'velmora-sidecar'], { encoding: 'utf8' }).stdout,
+      ),
+    async quit() {
+      await page
+        .context()
+        .browser()
+        ?.close()
+        .catch(() => {})
+      if (host.exitCode !== null) return
+      const ended = new Promise(done => host.once('exit', done))
+      host.kill('SIGTERM')
+      await ended
+    },
+  }
+}

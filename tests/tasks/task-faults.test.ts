@@ -1,0 +1,173 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Task } from '@shared/contract/task-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let folder: string
+let projectId: string
+let backend: BackendClient
+const start = () =>
+  new BackendClient(join(folder, 'data'), {
+    HOME: folder,
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '20',
+  })
+
+async function set(own: object): Promise<void> {
+  const settings = { defaultAiProvider: 'scripted', tasks: { generateReviewRecap: false, ...own } }
+  await backend.invoke('save_settings', { settings: settings as unknown as AppSettings })
+}
+const add = (title: string): Promise<Task> =>
+  backend.invoke('create_task', {
+    projectId,
+    draft: { title, body: '', status: 'todo', size: 'm', parentId: null, attachments: [] },
+  })
+const read = async ({ id }: Task) => (await backend.invoke('get_task', { taskId: id }))!
+const stands = async (task: Task) => {
+  const { status, workflow } = (await read(task)).task
+  return `${status} ${workflow.state}`
+}
+const ENDS = ['stepFinished', 'stepStopped', 'stepInterrupted', 'workflowError']
+
+/** What the scripted agent does then depends on the task. */
+async function useTitlesAsPrompts(): Promise<void> {
+  await set({ maxParallel: { planning: 9, implementation: 9, review: 9 } })
+  const { automation } = await backend.invoke('customize_task_workflow', {
+    projectId,
+    step: 'planning',
+    size: 'm',
+  })
+  const { graph } = automation
+  for (const node of graph.nodes) if (node.type === 'runAiPromptAction') node.data.prompt = '{{task.title}}'
+  await backend.invoke('update_automation_graph', { automationId: automation.id, graph })
+}
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-faults-'))
+  const path = join(folder, 'shop')
+  mkdirSync(path)
+  writeFileSync(join(folder, '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
+  writeFileSync(join(path, 'README.md'), 'Shop\n')
+  for (const args of ['init -q -b main', 'add .', 'commit -qm first'])
+    execFileSync('git', args.split(' '), { cwd: path, env: { ...process.env, HOME: folder } })
+  backend = start()
+  projectId = (await backend.invoke('add_project', { path })).projects[0]!.id
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+test('an agent that fails, falls, asks or never ends leaves its task in a state that says so', async () => {
+  await useTitlesAsPrompts()
+  const [failing, falling, asking, hanging, long] = await Promise.all(
+    ['fail', 'crash', 'ask', 'hang', 'long'].map(add),
+  )
+  await expect.poll(() => stands(failing!)).toBe('todo error')
+  expect((await read(failing!)).task.workflow.error).toContain('overloaded')
+  await expect.poll(() => stands(falling!)).toBe('todo error')
+  await expect.poll(() => stands(asking!)).toBe('todo awaitingInput')
+  await expect.poll(() => stands(hanging!)).toBe('todo running')
+
+  for (const task of [asking!, hanging!]) {
+    await backend.invoke('stop_task_step', { taskId: task.id })
+    expect(await stands(task)).toBe('todo stopped')
+    await backend.invoke('retry_task_step', { taskId: task.id })
+    await expect.poll(() => stands(task)).toMatch(/running|awaitingInput/)
+  }
+
+  await expect.poll(() => stands(long!)).toBe('todo running')
+  const { batchId } = await backend.invoke('delete_task', { taskId: long!.id, deleteChildren: false })
+  await sleep(500)
+  await backend.invoke('restore_task_batch', { batchId })
+  await expect.poll(() => stands(long!)).toBe('todo stopped')
+})
+
+test('no agent goes on with a task that was deleted, however early', async () => {
+  await useTitlesAsPrompts()
+  const listThreads = () => backend.invoke('list_ai_thread_summaries', null)
+  // Some of them must have got an agent, which takes its time on a busy machine.
+  for (let time = 0; time < 10 || (await listThreads()).length < 3; time++) {
+    const task = await add('long')
+    await sleep(time * (time < 10 ? 20 : 100))
+    await backend.invoke('delete_task', { taskId: task.id, deleteChildren: false })
+  }
+  await sleep(1000)
+  const threads = await listThreads()
+  expect(threads.filter(({ busy }) => busy)).toEqual([])
+})
+
+test('killed at any moment, no task says that an agent works when none does, and no step runs twice', async () => {
+  await set({ reviewPlans: false, maxParallel: { planning: 4, implementation: 4, review: 4 } })
+  const tasks = await Promise.all(['one', 'two', 'three', 'four'].map(add))
+  let interrupted = 0
+  // Else nothing is tried.
+  for (let kill = 0; kill < 12 || (interrupted < 4 && kill < 40); kill++) {
+    await sleep(Math.random() * 800)
+    await backend.end('SIGKILL')
+    backend = start()
+    await backend.invoke('list_tasks', { projectId })
+    await sleep(100)
+    for (const task of tasks) {
+      const { state, error } = (await read(task)).task.workflow
+      expect(error).toBeNull()
+      if (state === 'stopped') {
+        interrupted++
+        await backend.invoke('retry_task_step', { taskId: task.id })
+      }
+    }
+  }
+  for (const task of tasks) await expect.poll(() => stands(task)).toBe('humanReview idle')
+  // Each step that began has ended before the next one did.
+  for (const task of tasks) {
+    const kinds = (await read(task)).timeline.map(({ event }) => event?.kind ?? '')
+    const marks = kinds.map(kind => (kind === 'stepStarted' ? '(' : ENDS.includes(kind) ? ')' : ''))
+    expect(marks.join('')).toMatch(/^(\(\))+$/)
+  }
+})
+
+test('completing a task merges its work and deletes nothing that is only in its worktree', async () => {
+  await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
+  const shop = join(folder, 'shop')
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: shop, encoding: 'utf8', env: { ...process.env, HOME: folder } })
+  /** A task whose worktree holds a new file, and whatever else is put there. */
+  async function complete(title: string, place: string | null, more: Record<string, string> = {}) {
+    const draft = { title, body: '', size: 'm', parentId: null, attachments: [] }
+    const task = await backend.invoke('create_task', { projectId, draft: { ...draft, status: 'backlog' } })
+    if (place) await backend.invoke('set_task_env', { taskId: task.id, envId: `wt:${place}` })
+    const path = place ?? (await backend.invoke('create_task_env', { taskId: task.id })).worktree.path
+    for (const [name, text] of Object.entries({ [title]: 'work', ...more }))
+      writeFileSync(join(path, name), text)
+    const { workflow, envId } = await backend.invoke('complete_task', { taskId: task.id })
+    expect([workflow.completion, existsSync(join(shop, title))]).toEqual([null, true])
+    return [existsSync(path), envId !== null, workflow.postCompletion?.message]
+  }
+  writeFileSync(join(shop, '.git/info/exclude'), '.env\n')
+  expect(await complete('plain', null)).toEqual([false, false, undefined])
+  const holds = 'the worktree stays, as it holds .env, which git ignores'
+  expect(await complete('keys', null, { '.env': 'KEY=1' })).toEqual([true, true, holds])
+
+  const own = join(folder, 'my-feature')
+  git('worktree', 'add', '-q', '-b', 'feature', own)
+  expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
+
+  // Saved while a hook of the merge runs.
+  const hook = join(shop, '.git/hooks/post-merge')
+  writeFileSync(
+    hook,
+    `#!/bin/sh\nfor tree in "$HOME"/data/git-worktrees/roots/*/*-late; do echo x > "$tree/saved"; done\n`,
+  )
+  chmodSync(hook, 0o755)
+  expect(await complete('late', null)).toEqual([
+    true,
+    true,
+    'the worktree stays, as it holds uncommitted changes',
+  ])
+})

@@ -1,0 +1,149 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeTestFolder, openApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+test('tasks are written, sorted by dragging, deleted and brought back, and are the same after a restart', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
+  let app = await openApp({ folder })
+  const card = (title: string) => app.page.getByRole('group', { name: title })
+  const order = () =>
+    app.page
+      .locator('[data-task-column=backlog] [data-task-card]')
+      .evaluateAll(cards => cards.map(one => one.getAttribute('aria-label')))
+  try {
+    const { page } = app
+    await page.getByRole('tab', { name: 'Scripts' }).click()
+    await page.getByRole('button', { name: 'Add project' }).first().click()
+    await page.getByRole('button', { name: 'Open folder' }).click()
+    await page.getByLabel('Folder').fill(path)
+    await page.keyboard.press('Enter')
+    await page.getByRole('treeitem', { name: 'hello' }).waitFor()
+    await page.keyboard.press('Control+k')
+    await page.getByRole('combobox').fill('view all tasks')
+    await page.getByRole('option', { name: 'View all tasks shop' }).click()
+    for (const title of ['First', 'Second', 'Third']) {
+      await page.getByRole('button', { name: 'New task', exact: true }).click()
+      await page.getByPlaceholder('Title').fill(title)
+      await page.keyboard.press('Control+Enter')
+      await page.getByText(title, { exact: true }).waitFor()
+    }
+    await expect.poll(order).toEqual(['#1 First', '#2 Second', '#3 Third'])
+    await card('#3 Third').dragTo(card('#1 First'), { targetPosition: { x: 40, y: 3 } })
+    await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
+
+    // The second time asks anew.
+    for (let time = 0; time < 2; time++) {
+      await card('#1 First').focus()
+      await page.keyboard.press('ArrowDown')
+      await page.keyboard.press('Shift+F10')
+      await page.getByRole('menuitem', { name: 'Delete…' }).click()
+      await page.getByRole('button', { name: 'Delete', exact: true }).click()
+      await expect.poll(order).toEqual(['#3 Third', '#1 First'])
+      await page.getByRole('button', { name: 'Undo' }).click()
+      await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
+    }
+
+    await app.quit()
+    app = await openApp({ folder })
+    await expect.poll(order, { timeout: 10_000 }).toEqual(['#3 Third', '#1 First', '#2 Second'])
+  } finally {
+    await app.quit()
+    await removeFolder(folder)
+  }
+})
+
+test('agents plan, build and review a task, mend what the person picks, and its work gets a branch', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
+  writeFileSync(join(folder, 'home', '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
+  const git = (...args: string[]) =>
+    execFileSync('git', args, {
+      cwd: path,
+      encoding: 'utf8',
+      env: { ...process.env, HOME: join(folder, 'home') },
+    })
+  git('init', '-q', '-b', 'main')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  const env = {
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '10',
+  }
+  const app = await openApp({ folder, env })
+  const { page } = app
+  // The board lies under the task.
+  const press = (name: string) =>
+    page.getByRole('button', { name, exact: true }).and(page.locator(':not([inert] *)')).first().click()
+  try {
+    await page.evaluate(async () => {
+      const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+      const tasks = { postCompletionAction: 'createBranch', generateReviewRecap: false }
+      const next = { ...settings, defaultAiProvider: 'scripted', tasks }
+      await window.sidecar!.invoke('save_settings', { settings: next })
+    })
+    await page.getByRole('tab', { name: 'Scripts' }).click()
+    await press('Add project')
+    await page.getByRole('button', { name: 'Open folder' }).click()
+    await page.getByLabel('Folder').fill(path)
+    await page.keyboard.press('Enter')
+    await page.getByRole('treeitem', { name: 'hello' }).waitFor()
+    await page.keyboard.press('Control+k')
+    await page.getByRole('combobox').fill('view all tasks')
+    await page.getByRole('option', { name: 'View all tasks shop' }).click()
+    await press('New task')
+    await page.getByPlaceholder('Title').fill('Write notes')
+    await page.keyboard.press('Control+Enter')
+    await press('Open task')
+    await page.getByRole('heading', { name: 'Write notes' }).waitFor()
+    await page.evaluate(async () => {
+      const { data } = (await window.sidecar!.invoke('get_app_state')) as {
+        data: { projects: { id: string }[] }
+      }
+      const projectId = data.projects[0]!.id
+      const [task] = (await window.sidecar!.invoke('list_tasks', { projectId })) as { id: string }[]
+      const move = { taskId: task!.id, status: 'todo', beforeTaskId: null, afterTaskId: null }
+      await window.sidecar!.invoke('move_task', move)
+    })
+
+    await page.getByText('Check them').waitFor()
+    await press('Start implementation')
+    // The first review asks for changes, which the agents make by themselves.
+    await page.getByText('Approved', { exact: true }).waitFor()
+    await page.getByLabel('Fix instructions').fill('Shorter, please.')
+    await press('Send to implementation')
+    await expect.poll(() => page.getByText('AI finished the implementation step').count()).toBe(3)
+    // Nobody writes into a run that only looks around; who did the work can be asked for more.
+    const isReadOnly = await page.evaluate(async () => {
+      const invoke = (name: string, payload?: object) => window.sidecar!.invoke(name, payload)
+      const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+      type Threads = Record<'planning' | 'implementation' | 'review', string[]>
+      const [task] = (await invoke('list_tasks', { projectId: data.projects[0]!.id })) as {
+        workflow: { threads: Threads }
+      }[]
+      const { planning, implementation, review } = task!.workflow.threads
+      const views = [planning, implementation, review].map(ids =>
+        invoke('get_ai_session_view', { threadId: ids.at(-1) }),
+      )
+      return ((await Promise.all(views)) as { automatedReadOnly: boolean }[]).map(
+        view => view.automatedReadOnly,
+      )
+    })
+    expect(isReadOnly).toEqual([true, false, true])
+    await press('Approve')
+    await press('Complete task')
+    await press('Complete and create branch')
+    await page.getByText('created branch').first().waitFor()
+    expect(git('log', '-1', '--format=%s %b', 'task/1-write-notes').trim()).toBe('Write notes Refs: task#1')
+  } finally {
+    await app.quit()
+    await removeFolder(folder)
+  }
+})

@@ -1,0 +1,65 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp | undefined
+afterEach(async () => {
+  await app?.quit()
+  if (app) await removeFolder(app.folder)
+  app = undefined
+})
+
+async function openShell(): Promise<Page> {
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project)
+  writeFileSync(join(folder, 'home', '.bashrc'), `PS1='$ '\n`)
+  app = await openApp({
+    folder,
+    env: { SHELL: '/bin/bash', ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs') },
+  })
+  const { page } = app
+  await page.evaluate(async path => {
+    const bridge = window.sidecar!
+    await bridge.invoke('add_project', { path })
+    await bridge.invoke('save_settings', {
+      settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
+    })
+  }, project)
+  await page.reload()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  await expect.poll(() => screenText(page)).toContain('$ ')
+  return page
+}
+const screenText = (page: Page) =>
+  page.evaluate(() => (document.querySelector('.xterm-rows') as HTMLElement | null)?.innerText ?? '')
+
+test('a shell takes what is typed, and shows the same after the page was loaded anew', async () => {
+  const page = await openShell()
+  // A question to the terminal: its answer goes to the program that asked, and to nobody when it is shown again.
+  await page.keyboard.type(
+    `printf '\\033[6n'; read -rsd R place; echo "asked at \${place#?}"; seq 3; echo é✓\r`,
+  )
+  await expect.poll(() => screenText(page)).toMatch(/asked at \[\d+;1\s+1\s+2\s+3\s+é✓\s+\$ /)
+  const before = (await screenText(page)).trimEnd()
+
+  await page.reload()
+  await expect.poll(async () => (await screenText(page)).trimEnd()).toBe(before)
+  await page.locator('.xterm').click()
+  await page.keyboard.type('echo still $((6 * 7))\r')
+  await expect.poll(() => screenText(page)).toMatch(/\$ echo still \$\(\(6 \* 7\)\)\s+still 42\s+\$ /)
+})
+
+test('an agent writes the command that a person describes at the prompt', async () => {
+  const page = await openShell()
+  await page.keyboard.type('begun already')
+  await page.keyboard.press('Control+i')
+  await page.getByLabel('What the command should do').fill('say something')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Run', exact: true }).click()
+  await expect.poll(() => screenText(page)).toMatch(/^\$ echo suggested\s+suggested\s+\$ /)
+})

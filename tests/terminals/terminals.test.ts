@@ -1,0 +1,242 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let folder: string
+let backend: BackendClient
+const start = (env: NodeJS.ProcessEnv = {}) =>
+  (backend = new BackendClient(join(folder, 'data'), { HOME: folder, SHELL: '/bin/bash', ...env }))
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-term-'))
+  start()
+})
+afterEach(async () => {
+  await backend.end()
+  await removeFolder(folder)
+})
+
+const run = (command: string): PaneBinding => ({ kind: 'customScript', command, cwd: folder })
+const shell: PaneBinding = {
+  kind: 'shell',
+  scope: 'project',
+  projectId: 'p',
+  groupId: null,
+  label: 'Shell',
+  cwd: '',
+}
+
+async function show(paneId: string, binding: PaneBinding) {
+  await backend.invoke('set_terminal_interest', { paneIds: [paneId], runtimeKeys: [] })
+  return backend.invoke('terminal_attach', { paneId, viewId: `${paneId}:1`, binding, cols: 80, rows: 24 })
+}
+const type = (paneId: string, data: string) =>
+  backend.invoke('write_terminal_input', { paneId, viewId: `${paneId}:1`, data })
+const ended = (fits: (state: TerminalPaneState) => boolean) =>
+  backend.event('terminal:state', ({ state }) => fits(state)).then(({ state }) => state)
+/** Everything that a view which attached before the start has received. */
+const received = (epoch: number) =>
+  Buffer.concat(
+    backend.events
+      .filter(({ event }) => event === 'terminal:data')
+      .map(({ payload }) => payload as { epoch: number; data: Uint8Array })
+      .filter(chunk => chunk.epoch === epoch)
+      .map(({ data }) => data),
+  )
+
+test('not a byte is lost of programs that print much and end at once', async () => {
+  const file = join(folder, 'big')
+  writeFileSync(file, Buffer.alloc(300_000, 'x'))
+  await show('p', run(`cat big; printf 'the end'`))
+  for (let n = 0; n < 25; n++) {
+    const [state] = await backend.invoke('restart_terminal_panes', { paneIds: ['p'] })
+    const { epoch } = state!
+    const { exitCode, displayStatus } = await ended(s => s.epoch === epoch && s.status === 'exited')
+    expect([exitCode, displayStatus]).toEqual([0, 'succeeded'])
+    // A view that draws slowly gets the rest when it has drawn what came before.
+    const drawn = async () => {
+      const offset = received(epoch).length
+      await backend.invoke('confirm_terminal_output', { paneId: 'p', viewId: 'p:1', epoch, offset })
+      return received(epoch).length
+    }
+    await expect.poll(drawn).toBeGreaterThanOrEqual(300_007)
+    const output = received(epoch)
+    expect([output.length, output.subarray(-7).toString()]).toEqual([300_007, 'the end'])
+  }
+})
+
+/** Told apart from those of other runs on this machine. */
+const sleep = (n: number) => `sleep 432${n}.${process.pid}`
+const sleeping = () =>
+  spawnSync('pgrep', ['-f', `sleep 432[0-9]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
+
+test('stopping ends everything that a script has started, also what ignores the request', async () => {
+  await show(
+    'p',
+    run(
+      `trap '' TERM; ${sleep(1)} & (trap '' TERM; setsid ${sleep(2)}) & setsid -f ${sleep(4)}; echo up; wait; ${sleep(3)}`,
+    ),
+  )
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('terminal:data')
+  const [state] = await backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
+  expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })
+  await expect.poll(sleeping).toBe('')
+})
+
+test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
+  const list = () => backend.invoke('list_activity', null)
+  const binding = run('echo up; sleep 1000')
+  await show('p', binding)
+  expect(await list()).toEqual([])
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('session:registered')
+  await backend.invoke('drop_terminal_pane', { paneId: 'p' })
+  const [item] = await list()
+  expect(item).toMatchObject({ binding, displayStatus: 'running', live: true, stop: 'terminalSession' })
+  void backend.invoke('stop_session', { sessionId: item!.sessionId! })
+  await backend.event('session:exit')
+  const [ended] = await list()
+  expect(ended).toMatchObject({ displayStatus: 'stopped', live: false })
+  expect(ended).not.toHaveProperty('stop')
+})
+
+test('a program that asks its terminal is answered once, however many views there are', async () => {
+  const binding = run('read -rs answers; printf "read:%s" "$answers" | tr -d "\\033"')
+  await show('p', binding)
+  await show('q', binding)
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  for (const paneId of ['q', 'p']) await type(paneId, '\u001b[?1;2c')
+  await type('q', '\r')
+  await ended(({ status }) => status === 'exited')
+  const { seedBase64 } = await show('q', binding)
+  // What came before the program listened was echoed by the terminal itself.
+  expect(Buffer.from(seedBase64, 'base64').toString().split('read:')[1]).toBe('[?1;2c')
+})
+
+test('a flood and a program that never reads leave the backend answering', async () => {
+  await show('flood', run('yes'))
+  // A terminal that gathers lines throws away what is too long for one.
+  const { epoch } = await show('deaf', run('stty -icanon -echo; echo up; sleep 100'))
+  await backend.invoke('start_terminal_panes', { paneIds: ['deaf'] })
+  await expect.poll(() => received(epoch + 1).toString()).toContain('up')
+  await backend.invoke('start_terminal_panes', { paneIds: ['flood'] })
+  let refused = 0
+  for (let n = 0; n < 12; n++) {
+    const { reason } = await type('deaf', 'x'.repeat(1_000_000))
+    if (reason === 'queueFull') refused++
+  }
+  expect(refused).toBeGreaterThan(0)
+  const until = performance.now() + 500
+  expect(await backend.usualDelay(() => performance.now() < until)).toBeLessThan(200)
+})
+
+test.each([
+  ['bash', '/bin/bash', '.bashrc', `PS1='> '; set -u; PROMPT_COMMAND='true;'`],
+  ['bash with a list of hooks', '/bin/bash', '.bashrc', `PROMPT_COMMAND=(true 'PS1="[$?] "')`],
+  ['zsh', '/usr/bin/zsh', '.zshrc', `PROMPT='%~ > '; precmd() { PS1="new> " }`],
+])('%s tells how each command went, and where it is', async (_, file, rc, text) => {
+  await backend.end()
+  writeFileSync(join(folder, rc), `${text}\nexport FROM_RC=yes\n`)
+  mkdirSync(join(folder, 'sub dir'))
+  start({ SHELL: file })
+  await show('p', { ...shell, cwd: folder })
+  const atPrompt = () => backend.event('terminal:state', ({ state }) => state.shellIntegration)
+  await atPrompt()
+  await type('p', 'cd "sub dir"; test $FROM_RC = yes\r')
+  expect(await ended(s => s.lastExitSuccess === true)).toMatchObject({ displayStatus: 'succeeded' })
+  await ended(s => s.liveCwd === join(folder, 'sub dir'))
+  await type('p', '(exit 3)\r')
+  expect(await ended(s => s.lastExitSuccess === false)).toMatchObject({
+    exitCode: 3,
+    displayStatus: 'failed',
+  })
+  const canRerun = (command: string) => backend.invoke('can_rerun_shell_command', { paneId: 'p', command })
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  // Whoever prints what looks like a mark has run nothing, and the shell's key is nobody's business.
+  await type('p', `set -a; set -x; printf '\\033]633;E;forged\\a'; set; env; set +x; echo the"" end\r`)
+  const printed = () => received(2).toString()
+  await expect.poll(printed).toMatch(/\nthe end/)
+  expect(printed()).toMatch(/FROM_RC=yes/)
+  expect(printed()).not.toMatch(/orvo_key="?'?[\da-f]{6}|633;[\da-f]{6}/)
+  expect(await canRerun('forged')).toBe(false)
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  await type('p', 'sleep 30\r')
+  await expect.poll(() => canRerun('(exit 3)')).toBe(false)
+})
+
+test('after a kill the panes are there with their output, say what was lost, and run again', async () => {
+  const binding = run(`trap '' HUP; echo hello; ${sleep(5)}`)
+  await show('p', binding)
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  const outputs = join(folder, 'data', 'terminals')
+  const stored = () =>
+    readdirSync(outputs)
+      // Not yet in place: it doesn't outlive the kill.
+      .filter(name => !name.endsWith('.part'))
+      .map(name => readFileSync(join(outputs, name), 'utf8'))
+  await expect.poll(() => existsSync(outputs) && stored().join()).toContain('hello')
+  await backend.end('SIGKILL')
+  start()
+  const [state] = await backend.invoke('list_terminal_pane_states', null)
+  expect(state).toMatchObject({ paneId: 'p', status: 'error', displayStatus: 'failed' })
+  expect(state!.health.lastError).toContain('live process was lost')
+  const { seedBase64 } = await show('p', binding)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toContain('hello')
+  // It took no notice of its terminal's end.
+  await expect.poll(sleeping).toBe('')
+  const [again] = await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
+})
+
+test('a kill right after its end never gives a run the output of the one before', async () => {
+  const binding = run('cat code; exit $(cat code)')
+  await show('p', binding)
+  for (let code = 1; code < 6; code++) {
+    writeFileSync(join(folder, 'code'), `${code}`)
+    await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+    await backend.event('session:exit', exit => exit.code === code)
+    await backend.end('SIGKILL')
+    start()
+    const { state, seedBase64 } = await show('p', binding)
+    // Killed before the end was stored, it may have kept what it had printed by then.
+    const own = state.exitCode === null ? ['', `${code}`] : [`${state.exitCode}`]
+    expect(own).toContain(Buffer.from(seedBase64, 'base64').toString())
+  }
+})
+
+test('after a normal end a script counts as stopped, and a shell goes on below its old output', async () => {
+  await show('p', run(`trap '' HUP; ${sleep(4)}`))
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  const here = { ...shell, cwd: folder }
+  const { epoch } = await show('s', here)
+  await type('s', `printf '\\033[?1000hbefore'; cat\r`)
+  await expect.poll(() => received(epoch).toString()).toContain('\x1b[?1000hbefore')
+  await backend.end()
+  expect(sleeping()).toBe('')
+  start()
+  const states = await backend.invoke('list_terminal_pane_states', null)
+  expect(states.find(({ paneId }) => paneId === 'p')).toMatchObject({
+    displayStatus: 'stopped',
+    health: { lastError: null },
+  })
+  const { seedBase64 } = await show('s', here)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(/1000hbefore.*\x1b\[\?1000l/s)
+})
+
+test('a shell in which nothing was run has one prompt and lost nothing, however the application ended', async () => {
+  writeFileSync(join(folder, '.bashrc'), `PS1='ready> '\n`)
+  for (const signal of ['SIGTERM', 'SIGKILL', 'SIGTERM'] as const) {
+    const { epoch, seedBase64 } = await show('s', { ...shell, cwd: folder })
+    const printed = () => `${Buffer.from(seedBase64, 'base64').toString()}${received(epoch).toString()}`
+    await expect.poll(() => printed().split('ready> ').length - 1).toBe(1)
+    expect(printed()).not.toContain('was lost')
+    await backend.end(signal)
+    start()
+  }
+})

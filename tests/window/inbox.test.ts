@@ -1,0 +1,114 @@
+import { mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
+let app: OpenApp
+let page: Page
+const errors: string[] = []
+
+const invoke = (name: string, payload?: unknown) =>
+  page.evaluate(([command, sent]) => window.sidecar!.invoke(command as never, sent as never), [
+    name,
+    payload,
+  ] as const) as Promise<unknown>
+async function open(folder: string): Promise<void> {
+  app = await openApp({ folder, env })
+  page = app.page
+  page.on('pageerror', error => errors.push(error.message))
+}
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  await open(folder)
+  for (const name of ['shop', 'docs']) {
+    mkdirSync(join(folder, 'home', name))
+    await invoke('add_project', { path: join(folder, 'home', name) })
+  }
+  await page.reload()
+  errors.length = 0
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+/** An agent at work behind the scenes. */
+async function ask(project: string, threadId: string, prompt: string): Promise<void> {
+  const cwd = join(app.folder, 'home', project)
+  const spec = { agentId: 'scripted', label: 'New thread', threadId, cwd, projectRootPath: cwd }
+  await invoke('ensure_ai_session_view', { spec })
+  await invoke('send_ai_session_prompt', { threadId, request: { prompt } })
+}
+const tile = () => page.getByRole('button', { name: /^Inbox/ }).first()
+const row = (title: string) => page.locator('[data-inbox-key]', { hasText: title })
+const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.inboxKey)
+const turnsOf = async (threadId: string) => {
+  const view = (await invoke('get_ai_session_view', { threadId })) as { turns: unknown[] }
+  return view.turns.length
+}
+
+test('a question is answered where it waits, once, and the next key is not taken for an answer to another', async () => {
+  await ask('shop', 'one', 'edit a.md First')
+  await page.getByRole('button', { name: 'Allow once' }).click()
+  await expect.poll(() => invoke('list_ai_thread_summaries')).toMatchObject([{ pending: [] }])
+
+  await ask('shop', 'two', 'edit b.md Second')
+  await ask('docs', 'three', 'edit c.md Third')
+  await expect.poll(() => tile().getAttribute('aria-label')).toContain('2 need you')
+  await tile().click()
+  await row('b.md').click()
+  const detail = page.getByRole('region', { name: 'Inbox detail' })
+  await detail.getByText('b.md').first().waitFor()
+  await detail.getByRole('button', { name: /Allow$/ }).click()
+  await row('b.md').waitFor({ state: 'detached' })
+  // The other thread asks the same, and its question comes into view by itself.
+  await detail.getByRole('button', { name: /Allow$/ }).waitFor()
+  await page.waitForTimeout(600)
+  expect(await focused()).toBe('ai:three')
+  await page.keyboard.press('1')
+  await page.waitForTimeout(200)
+  expect(await invoke('list_ai_thread_summaries')).toContainEqual(
+    expect.objectContaining({ threadId: 'three', pending: [expect.anything()] }),
+  )
+  expect(await turnsOf('two')).toBe(2)
+  expect(errors).toEqual([])
+})
+
+test('keys go through the list, and what was put off is still put off after a restart', async () => {
+  await ask('shop', 'one', 'ask me something')
+  await ask('docs', 'two', 'ask me something else')
+  await expect.poll(() => tile().getAttribute('aria-label')).toContain('2 need you')
+  await tile().click()
+  await expect.poll(focused).toBeTruthy()
+  const first = await focused()
+  await page.keyboard.press('j')
+  await expect.poll(focused).not.toBe(first)
+  await page.keyboard.press('k')
+  await expect.poll(focused).toBe(first)
+  await page.keyboard.press('x')
+  await page.getByText('1 selected').waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('h')
+  await page.getByRole('menuitem', { name: 'Next reply' }).click()
+  await expect.poll(() => page.locator('[data-inbox-key]').count()).toBe(1)
+  await page.keyboard.press('e')
+  await page.getByText('Nothing needs you').waitFor()
+  await page.getByText('1 item marked done', { exact: true }).waitFor()
+  // Shortly after a change all of it is stored.
+  await page.waitForTimeout(400)
+
+  await app.quit()
+  await open(app.folder)
+  await page.getByText('Nothing needs you').waitFor()
+  await page.getByRole('radio', { name: 'Snoozed 1' }).click()
+  await expect.poll(() => page.locator('[data-inbox-key]').getAttribute('data-inbox-key')).toBe(first)
+  await page
+    .getByRole('button', { name: /^Unsnooze/ })
+    .last()
+    .click()
+  await expect.poll(() => tile().getAttribute('aria-label')).toContain('1 need you')
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,246 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+let page: Page
+const errors: string[] = []
+
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  writeFileSync(
+    join(path, 'Makefile'),
+    'count:\n\t@for n in 1 2 3 4 5 6 7 8 9; do sleep 1; done\nhello:\n\t@echo hi\n',
+  )
+  app = await openApp({ folder })
+  page = app.page
+  await page.evaluate(() =>
+    window.sidecar!.invoke('save_settings', { settings: { terminalBlocksEnabled: false } }),
+  )
+  await page.reload()
+  errors.length = 0
+  page.on('pageerror', error => errors.push(error.message))
+  await page.getByRole('tab', { name: 'Scripts' }).click()
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByLabel('Folder').fill(path)
+  await page.keyboard.press('Enter')
+  await script('count').waitFor()
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+const script = (name: string) => page.getByRole('treeitem', { name })
+const pane = (name: string) => page.getByRole('region', { name, exact: true })
+const tabs = () => page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+const stack = () => page.getByRole('tablist', { name: 'Stacked panes' })
+const names = (list: Locator) => list.evaluateAll(all => all.map(tab => tab.textContent?.trim()))
+const widthOf = async (name: string) => (await pane(name).boundingBox())!.width
+async function choose(name: string, item: string): Promise<void> {
+  await pane(name)
+    .locator('header')
+    .click({ button: 'right', position: { x: 60, y: 18 } })
+  await page.getByRole('menuitem', { name: item }).click()
+}
+async function read(name: string): Promise<string> {
+  return (await pane(name).locator('.xterm-rows').innerText()).replaceAll('\u00a0', ' ')
+}
+const hasKeyboard = () => pane('shop').evaluate(element => element.contains(document.activeElement))
+async function openTerminal(): Promise<void> {
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  await pane('shop').locator('.xterm-rows').waitFor()
+  await expect.poll(hasKeyboard).toBe(true)
+}
+
+test('a terminal stays the same element through splits, full screen and tabs, and always has the keyboard', async () => {
+  await openTerminal()
+  await page.keyboard.type('VALUE=41\n')
+  await pane('shop')
+    .locator('.xterm')
+    .evaluate(element => (element.dataset.same = 'yes'))
+  const full = await widthOf('shop')
+
+  await choose('shop', 'Split horizontally')
+  await pane('Empty pane').waitFor()
+  expect(await widthOf('shop')).toBeCloseTo(full / 2, -1)
+  await page.getByRole('separator', { name: 'Resize panes' }).focus()
+  await page.keyboard.press('ArrowRight')
+  expect(await widthOf('shop')).toBeCloseTo(full * 0.55, -1)
+
+  await choose('shop', 'Enter fullscreen')
+  await expect.poll(() => pane('shop').boundingBox()).toMatchObject({ x: 0, y: 0 })
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.type('echo full $((VALUE+1))\n')
+  await expect.poll(() => read('shop')).toContain('\nfull 42')
+  await pane('shop').getByRole('button', { name: 'Exit fullscreen' }).click()
+  await pane('Empty pane').waitFor()
+
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await pane('shop').waitFor({ state: 'hidden' })
+  await tabs().first().click()
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.type('echo back $((VALUE+2))\n')
+  await expect.poll(() => read('shop')).toContain('\nback 43')
+
+  await script('hello').click()
+  await pane('hello').getByRole('button', { name: 'Run script' }).last().click()
+  await page.keyboard.press('Control+Alt+PageUp')
+  await page.keyboard.press('Control+Alt+PageUp')
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.type('echo keys $((VALUE+3))\n')
+  await expect.poll(() => read('shop')).toContain('\nkeys 44')
+  expect(await pane('shop').locator('.xterm').getAttribute('data-same')).toBe('yes')
+  expect(errors).toEqual([])
+})
+
+test('steps back through the layout go on when a terminal comes to have the keyboard by them', async () => {
+  await openTerminal()
+  await choose('shop', 'Split horizontally')
+  await pane('shop').getByRole('button', { name: 'Close pane' }).click()
+  await expect.poll(() => pane('shop').count()).toBe(0)
+  await page.keyboard.press('Control+z')
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => pane('Empty pane').count()).toBe(0)
+  await page.keyboard.type('echo here\n')
+  await expect.poll(() => read('shop')).toContain('\nhere')
+  expect(await read('shop')).not.toContain('^Z')
+})
+
+test('an empty pane is filled by a key and a search, and a full one can be given something else', async () => {
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await page.keyboard.press('t')
+  await pane('shop').locator('.xterm-rows').waitFor()
+  await choose('shop', 'Split horizontally')
+  await pane('Empty pane').click({ position: { x: 40, y: 100 } })
+  await page.keyboard.press('s')
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await search.fill('terminal')
+  await page.getByText('No matches').waitFor()
+  await search.fill('hello')
+  await page.keyboard.press('Enter')
+  await pane('hello').waitFor()
+
+  await choose('shop', 'Replace pane with...')
+  await search.fill('custom script')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Name').fill('greet')
+  await page.getByLabel('Command').fill('echo "from $(basename "$PWD")"')
+  await page.getByRole('button', { name: 'Create' }).click()
+  await pane('greet').getByRole('button', { name: 'Run script' }).last().click()
+  await expect.poll(() => read('greet')).toContain('from shop')
+  expect(await page.locator('[data-pane-id]:visible').count()).toBe(2)
+  expect(await pane('shop').count()).toBe(0)
+  expect(errors).toEqual([])
+})
+
+test('a stack takes scripts, keeps their order as told, and gives its panes away', async () => {
+  await openTerminal()
+  await choose('shop', 'New stacked tab...')
+  await script('count').dragTo(pane('Empty pane'))
+  await script('hello').dragTo(stack())
+  await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['shop', 'count', 'hello'])
+
+  const tab = (name: string) => stack().getByRole('tab', { name })
+  await tab('hello').dragTo(tab('shop'), { targetPosition: { x: 20, y: 18 } })
+  await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['hello', 'shop', 'count'])
+  await tab('hello').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Close tabs to the right' }).click()
+  await stack().waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => stack().getByRole('tab').count()).toBe(3)
+
+  // Out to a side of the pane that it is a tab of.
+  await tab('shop').click()
+  const { width, height } = (await pane('shop').boundingBox())!
+  await tab('shop').dragTo(pane('shop'), { targetPosition: { x: width - 20, y: height / 2 } })
+  await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['hello', 'count'])
+  expect(await widthOf('shop')).toBeCloseTo(width / 2, -1)
+
+  await tab('count').dragTo(page.getByRole('button', { name: 'New workspace' }))
+  await expect.poll(() => names(tabs())).toEqual(['2 panes', 'count'])
+  expect(errors).toEqual([])
+})
+
+test('tabs are put in order, renamed, closed and brought back, in the title bar and as a column', async () => {
+  await script('count').click()
+  await script('hello').click()
+  await expect.poll(() => names(tabs())).toContain('hello')
+  const before = await names(tabs())
+  await tabs()
+    .last()
+    .dragTo(tabs().first(), { targetPosition: { x: 3, y: 10 } })
+  await expect.poll(() => names(tabs())).toEqual([before.at(-1), ...before.slice(0, -1)])
+
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', { settings: { ...settings, tabStripPosition: 'left' } })
+  })
+  await page.getByRole('button', { name: 'Collapse tabs' }).waitFor()
+  await page.getByRole('tab', { name: 'hello' }).dblclick()
+  await page.getByLabel('Rename tab').fill('Greeting')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'Greeting' }).click({ button: 'middle' })
+  await page.getByRole('tab', { name: 'Greeting' }).waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Saved dashboards' }).click()
+  await page.getByRole('menuitem', { name: 'Greeting' }).click()
+  await pane('hello').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('a tab becomes a dashboard that keeps its changes, closed at once, opened again, deleted and brought back', async () => {
+  await openTerminal()
+  await pane('shop').getByText('shop', { exact: true }).dblclick()
+  await page.getByLabel('Rename pane').fill('server')
+  await page.keyboard.press('Enter')
+  await pane('server').waitFor()
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Save as dashboard' }).click()
+  await page.getByLabel('Dashboard name').fill('Ops')
+  await page.keyboard.press('Enter')
+  const row = page.getByRole('treeitem', { name: 'Ops' })
+  await row.waitFor()
+
+  await choose('server', 'Split horizontally')
+  await pane('Empty pane').waitFor()
+  await tabs().first().click({ button: 'middle' })
+  await pane('server').waitFor({ state: 'detached' })
+  await row.click()
+  await pane('server').waitFor()
+  await pane('Empty pane').waitFor()
+
+  await page.getByRole('tab', { name: 'Ops' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete dashboard' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await row.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await row.waitFor()
+  await pane('server').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('a click with Alt only shows a pane, which can be put into a tab, and the map of all tabs leads back', async () => {
+  const glances = page.getByRole('dialog', { name: 'Glance' })
+  await script('hello').click({ modifiers: ['Alt'] })
+  await glances.getByRole('region', { name: 'hello', exact: true }).waitFor()
+  expect(await tabs().count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => glances.count()).toBe(0)
+  await script('hello').click({ modifiers: ['Alt'] })
+  await page.getByRole('button', { name: 'Open in new workspace' }).click()
+  await expect.poll(() => names(tabs())).toEqual(['Workspace', 'hello'])
+
+  await page.keyboard.press('Control+Alt+m')
+  await page.getByRole('region', { name: 'Workspace', exact: true }).getByRole('button').first().click()
+  await expect.poll(() => page.getByRole('dialog', { name: 'Overview map' }).count()).toBe(0)
+  expect(await tabs().first().getAttribute('aria-selected')).toBe('true')
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,164 @@
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+let page: Page
+let file: string
+
+beforeAll(async () => {
+  const folder = makeTestFolder()
+  file = join(folder, 'mine.json')
+  // Stands in for the desktop's dialog for new files, which asks for the path and prints it.
+  const tools = join(folder, 'tools')
+  mkdirSync(tools)
+  writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'\n`)
+  chmodSync(join(tools, 'zenity'), 0o755)
+  app = await openApp({ folder, env: { PATH: `${tools}:${process.env.PATH}` } })
+  page = app.page
+})
+afterAll(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })
+const row = (field: string): Locator => settings().locator(`[data-settings-field="${field}"]`)
+const openTab = (tab: string) => settings().locator(`[data-settings-nav-item="${tab}"]`).click()
+const status = (text: string) => settings().getByRole('status').filter({ hasText: text }).waitFor()
+/** Chooses `file` in the browser's own dialog. Playwright would give the page a copy without a path. */
+async function answerFileChooser(): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  session.once('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
+  })
+  await session.send('Page.enable')
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+}
+async function openSettings(): Promise<void> {
+  if (!(await settings().isVisible()))
+    await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await settings().waitFor()
+}
+
+test('a setting is found by its description, lights up, and goes back to what it was', async () => {
+  await openSettings()
+  await page.keyboard.press('/')
+  await page.keyboard.insertText('dropped')
+  await settings()
+    .getByRole('option', { name: /Scrollback/ })
+    .waitFor()
+  await page.keyboard.press('Enter')
+  await row('terminal.scrollback').and(page.locator('[data-settings-flash]')).waitFor()
+
+  const lines = row('terminal.scrollback').getByRole('spinbutton')
+  await lines.fill('4000')
+  await lines.blur()
+  await row('terminal.scrollback').getByLabel('Changed from default').waitFor()
+  await status('Saved')
+  await settings().getByRole('button', { name: 'Undo settings change' }).click()
+  await expect.poll(() => lines.inputValue()).toBe('900')
+  await expect.poll(() => row('terminal.scrollback').getByLabel('Changed from default').count()).toBe(0)
+
+  // The button just pressed is disabled now, and still the keys belong to the settings.
+  await settings().getByRole('button', { name: 'Undo settings change', disabled: true }).waitFor()
+  await page.keyboard.press('Control+Shift+Z')
+  await expect.poll(() => lines.inputValue()).toBe('4000')
+  await row('terminal.scrollback').getByRole('button', { name: 'Reset Scrollback to default' }).click()
+  await expect.poll(() => lines.inputValue()).toBe('900')
+})
+
+test('of a file of settings, what is chosen comes back', async () => {
+  await openSettings()
+  const choose = async (item: string) => {
+    await settings().getByRole('button', { name: 'More settings actions' }).click()
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  await choose('Export settings…')
+  await page.getByRole('button', { name: 'Export', exact: true }).click()
+  await page.getByText('Settings exported').first().waitFor()
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ format: 'orvo-settings', version: 2 })
+
+  await openTab('general')
+  const rescan = 'Rescan script manifests on change'
+  await settings().getByRole('switch', { name: rescan }).click()
+  await openTab('appearance')
+  const dim = 'Dim window when unfocused'
+  await settings().getByRole('switch', { name: dim }).click()
+  await settings().getByRole('radio', { name: 'Warm' }).click()
+  await status('Saved')
+
+  await answerFileChooser()
+  await choose('Import settings…')
+  const dialog = page.getByRole('dialog', { name: 'Import settings' })
+  await dialog.getByRole('switch', { name: rescan }).click()
+  await dialog.getByRole('button', { name: 'Apply 2 changes' }).click()
+  await page.getByText('Settings imported').first().waitFor()
+  await expect
+    .poll(() => settings().getByRole('radio', { name: 'Neutral', exact: true }).getAttribute('aria-checked'))
+    .toBe('true')
+  const isOn = (name: string) => settings().getByRole('switch', { name }).getAttribute('aria-checked')
+  expect(await isOn(dim)).toBe('true')
+  await openTab('general')
+  expect(await isOn(rescan)).toBe('false')
+})
+
+test('a key is changed by pressing it, and two commands on one key are told apart on the spot', async () => {
+  await openSettings()
+  await openTab('shortcuts')
+  const reload = row('shortcuts.new-workspace')
+  await reload.getByRole('button', { name: /^Record shortcut/ }).click()
+  await page.keyboard.press('Control+K')
+  await status('Fix errors to save changes')
+  await reload.getByRole('button', { name: 'Same as App › Command palette' }).click()
+  await row('shortcuts.command-palette').waitFor()
+  expect(await settings().locator('[data-shortcut-action]').count()).toBe(2)
+  await reload.getByRole('button', { name: /^Reset / }).click()
+  await status('Saved')
+  await settings().getByRole('button', { name: 'Clear key filter' }).click()
+
+  await reload.getByRole('button', { name: /^Record shortcut/ }).click()
+  await page.keyboard.press('Control+Alt+F9')
+  await reload.getByRole('button', { name: /currently Ctrl\+Alt\+F9/ }).waitFor()
+  await status('Saved')
+})
+
+test('each kind of notification is switched by itself, and all that a page changed goes back', async () => {
+  await openSettings()
+  await openTab('notifications')
+  const success = settings().getByRole('checkbox', { name: 'Scripts success', exact: true })
+  await success.click()
+  const threads = row('notifications.ai-threads')
+  await threads.getByRole('button', { name: 'Session error' }).click()
+  await threads.getByRole('button', { name: 'Session error', pressed: false }).waitFor()
+  await status('Saved')
+  await settings().getByRole('button', { name: 'Reset Runs to default' }).click()
+  await threads.getByRole('button', { name: 'Reset AI threads to default' }).click()
+  await expect.poll(() => success.getAttribute('aria-checked')).toBe('true')
+  await threads.getByRole('button', { name: 'Session error', pressed: true }).waitFor()
+})
+
+test('everything follows the colours that are chosen', async () => {
+  await openSettings()
+  await openTab('appearance')
+  const colors = () =>
+    page.evaluate(() => {
+      const style = getComputedStyle(document.documentElement)
+      const { backgroundColor } = getComputedStyle(document.querySelector('[role="dialog"]')!)
+      return [style.getPropertyValue('--ui-primary'), backgroundColor, document.documentElement.className]
+    })
+  await settings().getByRole('radio', { name: 'Light' }).click()
+  const before = await colors()
+  await settings().getByRole('radio', { name: 'Dark' }).click()
+  await settings().getByRole('radio', { name: 'Blue' }).click()
+  await settings().getByRole('radio', { name: 'Cold' }).click()
+  await status('Saved')
+  await expect.poll(async () => (await colors())[2]).toContain('dark')
+  const after = await colors()
+  expect(after[1]).not.toBe(before[1])
+  await page.keyboard.press('Escape')
+  await settings().waitFor({ state: 'hidden' })
+})

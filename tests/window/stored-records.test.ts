@@ -1,0 +1,165 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let folder: string
+let backend: BackendClient
+const start = () => (backend = new BackendClient(join(folder, 'data')))
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
+  start()
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+const settings = (values: object) => values as unknown as AppSettings
+
+test('a project, its scripts and the settings outlive a kill right after the answer', async () => {
+  const path = join(folder, 'my project')
+  mkdirSync(path)
+  writeFileSync(join(path, 'package.json'), '{"scripts":{"dev":"x"}}')
+  const { projects } = await backend.invoke('add_project', { path })
+  await backend.invoke('scan_project', { projectId: projects[0]!.id })
+  const stored = await backend.invoke('save_settings', {
+    settings: settings({ unknownKey: null, primaryColor: 'orvo' }),
+  })
+  expect(stored).toEqual({ unknownKey: null, primaryColor: 'orvo' })
+  await backend.end('SIGKILL')
+
+  start()
+  const state = await backend.invoke('get_app_state', null)
+  expect(state.settings).toEqual(stored)
+  expect(state.data.projects).toMatchObject([
+    { name: 'my project', path, scriptGroups: [{ scripts: [{ label: 'dev' }] }] },
+  ])
+  expect(statSync(join(folder, 'data', 'orvo.db')).mode & 0o77).toBe(0)
+})
+
+test('what a damaged database still holds is brought over, and the person is told', async () => {
+  const path = join(folder, 'p')
+  mkdirSync(path)
+  await backend.invoke('add_project', { path })
+  await backend.invoke('save_ui_state', {
+    workspace: { text: 'x'.repeat(300_000) },
+    explorer: { order: [1] },
+  })
+  await backend.end()
+  const file = join(folder, 'data', 'orvo.db')
+  const bytes = readFileSync(file)
+  // One of the pages that continue the long text now claims to be something else.
+  const page = Math.floor(bytes.length / 4096 / 2) * 4096
+  bytes.fill(0xff, page, page + 4096)
+  writeFileSync(file, bytes)
+
+  start()
+  const { data, explorer } = await backend.invoke('get_app_state', null)
+  expect(data.projects).toMatchObject([{ path }])
+  expect(explorer).toEqual({ order: [1] })
+  const [notice] = await backend.invoke('take_storage_notices', null)
+  expect(existsSync(notice!.keptCopy!)).toBe(true)
+})
+
+test('a file that is no database is kept aside and work goes on', async () => {
+  await backend.invoke('get_app_state', null)
+  await backend.end()
+  writeFileSync(join(folder, 'data', 'orvo.db'), 'not a database, but somebody may want it')
+  start()
+  await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
+  const [notice] = await backend.invoke('take_storage_notices', null)
+  expect(readFileSync(notice!.keptCopy!, 'utf8')).toContain('somebody')
+})
+
+test('what a folder that takes no writing holds is shown, and a change is refused in plain words', async () => {
+  const data = join(folder, 'data')
+  await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
+  // The settings are still in the second file that a killed backend leaves behind.
+  await backend.end('SIGKILL')
+  for (const name of readdirSync(data)) chmodSync(join(data, name), 0o444)
+  chmodSync(data, 0o555)
+  chmodSync(folder, 0o755)
+  // The superuser may write everywhere.
+  const uid = process.getuid?.() === 0 ? 65534 : undefined
+  backend = new BackendClient(data, {}, uid)
+  const state = await backend.invoke('get_app_state', null)
+  expect(state.settings).toEqual({ colorScheme: 'light' })
+  const refused = backend.invoke('save_settings', { settings: settings({}) })
+  await expect(refused).rejects.toThrow("can't write into its own folder")
+  expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
+  expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
+
+  // Once it takes changes again, so does the running program.
+  chmodSync(data, 0o777)
+  for (const name of readdirSync(data)) chmodSync(join(data, name), 0o666)
+  const later = settings({ colorScheme: 'dark' })
+  await expect
+    .poll(() => backend.invoke('save_settings', { settings: later }).catch(String), { timeout: 10_000 })
+    .toEqual(later)
+  expect((await backend.invoke('get_app_state', null)).settings).toEqual(later)
+})
+
+test('records are kept in the order in which they were sent, and answered before the program ends', async () => {
+  await backend.invoke('health_check', null)
+  const saves = Array.from({ length: 200 }, (_, count) =>
+    backend.invoke('save_ui_state', { workspace: { count }, explorer: {} }),
+  )
+  const ended = backend.end()
+  await Promise.all(saves)
+  await ended
+  start()
+  expect((await backend.invoke('get_app_state', null)).workspace).toEqual({ count: 199 })
+})
+
+test('one unreadable record is set aside, and the others stay', async () => {
+  await backend.invoke('save_ui_state', { workspace: { tabs: [] }, explorer: { order: [1] } })
+  await backend.end()
+  const database = new Sqlite(join(folder, 'data', 'orvo.db'))
+  database.exec("UPDATE doc SET body = '{\"tabs\":' WHERE id = 'workspace'")
+  database.close()
+  start()
+  expect(await backend.invoke('get_app_state', null)).toMatchObject({
+    workspace: {},
+    explorer: { order: [1] },
+  })
+  const [notice] = await backend.invoke('take_storage_notices', null)
+  expect(readFileSync(notice!.keptCopy!, 'utf8')).toBe('{"tabs":')
+})
+
+test('two backends on one profile lose nothing of each other', async () => {
+  const other = new BackendClient(join(folder, 'data'))
+  const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
+  for (const name of names) mkdirSync(join(folder, name))
+  await Promise.all(
+    names.map((name, index) =>
+      (index % 2 ? backend : other).invoke('add_project', { path: join(folder, name) }),
+    ),
+  )
+  const { data } = await other.invoke('get_app_state', null)
+  expect(data.projects.map(({ name }) => name).toSorted()).toEqual(names)
+  await other.end()
+})
+
+test('a changed script file shows up by itself', async () => {
+  const path = join(folder, 'p')
+  mkdirSync(path)
+  const { projects } = await backend.invoke('add_project', { path })
+  await backend.invoke('scan_project', { projectId: projects[0]!.id })
+  writeFileSync(join(path, 'justfile'), 'deploy:\n  x')
+  const { project } = await backend.event('scan:completed')
+  expect(project.scriptGroups[0]!.scripts[0]!.command).toBe('just deploy')
+})

@@ -1,0 +1,122 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
+import { connectPage, makeTestFolder, openApp, type OpenApp, startHost } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp | undefined
+afterEach(async () => {
+  await app?.quit()
+  if (app) await removeFolder(app.folder)
+  app = undefined
+})
+
+const health = (opened: OpenApp) =>
+  opened.page.evaluate(() => window.sidecar!.getHealth()) as Promise<BackendHealthSnapshot>
+
+test.each(['isolated', 'plain'])('opens the window with a ready backend in the %s form', async form => {
+  app = await openApp({ env: { ORVO_WINDOW_FORM: form } })
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  const answer = await app.page.evaluate(() => window.sidecar!.invoke('health_check'))
+  expect(answer).toMatchObject({ ok: true })
+  const failure = await app.page.evaluate(() => window.sidecar!.invoke('no_such_command').catch(String))
+  expect(failure).toBe('Error: Unknown command: no_such_command')
+  expect(await app.page.evaluate(() => 'browserView' in window.sidecar!)).toBe(form === 'isolated')
+})
+
+test('a killed backend is replaced, and the page hears of it', async () => {
+  app = await openApp()
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  await app.page.evaluate(() => {
+    const seen: string[] = []
+    Object.assign(window, { seen })
+    window.sidecar!.onHealth(({ status }) => seen.push(status))
+  })
+  process.kill(app.backendPid(), 'SIGKILL')
+  await expect.poll(() => health(app!)).toMatchObject({ status: 'ready', generation: 2 })
+  expect(await app.page.evaluate(() => (window as unknown as { seen: string[] }).seen)).toContain(
+    'restarting',
+  )
+})
+
+test('a second start hands its link to the first, which opens it, and ends', async () => {
+  const folder = makeTestFolder()
+  app = await openApp({ folder })
+  const { page } = app
+  const invoke = <T>(command: string, payload?: unknown) =>
+    page.evaluate(([name, given]) => window.sidecar!.invoke(name as string, given), [
+      command,
+      payload,
+    ] as const) as Promise<T>
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  const path = join(folder, 'home')
+  const { projects } = await invoke<AppData>('add_project', { path })
+  await page.reload()
+
+  const second = startHost(folder, [`orvo://project/${projects[0]!.id}`])
+  expect(await new Promise(done => second.once('exit', done))).toBe(0)
+  // The project's space is shown, whose name stands over the explorer.
+  await page.getByRole('heading', { name: 'home' }).waitFor()
+})
+
+test('opened again while it still ends, it comes back', async () => {
+  app = await openApp()
+  const { host, folder } = app
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  // A backend that doesn't react is waited for, so the host takes its time to end.
+  process.kill(app.backendPid(), 'SIGSTOP')
+  const ended = new Promise(done => host.once('exit', done))
+  host.kill('SIGTERM')
+  rmSync(join(folder, 'endpoint'))
+  const second = startHost(folder)
+  expect(await new Promise(done => second.once('exit', done))).toBe(0)
+  expect(host.exitCode).toBeNull()
+  expect(await ended).toBe(0)
+
+  await expect.poll(() => existsSync(join(folder, 'endpoint'))).toBe(true)
+  const page = await connectPage(folder)
+  await expect.poll(() => page.evaluate(() => window.sidecar!.getHealth())).toMatchObject({ status: 'ready' })
+  const address = readFileSync(join(folder, 'endpoint'), 'utf8').replace('ws:', 'http:')
+  await page.evaluate(() => void window.sidecar!.window.quit())
+  const answers = () => fetch(address).then(Boolean, () => false)
+  await expect.poll(answers).toBe(false)
+})
+
+test('who closes it is asked once while something runs, and not when nothing does', async () => {
+  app = await openApp()
+  const { host, page, folder } = app
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path)
+  writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: { serve: 'sleep 600' } }))
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  await page.evaluate(async path => {
+    const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
+    await window.sidecar!.invoke('scan_project', { projectId: projects[0]!.id })
+  }, path)
+  await page.reload()
+  await page.getByRole('tab', { name: 'Scripts' }).click()
+  await page.getByRole('treeitem', { name: 'serve' }).click()
+  await page.getByRole('region', { name: 'serve', exact: true }).waitFor()
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('treeitem', { name: 'serve' }).getByRole('img', { name: 'Running' }).waitFor()
+
+  const close = (way: 'close' | 'quit') => page.evaluate(way => void window.sidecar!.window[way](), way)
+  const question = page.getByRole('dialog', { name: 'Close Orvo?' })
+  await close('close')
+  await question.getByText('serve · shop').waitFor()
+  await close('quit')
+  expect(await question.count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+
+  await page.keyboard.press('Control+.')
+  await page
+    .getByRole('treeitem', { name: 'serve' })
+    .getByRole('img', { name: 'Running' })
+    .waitFor({ state: 'detached' })
+  const ended = new Promise(done => host.once('exit', done))
+  await close('close')
+  expect(await ended).toBe(0)
+})
