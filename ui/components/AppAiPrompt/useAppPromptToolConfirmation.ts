@@ -1,5 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, watch } from 'vue'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
 
 export interface AppPromptToolConfirmation {
@@ -7,7 +9,13 @@ export interface AppPromptToolConfirmation {
   pending: ComputedRef<PendingClientToolCall | null>
   confirm: () => Promise<void>
   cancel: () => Promise<void>
+  /** For the whole view of the thread: its keys answer from everywhere but where somebody writes. */
+  hearKeys: (event: KeyboardEvent) => void
+  noteFocus: (event: FocusEvent) => void
 }
+
+/** A key that is pressed as the question appears, or twice to get away from the prompt, doesn't mean it. */
+const SETTLE_MS = 400
 
 export function useAppPromptToolConfirmation(
   threadId: () => string,
@@ -23,5 +31,28 @@ export function useAppPromptToolConfirmation(
       reportError(toErrorMessage(error))
     }
   }
-  return { pending, confirm: answer('confirm'), cancel: answer('cancel') }
+  const [confirm, cancel] = [answer('confirm'), answer('cancel')]
+
+  let settledAt = 0
+  const unsettle = () => (settledAt = performance.now() + SETTLE_MS)
+  watch(() => pending.value?.requestId, unsettle, { flush: 'sync' })
+  const whenSettled = (work: () => Promise<void>) => () => {
+    if (performance.now() >= settledAt) void work()
+    return true
+  }
+  const hearAnswers = useLocalShortcuts('appAiPrompt', {
+    confirmAppAiToolCall: whenSettled(confirm),
+    dismissAppAiPrompt: whenSettled(cancel),
+  })
+  return {
+    pending,
+    confirm,
+    cancel,
+    hearKeys(event) {
+      if (pending.value && !isEditableElement(event.target)) hearAnswers(event)
+    },
+    noteFocus({ relatedTarget }) {
+      if (isEditableElement(relatedTarget)) unsettle()
+    },
+  }
 }
