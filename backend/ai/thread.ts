@@ -386,7 +386,7 @@ export class Thread {
     }
   }
   /** Lists must know of the news before it is announced. */
-  private notify(event: AiSessionEvent): void {
+  notify(event: AiSessionEvent): void {
     // The page finds the thread by this key, also when its agent never started or is gone.
     this.record.change(view => (view.backendSessionId ??= this.agent.session?.id ?? view.threadId))
     this.record.answer()
