@@ -52,6 +52,8 @@ function createAreas(backend: Backend): Service[] {
   const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   pullRequests.tell(tasks.pulls)
+  const library = createLibraryService(backend)
+  ai.offerTools(library.createTools(ai.describeArtifactAsker))
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
@@ -77,7 +79,7 @@ function createAreas(backend: Backend): Service[] {
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
-    createLibraryService(backend),
+    library,
     createAiUsageService(backend),
     createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),

@@ -13,6 +13,7 @@ import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import type { ArtifactAsker } from '../library/artifact-tools.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { listSettingSecrets } from '../settings/setting-secrets.ts'
@@ -22,6 +23,7 @@ import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
+import { describeArtifactAsker } from './artifact-asker.ts'
 import { turnText } from './build-prompt.ts'
 import { createDefinitionHandlers } from './definitions/definition-handlers.ts'
 import { MonitorNews } from './monitors/monitor-news.ts'
@@ -61,6 +63,9 @@ export function createAiService(backend: Backend): Service & {
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   /** Gives further tools to the assistant's agents. */
   offerAssistantTools: (tools: readonly AgentTool[]) => void
+  /** Gives further tools to the agents of all threads. */
+  offerTools: (tools: readonly AgentTool[]) => void
+  describeArtifactAsker: (threadId: string) => ArtifactAsker
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
@@ -415,6 +420,8 @@ export function createAiService(backend: Backend): Service & {
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
     offerAssistantTools: given =>
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
+    offerTools: given => tools.add(given),
+    describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     terminalListener: news,
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })
