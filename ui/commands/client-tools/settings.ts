@@ -167,7 +167,7 @@ const asks =
     return withTechnicalInput(
       {
         title: `Change "${label}"?`,
-        summary: 'This setting decides over rights, or over programs that are run.',
+        summary: 'This setting decides what agents and other programs may do.',
         details: [
           { label: 'New value', value: textFor(value) },
           { label: 'Now', value: textFor(runner.state.settings[key]) },

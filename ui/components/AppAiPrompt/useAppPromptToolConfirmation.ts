@@ -1,7 +1,9 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, watch } from 'vue'
-import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
+import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
 
 export interface AppPromptToolConfirmation {
@@ -36,20 +38,25 @@ export function useAppPromptToolConfirmation(
   let settledAt = 0
   const unsettle = () => (settledAt = performance.now() + SETTLE_MS)
   watch(() => pending.value?.requestId, unsettle, { flush: 'sync' })
-  const whenSettled = (work: () => Promise<void>) => () => {
-    if (performance.now() >= settledAt) void work()
-    return true
+  const bindings = useShortcutBindings()
+  const answers: Readonly<Record<string, () => Promise<void>>> = {
+    confirmAppAiToolCall: confirm,
+    dismissAppAiPrompt: cancel,
   }
-  const hearAnswers = useLocalShortcuts('appAiPrompt', {
-    confirmAppAiToolCall: whenSettled(confirm),
-    dismissAppAiPrompt: whenSettled(cancel),
-  })
   return {
     pending,
     confirm,
     cancel,
     hearKeys(event) {
-      if (pending.value && !isEditableElement(event.target)) hearAnswers(event)
+      const isTaken = event.defaultPrevented || event.isComposing || event.repeat || isCapturingShortcut.value
+      if (!pending.value || isTaken || isEditableElement(event.target)) return
+      // As long as it is asked, these keys mean nothing else here.
+      const [id = ''] = findShortcutActionsForEvent(event, bindings.value, ['appAiPrompt'])
+      const act = answers[id]
+      if (!act) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (performance.now() >= settledAt) void act()
     },
     noteFocus({ relatedTarget }) {
       if (isEditableElement(relatedTarget)) unsettle()
