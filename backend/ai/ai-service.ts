@@ -176,6 +176,8 @@ export function createAiService(backend: Backend): Service & {
     },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
+      // Agents may go on waiting for the answer, and the turn with them.
+      clientCalls.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {
