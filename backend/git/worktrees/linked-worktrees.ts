@@ -159,9 +159,12 @@ export class LinkedWorktrees {
     /** A thread that is at work there. */
     thread: string | null,
   ): Promise<WorktreeDeleteConfirmation | null> {
-    const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
+    const [unsaved, worktrees] = await Promise.all([
+      diskClient.run('findUnsavedWork', { cwd, path }),
+      this.list(cwd),
+    ])
     const worker = thread ? `“${thread}”` : unsaved.program
-    const worktree = (await this.list(cwd)).find(known => known.path === path)
+    const worktree = worktrees.find(known => known.path === path)
     const name = `“${worktree ? worktreeEnvLabel(worktree) : path}”`
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
