@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { newAutomation } from '@shared/automations/new-automation.ts'
+import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { BackendClient } from '../support/backend-client.ts'
@@ -217,6 +217,26 @@ test('a thread of its own works by the instructions and rules of a custom agent'
   await thread.send('edit NOTES.md alone')
   await thread.idle()
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('alone\n')
+})
+
+test('a custom agent is a step of an automation, and works there by its own rules', async () => {
+  const { id } = await backend.invoke('save_agent_definition', {
+    definition: { ...definition, runtime: 'scripted' },
+  })
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const automation = { ...newAutomation(projectId), name: 'Review', enabled: true }
+  const [trigger, action] = automation.graph.nodes
+  const step = createAutomationNode('runAiPromptAction', { x: 360, y: 120 }, action!.id)
+  Object.assign(step.data, { agentId: `agent:${id}`, projectId, prompt: 'edit NOTES.md reviewed' })
+  automation.graph.nodes = [trigger!, step]
+  await backend.invoke('add_automation', { automation })
+  const triggerNodeId = trigger!.id
+  await backend.invoke('fire_automation_trigger', { automationId: automation.id, triggerNodeId, focus: null })
+  await backend.event('ai-thread-summary:changed', ({ summary }) => summary.turnCount > 1 && !summary.busy)
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('reviewed\n')
+  expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toMatchObject([
+    { caller: { title: 'An automation' }, outcome: 'done' },
+  ])
 })
 
 test('a sub-agent has a transcript of its own', async () => {
