@@ -79,7 +79,11 @@ function createAreas(backend: Backend): Service[] {
     tasks,
     createLibraryService(backend),
     createAiUsageService(backend),
-    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createDiskSpaceService(
+      backend,
+      (name, payload) => invoke(name, payload),
+      () => [terminals, ai].flatMap(area => area.listActivity?.() ?? []),
+    ),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
