@@ -19,7 +19,8 @@ export function parseArtifactUrl(url: string): ArtifactTarget | null {
   }
   const [first, ...rest] = segments
   const isData = isReservedSegment(first)
-  if (!isData && segments.at(-1) === '') segments[segments.length - 1] = 'index.html'
-  if (!segments.every(isArtifactSegment)) return null
-  return isData ? { kind: 'orvo', id, segments: rest } : { kind: 'content', id, path: segments.join('/') }
+  // Names of collections and documents are no paths, and may hold a slash.
+  if (isData) return rest.every(Boolean) ? { kind: 'orvo', id, segments: rest } : null
+  if (segments.at(-1) === '') segments[segments.length - 1] = 'index.html'
+  return segments.every(isArtifactSegment) ? { kind: 'content', id, path: segments.join('/') } : null
 }
