@@ -45,7 +45,13 @@ export default [
   {
     ...common,
     input: 'backend/main.ts',
-    external: ['better-sqlite3', '@lydell/node-pty', '@pydantic/genai-prices'],
+    external: [
+      'better-sqlite3',
+      '@lydell/node-pty',
+      '@pydantic/genai-prices',
+      'quickjs-emscripten-core',
+      '@jitl/quickjs-wasmfile-release-sync',
+    ],
     output: {
       file: 'target/debug/velmora-sidecar',
       format: 'cjs',

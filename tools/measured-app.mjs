@@ -62,7 +62,7 @@ export async function openMeasuredApp(home, connectAfter = 0) {
       ORVO_PROFILE: join(home, 'profile'),
       ORVO_HEADLESS: '1',
       ORVO_TEST_ENDPOINT: endpoint,
-      ORVO_SCRIPTED_AGENT: join(root, 'tests', 'scripted-agent.mjs'),
+      ORVO_SCRIPTED_AGENT: join(root, 'tests', 'support', 'scripted-agent.mjs'),
       ORVO_SCRIPTED_STEP_MS: '0',
       SIDECAR_PATH: join(root, 'target', 'debug', 'velmora-sidecar'),
     },

@@ -48,6 +48,7 @@ import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const SEEN_AGENT = 'seen-agent'
+const AGENT_FILE = 'agent-file'
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
@@ -72,8 +73,10 @@ export function createAiService(backend: Backend): Service & {
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
-    has: version => backend.database.documents.get(SEEN_AGENT, version) === true,
-    add: version => backend.database.documents.put(SEEN_AGENT, version, true),
+    isTrusted: version => backend.database.documents.get(SEEN_AGENT, version) === true,
+    trust: version => backend.database.documents.put(SEEN_AGENT, version, true),
+    findFile: id => backend.database.documents.get<string>(AGENT_FILE, id) ?? null,
+    noteFile: (id, path) => backend.database.documents.put(AGENT_FILE, id, path),
   })
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
@@ -107,14 +110,15 @@ export function createAiService(backend: Backend): Service & {
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  /** What the rules of one of the person's own agents say to a tool of ours. */
-  const ownToolRule = (threadId: string, name: string) => {
+  /** What the rules of one of the person's own agents say to tools of ours. */
+  const ownToolRules = (threadId: string) => {
     const rules = threads.findTools(threads.get(threadId).record.view)
-    return rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
+    return (name: string) =>
+      rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
   }
-  tools.mayUse = (threadId, name) => ownToolRule(threadId, name) !== 'off'
+  tools.rulesFor = ownToolRules
   tools.askFirst = async (threadId, name, args) =>
-    ownToolRule(threadId, name) !== 'ask' ||
+    ownToolRules(threadId)(name) !== 'ask' ||
     (await threads.get(threadId).agent.session?.askFor(name, args)) === true
   threads.onSummary = summary => {
     news.noteThread(summary)
@@ -278,6 +282,8 @@ export function createAiService(backend: Backend): Service & {
         const thread = threads.findBySession(sessionId)
         if (!thread) throw new Error('This conversation no longer exists.')
         thread.respond(requestId, given, feedback)
+        // An answer to an agent that had ended with the program brings it back.
+        void runs.resume(thread)
         thread.record.answer()
       }
       return null

@@ -16,7 +16,7 @@ export function startBackend(folder, env = {}) {
     env: {
       ...process.env,
       ORVO_DATA: folder,
-      ORVO_SCRIPTED_AGENT: join(root, 'tests', 'scripted-agent.mjs'),
+      ORVO_SCRIPTED_AGENT: join(root, 'tests', 'support', 'scripted-agent.mjs'),
       ORVO_SCRIPTED_STEP_MS: '0',
       ...env,
     },

@@ -78,7 +78,7 @@ export async function measure() {
   const project = join(folder, 'project')
   mkdirSync(project)
   writeFileSync(join(project, 'package.json'), '{"scripts":{"build":"true"}}')
-  process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'scripted-agent.mjs')
+  process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'support', 'scripted-agent.mjs')
   process.env.ORVO_SCRIPTED_STEP_MS = '0'
   let app = await openApp(folder)
   try {

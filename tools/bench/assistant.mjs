@@ -10,7 +10,7 @@ const TOOLS = ['list_workspace_tabs', 'list_settings', 'list_scripts']
 
 /** From the agent's question to its answer, with the window in between. */
 export async function measure() {
-  process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'scripted-agent.mjs')
+  process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'support', 'scripted-agent.mjs')
   process.env.ORVO_SCRIPTED_STEP_MS = '0'
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
   const app = await openApp(folder)

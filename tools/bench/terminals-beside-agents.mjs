@@ -40,7 +40,7 @@ export async function measure() {
   const cwd = join(folder, 'shop')
   mkdirSync(cwd)
   writeFileSync(join(cwd, 'big'), MEGABYTE)
-  process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'scripted-agent.mjs')
+  process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'support', 'scripted-agent.mjs')
   process.env.ORVO_SCRIPTED_STEP_MS = '0'
   const app = await openApp(folder)
   const { page } = app
