@@ -149,7 +149,7 @@ describe('a page that listens', () => {
     await expect.poll(() => hub.subscriberCount(ID)).toBe(0)
   })
 
-  it('asks once for a burst of changes, and shows the newest answer only', async () => {
+  it('asks again after each change, and shows the newest answer only', async () => {
     const page = openPage()
     const shown: unknown[] = []
     const answers: ((docs: unknown[]) => void)[] = []
@@ -162,7 +162,6 @@ describe('a page that listens', () => {
     const changed = () => hub.publish('library:artifact-data-changed', { id: ID, collection: 'to/dos' })
     // At the start, and after the greeting.
     await expect.poll(() => answers.length).toBe(2)
-    changed()
     changed()
     await expect.poll(() => answers.length).toBe(3)
     answers[2]!(['new'])
