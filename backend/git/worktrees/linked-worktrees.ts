@@ -197,11 +197,8 @@ export class LinkedWorktrees {
       throw error
     })
     if (!kept) this.backend.database.documents.delete(KIND, worktreePath)
-    // Many files take a while, for which nobody needs to wait.
-    void (rest ? diskClient.run('deleteTree', { folder: rest }) : Promise.resolve()).then(
-      () => this.removals.end(worktreePath),
-      error => console.error('[git] what a worktree held is still to be deleted:', error),
-    )
+    if (rest) this.removals.deleteLater({ path: worktreePath }, rest)
+    else this.removals.end(worktreePath)
     return { kept, worktrees: await this.list(projectCwd) }
   }
 }
