@@ -29,8 +29,7 @@ it.each([
   ['whether steps are connected', graph([call], []), 'cuts a connection'],
 ])('asks before an agent changes %s for good', (_, next, reason) => {
   const asked = reasonToAsk({ enabled: true, graph: before }, next, false)
-  if (reason) expect(asked).toContain(reason)
-  else expect(asked).toBeNull()
+  expect(asked).toBe(reason && `For good, this ${reason}.`)
   // There the person sees it, and can take it back.
   expect(reasonToAsk({ enabled: true, graph: before }, next, true)).toBeNull()
 })
