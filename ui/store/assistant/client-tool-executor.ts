@@ -9,7 +9,8 @@ import { keepKeyboard, noteTyping, untilHandsRest } from './keep-writing.ts'
 
 /** What only reads may be done twice. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
-const TAKES_KEYBOARD = /^(?:focus_|open_command_palette$)/
+/** Beside a pane that fills the window there is no prompt. */
+const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
 
 const GONE = 'Nothing was done: the agent had stopped waiting.'
 
