@@ -9,6 +9,7 @@ import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
 import { createArtifactEventsHub } from './artifact-views/artifact-events-hub.ts'
 import { serveArtifacts } from './artifact-views/artifact-protocol.ts'
 import { askBeforeClosing } from './closing.ts'
+import { createExtensionProtocolHandler } from './extension-frames/extension-protocol.ts'
 import { registerLinkHandler } from './link-handler.ts'
 import type { BridgeSettings } from './page-bridge.ts'
 import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
@@ -84,13 +85,22 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   )
   const artifactEvents = createArtifactEventsHub()
   sidecar.onEvent(artifactEvents.publish)
+  const extensionFrames = createExtensionProtocolHandler((command, payload) =>
+    sidecar.invoke(command, payload),
+  )
+  sidecar.onEvent(event => {
+    if (event === 'extensions:frames-revoked' || event === 'extensions:frame-closed') extensionFrames.clear()
+  })
   const takeFirstState = readFirstState(sidecar)
   let told = ''
   sidecar.onHealth(health => {
     // It is looked after every few seconds, and a window in which nothing happens should sleep.
     const { changedAt: _, ...condition } = health
     const news = JSON.stringify(condition)
-    if (news !== told) sendRendererEvent('backend:health', health)
+    if (news !== told) {
+      sendRendererEvent('backend:health', health)
+      extensionFrames.clear()
+    }
     told = news
   })
   const stopSidecarReload = isDev
@@ -114,7 +124,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
         invoke: (command, payload) => sidecar.invoke(command, payload),
         events: artifactEvents,
       }),
-      'orvo-ext': () => new Response('Not found', { status: 404 }),
+      'orvo-ext': extensionFrames,
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
     // The window takes longest.
