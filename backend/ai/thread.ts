@@ -5,7 +5,7 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
-import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 import type {
   AiSessionView,
   AiToolCall,
@@ -59,7 +59,7 @@ export interface ThreadHost extends AgentSource {
 const ENDINGS: Record<string, string> = {
   refusal: 'The agent declined to go on with this. Change the prompt and send it again.',
   max_tokens: 'The answer reached the longest length that the agent allows. Send "continue" to go on.',
-  max_turn_requests: 'The agent took as many steps as it may in one turn. Send "continue" to go on.',
+  max_turn_requests: OUT_OF_TURNS,
 }
 /** News that the page turns into notifications. */
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])

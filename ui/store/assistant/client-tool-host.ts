@@ -45,7 +45,8 @@ export interface AppAiClientTools {
 }
 
 function createClientToolHost(): AppAiClientTools {
-  const { respondToolResult, runToolHandler } = createClientToolExecutor()
+  const isWanted = (requestId: string) => live.has(requestId)
+  const { respondToolResult, runToolHandler } = createClientToolExecutor(isWanted)
   const pending = shallowRef<ReadonlyMap<string, PendingClientToolCall>>(new Map())
   /** By request, its thread: all that were ever seen, and those that still want an answer. */
   const dispatched = new Map<string, string>()
@@ -89,7 +90,10 @@ function createClientToolHost(): AppAiClientTools {
       const tool = await findClientTool(toolName)
       if (!tool) return await fail(`Unknown client tool: ${toolName}`)
       const confirmation = tool.describeConfirmation
-        ? await tool.describeConfirmation(input, createClientToolContext())
+        ? await tool.describeConfirmation(
+            input,
+            createClientToolContext(() => isWanted(requestId)),
+          )
         : tool.destructive
           ? genericToolConfirmation(toolTitle || toolName, tool.description, input)
           : null
