@@ -36,7 +36,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.library-cleanup',
     ],
   },
-  logs: { pages: ['logs'] },
 }
 
 const missing = (kind: keyof Missing) =>
