@@ -34,7 +34,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.acp-v2',
     ],
   },
-  logs: { pages: ['logs'] },
 }
 
 const missing = (kind: keyof Missing) =>
