@@ -8,6 +8,7 @@ import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
 import { askBeforeClosing } from './closing.ts'
 import { registerLinkHandler } from './link-handler.ts'
+import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
 import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
@@ -147,6 +148,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   const answer = answerOn(runtime)
   registerIpcHandlers(answer, sidecar, takeFirstState)
   registerAboutHandlers(answer, runtime)
+  registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())
   answer('notification:show', (from, { target, ...notification }) =>
     showDesktopNotification({ ...notification, icon: ICON }, () => {

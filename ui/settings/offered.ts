@@ -21,7 +21,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  browser: { pages: ['browser'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
