@@ -83,7 +83,11 @@ function createAreas(backend: Backend): Service[] {
     tasks,
     library,
     createAiUsageService(backend),
-    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createDiskSpaceService(
+      backend,
+      (name, payload) => invoke(name, payload),
+      () => [terminals, ai].flatMap(area => area.listActivity?.() ?? []),
+    ),
     createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]

@@ -16,7 +16,7 @@ import type { Invoke } from '../automations/run-context.ts'
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
-import { listSettingSecrets } from '../settings/setting-secrets.ts'
+import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
@@ -104,7 +104,7 @@ export function createAiService(backend: Backend): Service & {
       })),
       ...createClientTools(threads, clientCalls),
     ],
-    text => new SecretFilter(listSettingSecrets(settings())).clean(text),
+    text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )
   threads.describeTools = threadId => tools.describe(threadId)
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
@@ -176,6 +176,8 @@ export function createAiService(backend: Backend): Service & {
     },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
+      // Agents may go on waiting for the answer, and the turn with them.
+      clientCalls.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {

@@ -158,6 +158,11 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       },
       ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
       find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
+      list_tasks_in_worktree: ({ cwd }) =>
+        records.store
+          .listProjects()
+          .flatMap(projectId => [...records.tasksOf(projectId).values()])
+          .filter(task => places.worktreeOf(task) === cwd),
       resolve_task_env({ taskId }) {
         return { cwd: places.folderOf(records.get(taskId)) }
       },

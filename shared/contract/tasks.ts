@@ -93,6 +93,8 @@ export interface TasksCommands {
   get_effective_project_task_settings: Command<{ projectId: string }, EffectiveTaskSettings>
   tasks_for_pull_request: Command<TaskPullRequestRef, Task[]>
   find_task_for_worktree: Command<{ cwd: string }, Task | null>
+  /** All that are worked on there, parts of others included. */
+  list_tasks_in_worktree: Command<{ cwd: string }, Task[]>
   list_task_pull_request_templates: Command<{ projectId: string }, { path: string }[]>
   /** Where the task works. */
   resolve_task_env: Command<OfTask, { cwd: string }>

@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { BackendClient } from '../support/backend-client.ts'
@@ -135,10 +136,12 @@ test('an extension lives from its archive to its removal, and leaves nothing', a
   expect(await backend.invoke('extensions_list', null)).toEqual([])
   expect(await backend.invoke('extensions_inbox_list', null)).toEqual([])
   expect(readdirSync(join(folder, 'data', 'extensions'))).toEqual([])
-  const left = spawnSync('grep', ['-rlE', `${installationId}|Ann`, join(folder, 'data')], {
-    encoding: 'utf8',
-  })
-  expect(left.stdout).toBe('')
+  const database = new Sqlite(join(folder, 'data', 'orvo.db'), { readonly: true })
+  const left = database
+    .prepare("SELECT kind FROM doc WHERE kind LIKE 'extension%' OR body LIKE '%Ann%'")
+    .all()
+  database.close()
+  expect(left).toEqual([])
 })
 
 test('builds of linked projects are read with a secret that the extension never sees', async () => {

@@ -18,7 +18,6 @@ interface Missing {
  * settings, files and links. A feature that comes takes its line away.
  */
 const MISSING: Readonly<Record<string, Missing>> = {
-  library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
@@ -32,7 +31,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.pipelines-rail',
       'labs.mobile-preview',
       'labs.acp-v2',
-      'labs.library-cleanup',
     ],
   },
   logs: { pages: ['logs'] },

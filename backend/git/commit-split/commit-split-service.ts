@@ -175,7 +175,14 @@ export function createCommitSplitService(
         if (commits) draft(threadId, { commits })
         else tell(cwd)
       },
-      finish: () => draft(threadId, { status: 'ready' }),
+      finish() {
+        const found = findOf(threadId)
+        if (!found) return
+        const { former, ...split } = found
+        put({ ...split, plan: { ...split.plan, status: 'ready' } })
+        if (former?.plan.chatThreadId) work.archive(former.plan.chatThreadId)
+        hold(cwd)
+      },
     }
   }
   const tools = createSplitTools(deskOf)

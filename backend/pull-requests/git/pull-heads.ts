@@ -44,6 +44,8 @@ export interface PullHead {
   remote: string
   /** A ref of that remote; null when the head is only found in its own repository. */
   pullRef: string | null
+  /** Where the forge keeps what a merge gives, with the head behind it. */
+  mergeRef: string | null
   headUrl: string | null
   headRef: string
   /** The same repository by the address that the account's token opens. */
@@ -116,8 +118,13 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
   }
   await fetch(remote, [base])
   // After the merge its branch may be gone, and its commits are in the base.
-  if (!(await findCommit(cwd, pull.headSha)))
-    await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
+  if (await findCommit(cwd, pull.headSha)) return
+  await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`]).catch(async (error: Error) => {
+    // After a squash they aren't.
+    if (!pull.mergeRef) throw error
+    await fetch(remote, [`+${pull.mergeRef}${head}`]).catch(() => {})
+    if (!(await findCommit(cwd, pull.headSha))) throw error
+  })
 }
 
 interface Range {

@@ -82,7 +82,7 @@ function toRecord(runner: Velmora, task: Task, tasks: readonly Task[]): Fields {
     status,
     statusLabel: labelOf(runner, status),
     size,
-    blockedBy: blockedBy.map(numberOf),
+    blockedBy: blockedBy.map(numberOf).filter(Boolean),
     parent: parentId && numberOf(parentId),
     subtasks: facts.childTotal && { done: facts.childDone, total: facts.childTotal },
     env: envId,
