@@ -20,7 +20,6 @@ interface Missing {
 const MISSING: Readonly<Record<string, Missing>> = {
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  browser: { pages: ['browser'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },

@@ -24,6 +24,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   gitFileHistory: () => import('@/components/Git/History/GitFileHistoryPane.vue'),
   gitWorktree: () => import('@/components/Git/Worktree/GitWorktreePane.vue'),
   gitBlame: () => import('@/components/Git/History/GitBlamePane.vue'),
+  browser: () => import('@/components/BrowserPane/BrowserPane.vue'),
   automation: () => import('@/components/Automations/AutomationPane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
   unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
