@@ -6,12 +6,27 @@ export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): S
   ...(isRemoteControlClient
     ? []
     : entryRows('labs', 'Experiments', [
-        ['extensions', 'Extensions', 'extensionsEnabled'],
-        ['extensions-developer-mode', 'Extension developer mode', 'extensionsDeveloperMode'],
+        [
+          'extensions',
+          'Extensions',
+          {
+            keys: ['extensionsEnabled'],
+            description: 'Install local sandboxed extensions with approved permissions.',
+          },
+        ],
+        [
+          'extensions-developer-mode',
+          'Extension developer mode',
+          { keys: ['extensionsDeveloperMode'], description: 'Link local extension build folders.' },
+        ],
         [
           'pipelines-rail',
           'Builds and deployments rail buttons',
-          { keys: ['pipelinesRail'], markerless: true },
+          {
+            keys: ['pipelinesRail'],
+            description: 'Show builds and deployments from every source in two rail buttons.',
+            markerless: true,
+          },
         ],
       ])),
   ...entryRows('labs', 'Experiments', [
