@@ -54,6 +54,8 @@ function createAreas(backend: Backend): Service[] {
   const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   pullRequests.tell(tasks.pulls)
+  const library = createLibraryService(backend)
+  ai.offerTools(library.createTools(ai.describeArtifactAsker))
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
@@ -79,9 +81,13 @@ function createAreas(backend: Backend): Service[] {
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
-    createLibraryService(backend),
+    library,
     createAiUsageService(backend),
-    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createDiskSpaceService(
+      backend,
+      (name, payload) => invoke(name, payload),
+      () => [terminals, ai].flatMap(area => area.listActivity?.() ?? []),
+    ),
     createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]

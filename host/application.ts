@@ -6,6 +6,8 @@ import type { BridgeEvents } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { createArtifactEventsHub } from './artifact-views/artifact-events-hub.ts'
+import { serveArtifacts } from './artifact-views/artifact-protocol.ts'
 import { askBeforeClosing } from './closing.ts'
 import { createExtensionProtocolHandler } from './extension-frames/extension-protocol.ts'
 import { registerLinkHandler } from './link-handler.ts'
@@ -81,6 +83,8 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   sidecar.onEvent((event, payload, data) =>
     sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
+  const artifactEvents = createArtifactEventsHub()
+  sidecar.onEvent(artifactEvents.publish)
   const extensionFrames = createExtensionProtocolHandler((command, payload) =>
     sidecar.invoke(command, payload),
   )
@@ -111,7 +115,15 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     schemes: {
       app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
-      'orvo-artifact': () => new Response('Not found', { status: 404 }),
+      'orvo-artifact': serveArtifacts({
+        async resolveFile(id, path) {
+          const found = await sidecar.invoke('resolve_library_artifact_file', { id, path })
+          if (typeof found !== 'string') throw new TypeError('Artifact file did not resolve to a path')
+          return found
+        },
+        invoke: (command, payload) => sidecar.invoke(command, payload),
+        events: artifactEvents,
+      }),
       'orvo-ext': extensionFrames,
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),

@@ -21,10 +21,26 @@ interface StoredLimits {
   fetchedAtMs: number
 }
 
+/** Some agents tell only in how many seconds: a little different each time, though it is the same moment. */
+const SAME_RESET_MS = 2 * 60_000
+export function keepResetTimes(
+  known: readonly AiUsageWindow[],
+  windows: readonly AiUsageWindow[],
+): AiUsageWindow[] {
+  return windows.map(window => {
+    const before = known.find(({ id }) => id === window.id)?.resetsAtMs ?? null
+    const isSame =
+      before !== null && window.resetsAtMs !== null && Math.abs(before - window.resetsAtMs) < SAME_RESET_MS
+    return isSame ? { ...window, resetsAtMs: before } : window
+  })
+}
+
 /** Keeps what an agent told of its plan. */
 export function noteLimits(backend: Backend, agentId: string, windows: AiUsageWindow[]): void {
-  const stored: StoredLimits = { windows, fetchedAtMs: Date.now() }
-  backend.database.documents.put(KIND, agentId, stored)
+  const { documents } = backend.database
+  const known = documents.get<StoredLimits>(KIND, agentId)?.windows ?? []
+  const stored: StoredLimits = { windows: keepResetTimes(known, windows), fetchedAtMs: Date.now() }
+  documents.put(KIND, agentId, stored)
   backend.emit('ai-usage:limits', readLimits(backend))
 }
 

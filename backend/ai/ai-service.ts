@@ -13,15 +13,17 @@ import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import type { ArtifactAsker } from '../library/artifact-tools.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
-import { listSettingSecrets } from '../settings/setting-secrets.ts'
+import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
+import { describeArtifactAsker } from './artifact-asker.ts'
 import { turnText } from './build-prompt.ts'
 import { createDefinitionHandlers } from './definitions/definition-handlers.ts'
 import { MonitorNews } from './monitors/monitor-news.ts'
@@ -46,6 +48,7 @@ import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const SEEN_AGENT = 'seen-agent'
+const AGENT_FILE = 'agent-file'
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
@@ -60,6 +63,9 @@ export function createAiService(backend: Backend): Service & {
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   /** Gives further tools to the assistant's agents. */
   offerAssistantTools: (tools: readonly AgentTool[]) => void
+  /** Gives further tools to the agents of all threads. */
+  offerTools: (tools: readonly AgentTool[]) => void
+  describeArtifactAsker: (threadId: string) => ArtifactAsker
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
@@ -67,8 +73,10 @@ export function createAiService(backend: Backend): Service & {
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
-    has: version => backend.database.documents.get(SEEN_AGENT, version) === true,
-    add: version => backend.database.documents.put(SEEN_AGENT, version, true),
+    isTrusted: version => backend.database.documents.get(SEEN_AGENT, version) === true,
+    trust: version => backend.database.documents.put(SEEN_AGENT, version, true),
+    findFile: id => backend.database.documents.get<string>(AGENT_FILE, id) ?? null,
+    noteFile: (id, path) => backend.database.documents.put(AGENT_FILE, id, path),
   })
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
@@ -96,20 +104,21 @@ export function createAiService(backend: Backend): Service & {
       })),
       ...createClientTools(threads, clientCalls),
     ],
-    text => new SecretFilter(listSettingSecrets(settings())).clean(text),
+    text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )
   threads.describeTools = threadId => tools.describe(threadId)
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  /** What the rules of one of the person's own agents say to a tool of ours. */
-  const ownToolRule = (threadId: string, name: string) => {
+  /** What the rules of one of the person's own agents say to tools of ours. */
+  const ownToolRules = (threadId: string) => {
     const rules = threads.findTools(threads.get(threadId).record.view)
-    return rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
+    return (name: string) =>
+      rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
   }
-  tools.mayUse = (threadId, name) => ownToolRule(threadId, name) !== 'off'
+  tools.rulesFor = ownToolRules
   tools.askFirst = async (threadId, name, args) =>
-    ownToolRule(threadId, name) !== 'ask' ||
+    ownToolRules(threadId)(name) !== 'ask' ||
     (await threads.get(threadId).agent.session?.askFor(name, args)) === true
   threads.onSummary = summary => {
     news.noteThread(summary)
@@ -167,6 +176,8 @@ export function createAiService(backend: Backend): Service & {
     },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
+      // Agents may go on waiting for the answer, and the turn with them.
+      clientCalls.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {
@@ -273,6 +284,8 @@ export function createAiService(backend: Backend): Service & {
         const thread = threads.findBySession(sessionId)
         if (!thread) throw new Error('This conversation no longer exists.')
         thread.respond(requestId, given, feedback)
+        // An answer to an agent that had ended with the program brings it back.
+        void runs.resume(thread)
         thread.record.answer()
       }
       return null
@@ -409,6 +422,8 @@ export function createAiService(backend: Backend): Service & {
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
     offerAssistantTools: given =>
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
+    offerTools: given => tools.add(given),
+    describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     terminalListener: news,
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })

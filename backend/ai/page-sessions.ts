@@ -1,17 +1,35 @@
 import { randomUUID } from 'node:crypto'
+import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import { AgentSession, type TurnEnd } from '../agents/agent-session.ts'
+import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
+import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { buildPrompt } from './build-prompt.ts'
+import { withEnvironment } from './thread-agent.ts'
 import type { ThreadHost } from './thread.ts'
 
 const WARM_MS = 10 * 60_000
 
 const FRAME_MS = 16
+
+/** Who only writes a text, and about no project, has nothing to look for on this machine. */
+const NO_TOOLS: AgentToolPolicy = {
+  read: 'off',
+  edit: 'off',
+  execute: 'off',
+  web: 'off',
+  executeAllow: [],
+  app: {},
+  mcp: {},
+  agents: {},
+}
+const hasNoTools = ({ cwd, purpose }: AiSessionSpec) => purpose === 'ephemeral' && cwd === homedir()
 
 type Delta = { kind: 'text-delta' | 'reasoning-delta'; text: string }
 
@@ -56,13 +74,16 @@ export class PageSessions {
     const session = this.get(id)
     if (session.agent?.isOpen) return
     const { cwd, agentId, projectRootPath } = session.spec
-    const launch = this.host.launch(agentId)
+    const isBound = hasNoTools(session.spec)
+    const plain = this.host.launch(agentId)
+    const launch = isBound ? withEnvironment(plain, rulesAsEnvironment(NO_TOOLS, [])) : plain
+    const off = isBound ? toolsThatAreOff(NO_TOOLS) : undefined
     const mcpServers =
       session.spec.purpose === 'ephemeral' ? [] : await this.host.mcpServers(projectRootPath ?? cwd)
     try {
       session.agent = await AgentSession.open(
         launch,
-        { cwd, mcpServers, settings: settingsOf(session.spec), resume: null },
+        { cwd, mcpServers, settings: settingsOf(session.spec), resume: null, off },
         { event: event => this.hear(session, event) },
       )
     } catch (error) {

@@ -5,8 +5,13 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
-import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session-records.ts'
+import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
+import type {
+  AiSessionView,
+  AiToolCall,
+  PendingPermission,
+  QueuedPrompt,
+} from '@shared/ai/session-records.ts'
 import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
@@ -20,7 +25,7 @@ import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
-import { answerRecovered } from './recovered-input.ts'
+import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
@@ -54,7 +59,7 @@ export interface ThreadHost extends AgentSource {
 const ENDINGS: Record<string, string> = {
   refusal: 'The agent declined to go on with this. Change the prompt and send it again.',
   max_tokens: 'The answer reached the longest length that the agent allows. Send "continue" to go on.',
-  max_turn_requests: 'The agent took as many steps as it may in one turn. Send "continue" to go on.',
+  max_turn_requests: OUT_OF_TURNS,
 }
 /** News that the page turns into notifications. */
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
@@ -80,6 +85,8 @@ export class Thread {
   /** Why the running turn is being ended early. */
   private cut: 'stop' | 'steer' | undefined
   private isClosing = false
+  /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
+  private allowedBefore: PendingPermission | undefined
   /** A prompt may ask for another mode than the thread's. */
   private turnMode: AiMode = 'agent'
 
@@ -199,6 +206,7 @@ export class Thread {
     } finally {
       this.working = undefined
       this.cut = undefined
+      this.allowedBefore = undefined
     }
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.view.provider)
     if (this.isClosing) return
@@ -351,7 +359,8 @@ export class Thread {
   /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {
     const given = this.host.ruleFor(this.view, request)
-    const rule = given === 'ask' && this.isGranted(request) ? 'allow' : given
+    const isAllowed = this.isGranted(request) || this.wasAllowedBefore(request)
+    const rule = given === 'ask' && isAllowed ? 'allow' : given
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
     setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
@@ -362,6 +371,13 @@ export class Thread {
     const { agent, configOptions, permissionMode } = this.view
     const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
     return isAllowed && !planApproval && !offersFullAccess(configOptions)
+  }
+  private wasAllowedBefore({ requestId }: PermissionRequest): boolean {
+    const { allowedBefore, view } = this
+    const asked = view.pendingPermissions.find(known => known.requestId === requestId)
+    if (!allowedBefore || !asked || !asksTheSame(allowedBefore, asked)) return false
+    this.allowedBefore = undefined
+    return true
   }
   private findCall(id: string | undefined): AiToolCall | undefined {
     const items = this.view.turns.at(-1)?.items
@@ -386,7 +402,7 @@ export class Thread {
     }
   }
   /** Lists must know of the news before it is announced. */
-  private notify(event: AiSessionEvent): void {
+  notify(event: AiSessionEvent): void {
     // The page finds the thread by this key, also when its agent never started or is gone.
     this.record.change(view => (view.backendSessionId ??= this.agent.session?.id ?? view.threadId))
     this.record.answer()
@@ -432,7 +448,7 @@ export class Thread {
       this.record.change(view => (view.queuedPrompts = view.queuedPrompts.filter(prompt => prompt !== said)))
       throw new Error('This was answered already.')
     }
-    const { kind: inputKind, shown, told } = recovered
+    const { kind: inputKind, shown, told, allowed } = recovered
     this.noteAnswer({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[answer.action] })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
     if (answer.action === 'cancel') {
@@ -442,6 +458,7 @@ export class Thread {
     const prompt = { ...toSteering(shown), modelText: told }
     if (this.working) this.addToQueue(prompt)
     else this.begin(prompt, { recordHistory: false })
+    this.allowedBefore = allowed
   }
   private noteAnswer(event: Extract<AiSessionEvent, { kind: 'pending-input-resolved' }>): void {
     const { inputKind, requestId, reason, resolvedBy = { kind: 'user' } } = event

@@ -5,8 +5,8 @@ import type { WorktreeChange } from './worktrees/worktree-leases.ts'
 /** The argument that makes our own program the git process. */
 export const GIT_PROCESS = 'git-process'
 
+/** What is answered for all that was under way when it ended. */
+export const GIT_INTERRUPTED = 'Git was interrupted. Try again.'
+
 /** It also tells what changes in the checkouts that are watched. */
-export const gitClient = new TaskClient<GitTasks, WorktreeChange>(
-  GIT_PROCESS,
-  'Git was interrupted. Try again.',
-)
+export const gitClient = new TaskClient<GitTasks, WorktreeChange>(GIT_PROCESS, GIT_INTERRUPTED)

@@ -1,16 +1,10 @@
 import { runAlone } from './alone.ts'
 import { readBlame } from './reads/blame.ts'
 import { readChangeDigest } from './watch/change-digest.ts'
-import {
-  applySplit,
-  captureChanges,
-  checkSplit,
-  findCreatedCommits,
-  holdCaptured,
-  readSplitChanges,
-  readSplitPatch,
-  undoSplit,
-} from './commit-split/split-changes.ts'
+import { applySplit, captureStaged, findCreatedCommits, undoSplit } from './commit-split/apply-split.ts'
+import { checkSplit } from './commit-split/check-split.ts'
+import { holdCaptured } from './commit-split/held-states.ts'
+import { captureChanges, readSplitChanges, readSplitPatch } from './commit-split/split-changes.ts'
 import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './reads/diffs.ts'
@@ -81,6 +75,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     branchFromWorktree,
     commitFiles: alone(commitFiles),
     captureChanges: alone(captureChanges),
+    captureStaged: alone(captureStaged),
     checkSplit,
     cloneRepository,
     copyUntracked,

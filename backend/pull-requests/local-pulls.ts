@@ -71,6 +71,7 @@ export class LocalPulls {
       baseRef,
       remote: repo.remote,
       pullRef: forge.pullRef(number),
+      mergeRef: forge.mergeRef?.(number) ?? null,
       headUrl: isFork ? siblingUrl(repo, headRepoFullName) : null,
       headRef,
       webUrl: cloneAddress(repo, repo.repoFullName),

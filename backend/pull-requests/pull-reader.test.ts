@@ -18,7 +18,7 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
   } as unknown as KeptAnswers
   const waiting: ((texts: string[]) => void)[] = []
   const forge = {
-    readFacts: () => Promise.resolve({ detail: { headSha: 'a' } }),
+    readFacts: () => Promise.resolve({ detail: { headSha: 'a', summary: { number: 1 } } }),
     readThreads: () =>
       new Promise(done =>
         waiting.push(texts =>
@@ -27,8 +27,12 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
       ),
   } as unknown as Forge
   const told: string[][] = []
-  const emit = (name: string, { threads }: { threads: { id: string }[] }) =>
-    name === 'git:pull-request-review-threads' && told.push(threads.map(({ id }) => id))
+  const counts: (number | undefined)[] = []
+  type News = { threads: { id: string }[]; summary?: { unresolvedThreads?: number } }
+  function emit(name: string, { summary, threads }: News) {
+    if (name === 'git:pull-request-review-threads') told.push(threads.map(({ id }) => id))
+    if (name === 'git:pull-request') counts.push(summary?.unresolvedThreads)
+  }
   const availability = { note() {} } as unknown as AvailabilityBook
   const reader = new PullReader(
     { emit } as unknown as Backend,
@@ -48,4 +52,6 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
   waiting[0]!(['question'])
   expect((await slow).threads.map(({ id }) => id)).toEqual(['question', 'reply'])
   expect(told).toEqual([['question', 'reply']])
+  // The forge itself doesn't count them.
+  expect(counts.at(-1)).toBe(2)
 })

@@ -167,13 +167,25 @@ export class PullReader {
     if (this.counts.size > MAX_COUNTS) this.counts.delete(this.counts.keys().next().value!)
     if (isMissing) this.backend.emit('git:pull-request', this.toDetail(place, kept))
   }
-  toDetail({ repo }: Place, { value, fetchedAtMs }: Kept<PullRequestFacts>): PullRequestDetail {
-    const { forge, instance } = repo
+  toDetail(place: Place, { value, fetchedAtMs }: Kept<PullRequestFacts>): PullRequestDetail {
+    const { forge, instance } = place.repo
     const { detail } = value
     const counts = detail.commits ? undefined : this.counts.get(detail.headSha)
     const { commits: _commits, ...lines } = counts ?? {}
-    const summary = { ...detail.summary, ...lines }
+    const unresolvedThreads =
+      detail.summary.unresolvedThreads ?? this.countUnresolved(place, detail.summary.number)
+    const summary = { ...detail.summary, ...lines, unresolvedThreads }
     return { ...detail, ...counts, summary, forge, instance, fetchedAtMs }
+  }
+  /** Few forges count them, and none more than its first page. */
+  private countUnresolved(place: Place, number: number): number | null {
+    const kept = this.kept.get<ToldThreads>(this.keyOf({ ...place, number }, 'threads'))
+    return kept?.value.threads.filter(({ isResolved }) => !isResolved).length ?? null
+  }
+  private tellUnresolved(place: Place, number: number): void {
+    const kept = this.kept.get<PullRequestFacts>(this.keyOf({ ...place, number }, 'facts'))
+    if (kept && typeof kept.value.detail.summary.unresolvedThreads !== 'number')
+      this.backend.emit('git:pull-request', this.toDetail(place, kept))
   }
   isKept(place: Place, number: number): boolean {
     return this.kept.get(this.keyOf({ ...place, number }, 'facts')) !== undefined
@@ -247,14 +259,19 @@ export class PullReader {
           const told = await place.forge.readThreads(place.repo.repoFullName, number)
           return { ...told, threads: await this.followLines(place, number, told.threads) }
         }),
-      tell: kept => this.backend.emit('git:pull-request-review-threads', this.toThreads(place, number, kept)),
+      tell: kept => {
+        this.backend.emit('git:pull-request-review-threads', this.toThreads(place, number, kept))
+        this.tellUnresolved(place, number)
+      },
     }
   }
   private toThreads(place: Place, number: number, kept: Kept<ToldThreads>): ReviewThreadsResult {
     return { ...kept.value, ...this.about(place, number), fetchedAtMs: kept.fetchedAtMs }
   }
   async threads(place: Place, number: number, force: boolean): Promise<ReviewThreadsResult> {
+    const isFirst = this.countUnresolved(place, number) === null
     const kept = await this.read({ ...this.threadsRead(place, number), force })
+    if (isFirst) this.tellUnresolved(place, number)
     return this.toThreads(place, number, kept)
   }
 

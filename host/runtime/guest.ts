@@ -1,11 +1,14 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { guardKeys } from './frame-keys.ts'
+import { isPrivate } from './private-addresses.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
 /** The page starts each embedded page at an address that names its number and its store. */
 export const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
+/** How long an address may still be what the person has just asked for. */
+const PRESS_MS = 1000
 const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
@@ -35,6 +38,8 @@ export class Guest implements GuestPage {
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
   private crashed = false
+  /** When a page of ours last got a click or a key. */
+  private pressedAt = -Infinity
   private readonly current: GuestState = {
     url: '',
     title: '',
@@ -68,7 +73,9 @@ export class Guest implements GuestPage {
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
-    session.on('Page.windowOpen', ({ url, userGesture }) => events.emit('openUrl', { url, userGesture }))
+    session.on('Page.windowOpen', ({ url, userGesture }) =>
+      this.wantsToOpen(String(url), Boolean(userGesture)),
+    )
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true
       this.change({ loading: false })
@@ -100,11 +107,18 @@ export class Guest implements GuestPage {
       guardKeys(this.pipe, this.session, {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
+        pressed: () => (this.pressedAt = performance.now()),
       }),
     ])
     await this.readHistory()
   }
 
+  /** The browser's own word on who asked is good for longer than a click on a link takes. */
+  wantsToOpen(url: string, userGesture = true): void {
+    const isOurs = URL.canParse(this.current.url) && isPrivate(new URL(this.current.url))
+    const pressed = !isOurs || performance.now() - this.pressedAt <= PRESS_MS
+    this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
+  }
   /** The browser shows a page of its own in place of one that didn't load; the reason stands in it. */
   private async tellFailure(url: string): Promise<void> {
     const error = await this.evaluate('globalThis.loadTimeDataRaw?.errorCode').catch(() => undefined)

@@ -39,6 +39,10 @@ export class GuestPages {
     this.events.emit('guest', guest)
   }
 
+  /** An embedded page may not go there itself; whoever shows it can open the address elsewhere. */
+  handOn(targetId: string, url: string): void {
+    this.byTarget.get(targetId)?.wantsToOpen(url)
+  }
   get(id: number): GuestPage | undefined {
     return [...this.byTarget.values()].find(guest => guest.id === id)
   }

@@ -2,6 +2,12 @@ import { PLAIN_ORIGIN } from './app-identity.ts'
 import type { Scheme } from './types.ts'
 
 export const BUS_HOST = 'orvo-bus.localhost'
+/** What may stand in a frame of our own page. Embedded pages begin at an `about:` address and are no frames of it later. */
+export const FRAME_POLICY = 'frame-src https://*.localhost about: blob: data:'
+
+/** Whether the interception answers for this address, and no server of the web. */
+export const isPrivate = ({ protocol, host }: URL) =>
+  protocol === 'https:' && /^orvo-[a-z0-9-]+\.localhost$/.test(host)
 
 /**
  * The browser can't load from schemes of our own, so each lives at an invented secure address that leads nowhere but

@@ -37,6 +37,9 @@ interface Usage {
   planWindows?: AiUsageWindow[]
 }
 
+/** Why an agent stopped in the middle of its work; also by this is it known that it did. */
+export const OUT_OF_TURNS = 'The agent took as many steps as it may in one turn. Send "continue" to go on.'
+
 /** What happens in a running agent session. */
 export type AiSessionEvent =
   | { kind: 'authenticating' }

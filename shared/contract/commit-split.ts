@@ -17,6 +17,8 @@ export interface GitCommitSplitPlan {
   /** In which the person talks about it. */
   chatThreadId?: string | null
   commits: GitCommitSplitCommit[]
+  /** Grows whenever the commits change. */
+  revision?: number
   /** There once it was tried to create the commits. */
   applied?: { createdShas: string[]; error: string | null }
   /** Why the agent ended without a plan. */
@@ -61,8 +63,11 @@ export interface CommitSplitCommands {
     { snapshotId: string; chatThreadId: string | null }
   >
   discard_git_commit_split_plan: Command<InFolder, null>
-  /** Answers with the plan after the attempt. */
-  apply_git_commit_split: Command<InFolder<{ snapshotId: string; noVerify: boolean }>, GitCommitSplitPlan>
+  /** Creates the commits as the person saw them, and answers with the plan after the attempt. */
+  apply_git_commit_split: Command<
+    InFolder<{ snapshotId: string; revision: number; noVerify: boolean }>,
+    GitCommitSplitPlan
+  >
   undo_git_commit_split: Command<InFolder, GitCommitSplitPlan>
 }
 export interface CommitSplitEvents {

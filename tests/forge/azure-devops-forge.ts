@@ -118,6 +118,10 @@ export class AzureDevOpsForge extends ForgeServer {
       if (pull.iterations.at(-1) !== pull.sha) pull.iterations.push(pull.sha)
     }
     const isClean = await this.git.mergedTree(pull.baseSha, pull.sha)
+    if (isClean && pull.status === 'active') {
+      const args = ['commit-tree', isClean, '-p', pull.baseSha, '-p', pull.sha, '-m', 'Merge']
+      await this.git.git('update-ref', `refs/pull/${pull.id}/merge`, await this.git.git(...args))
+    }
     return {
       pullRequestId: pull.id,
       title: pull.title,

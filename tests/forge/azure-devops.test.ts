@@ -126,10 +126,15 @@ test('comments, reviewers, and a merge that is done behind the answer', async ()
     request: { ...request, headSha: 'a'.repeat(40) },
   })
   await expect(stale).rejects.toThrow('new commits')
+  const waiting = { ...of, request: { ...request, headSha: 'a'.repeat(40) } }
+  await expect(backend.invoke('enable_pull_request_auto_merge', waiting)).rejects.toThrow('new commits')
   const merged = await backend.invoke('merge_pull_request', { ...of, request: { ...request, headSha } })
   expect(merged.pullRequest.summary).toMatchObject({ merged: true, title: 'Say twenty' })
   expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Say twenty')
   expect((await talk()).map(({ kind }) => kind)).toContain('merged')
+  // Its branch is gone, and its commits are nowhere in the base.
+  const cwd = await sample.clone(forge.base, 'acme/web%20shop/_git/app', 'late')
+  expect((await backend.invoke('get_pull_request_diff', { ...fresh(), cwd }))!.files).toHaveLength(1)
 })
 
 test('a branch of this checkout becomes a pull request', async () => {

@@ -33,6 +33,7 @@ const KNOWN: Record<string, string> = {
   'GET /repos/{repo}/pulls/{number}/commits': '',
   'GET /repos/{repo}/pulls/{number}/comments': 'page per_page',
   'POST /repos/{repo}/pulls/{number}/comments': 'body commit_id path position',
+  'GET /repos/{repo}/pulls/comments/{id}': '',
   'PATCH /repos/{repo}/pulls/comments/{id}': 'body',
   'DELETE /repos/{repo}/pulls/comments/{id}': '',
   'POST /repos/{repo}/pulls/{number}/labels': '0 1 2 3',
@@ -208,7 +209,8 @@ export class GiteeForge extends ForgeServer {
         const id = Number(commentId)
         const comment = this.pulls.flatMap(({ comments }) => comments).find(one => one.id === id)!
         if (method === 'PATCH') Object.assign(comment, body)
-        else for (const one of this.pulls) one.comments = one.comments.filter(other => other !== comment)
+        else if (method === 'DELETE')
+          for (const one of this.pulls) one.comments = one.comments.filter(other => other !== comment)
         return send(200, this.toComment(comment))
       }
       const names = url.searchParams.get('assignees')?.split(',') ?? []

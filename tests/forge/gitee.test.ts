@@ -49,6 +49,13 @@ test('a pull request, and a review whose words for a line stand in the conversat
     'Fine',
     'approved',
   ])
+  // The forge's own comments at lines get their file from us, which isn't written back.
+  const [first] = pull.comments
+  first!.path = 'app.txt'
+  const target = { kind: 'issueComment' as const, id: first!.id }
+  const body = '`app.txt`:\n\nWhy so?'
+  await backend.invoke('update_pull_request_comment', { ...of, target, body })
+  expect(first!.body).toBe('Why so?')
 })
 
 test('changes, then a merge by git', async () => {

@@ -18,13 +18,12 @@ interface Missing {
  * settings, files and links. A feature that comes takes its line away.
  */
 const MISSING: Readonly<Record<string, Missing>> = {
-  library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   browser: { pages: ['browser'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   account: { pages: ['account'] },
   experiments: {
-    settings: ['labs.mobile-preview', 'labs.acp-v2', 'labs.library-cleanup'],
+    settings: ['labs.mobile-preview', 'labs.acp-v2'],
   },
   logs: { pages: ['logs'] },
 }

@@ -1,11 +1,12 @@
 import { join, resolve } from 'node:path'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
-import { effectiveTools, toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
+import { toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
 
 const MAX_HEAD = 4096
 /** Empty where there is none, as between two branches. */

@@ -9,6 +9,9 @@ import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import type { AgentTool } from './tool-server.ts'
 
+/** The page puts back what it hid in these, or refuses. */
+const KNOWS_HIDDEN = new Set(['set_setting', 'update_automation_graph'])
+
 const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).replaceAll('_', ' ')
 
 /** The assistant's threads, and those of the person's own agents. */
@@ -37,7 +40,7 @@ export function createClientTools(threads: Threads, calls: ClientToolCalls): Age
     isOffered: (callerId: string) => isAssistantThread(threads, callerId),
     async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
       // Written back, the sign would take the place of the secret.
-      if (JSON.stringify(input).includes(HIDDEN))
+      if (!KNOWS_HIDDEN.has(name) && JSON.stringify(input).includes(HIDDEN))
         throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')

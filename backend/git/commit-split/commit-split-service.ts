@@ -4,7 +4,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { SPLIT_CHAT_PREFIX } from '@shared/ids.ts'
 import type { AgentWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { SplitChanges } from './split-changes.ts'
-import { gitClient } from '../git-client.ts'
+import { GIT_INTERRUPTED, gitClient } from '../git-client.ts'
 import type { Backend, Service } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'
@@ -14,6 +14,7 @@ const KIND = 'commit-split'
 /** Threads of splits begin so; only their agents have its tools. */
 const THREAD = 'split-'
 const SOURCE = { kind: 'kickoff', feature: 'commitSplit' } as const
+const UNFINISHED = 'The run stopped without finishing the plan.'
 const FORGOTTEN =
   'You did not call `finish_commit_plan`, so the plan is not ready. Assign any remaining chunks with `commit`, then call `finish_commit_plan` exactly once. Then stop — nothing else is needed.'
 
@@ -22,9 +23,12 @@ interface StoredSplit {
   /** The commit on which the changes were made. */
   base: string
   plan: GitCommitSplitPlan
+  /** What was staged before the first commit was created. */
+  staged?: string
   /** What there was before a new plan was asked for. */
   former?: { base: string; plan: GitCommitSplitPlan }
 }
+const countCreated = ({ applied }: GitCommitSplitPlan) => applied?.createdShas.length ?? 0
 
 const writePrompt = (subjects: readonly string[]) =>
   `Arrange the uncommitted changes of this folder into a series of commits that a person can review one by one.
@@ -59,11 +63,17 @@ export function createCommitSplitService(
           [plan.threadId, plan.chatThreadId].includes(threadId) &&
           ['drafting', 'ready'].includes(plan.status),
       )
-  /** Keeps what the plans of a folder were made from. Where that fails, git still has it for two weeks. */
+  let held: Promise<unknown> = Promise.resolve()
+  /**
+   * Keeps what the plans of a folder were made from. Where that fails, git still has it for two weeks. One after the
+   * other: the last one knows which are wanted.
+   */
   const hold = (cwd: string) => {
-    const { former, plan } = find(cwd) ?? {}
-    const shas = new Set([plan, former?.plan].flatMap(known => known?.worktreeSnapshotSha ?? []))
-    void gitClient.run('holdCaptured', { cwd, shas: [...shas] }).catch(() => {})
+    held = held.then(() => {
+      const { former, plan, staged = [] } = find(cwd) ?? {}
+      const shas = [plan, former?.plan].flatMap(known => known?.worktreeSnapshotSha ?? []).concat(staged)
+      return gitClient.run('holdCaptured', { cwd, shas: [...new Set(shas)] }).catch(() => {})
+    })
   }
   function drop(cwd: string): void {
     const { chatThreadId } = find(cwd)?.plan ?? {}
@@ -72,24 +82,44 @@ export function createCommitSplitService(
     hold(cwd)
     tell(cwd)
   }
-  function draft(threadId: string, change: Partial<GitCommitSplitPlan>): void {
+  /** The plan as it is stored at this moment: others may have changed it while somebody waited. */
+  function change(cwd: string, changes: Partial<GitCommitSplitPlan>): GitCommitSplitPlan {
+    const split = require(cwd)
+    const { plan } = split
+    const revision = (plan.revision ?? 0) + (changes.commits ? 1 : 0)
+    return put({ ...split, plan: { ...plan, ...changes, revision } })
+  }
+  function draft(threadId: string, changes: Partial<GitCommitSplitPlan>): void {
     const split = findOf(threadId)
-    if (split) put({ ...split, plan: { ...split.plan, ...change } })
+    if (split) change(split.cwd, changes)
+  }
+  /** An attempt at a new plan that came to nothing doesn't cost the one that was there. */
+  function fail(split: StoredSplit, failure: GitCommitSplitPlan['failure']): StoredSplit {
+    const { cwd, former, plan } = split
+    put({ ...(former ? { cwd, ...former } : split), plan: { ...(former?.plan ?? plan), failure } })
+    if (former) hold(cwd)
+    return require(cwd)
   }
 
   /** What agents are at now, by thread. */
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
-  const applying = new Set<string>()
+  /** What is being done to the commits of a folder. */
+  const busy = new Map<string, string>()
   function requireStill(cwd: string): void {
-    if (applying.has(cwd)) throw new Error('The commits are being created.')
+    const doing = busy.get(cwd)
+    if (doing) throw new Error(`The commits are being ${doing}.`)
   }
   const findCreated = ({ base, cwd, plan: { commits } }: StoredSplit) =>
     gitClient.run('findCreatedCommits', { cwd, base, commits })
-  /** After whoever created the commits was killed, the folder tells how far it came. */
-  async function findSettled(cwd: string): Promise<StoredSplit | undefined> {
+  /** What was under way when we ended is so no more. */
+  async function settle(cwd: string): Promise<StoredSplit | undefined> {
     const split = find(cwd)
-    if (split?.plan.status !== 'applying' || applying.has(cwd)) return split
-    const { plan } = split
+    if (!split) return undefined
+    const { former, plan } = split
+    if (plan.status === 'drafting' && former && !running.has(plan.threadId))
+      return fail(split, { message: UNFINISHED })
+    if (plan.status !== 'applying') return split
+    // After whoever created the commits was killed, the folder tells how far it came.
     const { commits } = plan
     const createdShas = await findCreated(split)
     const isDone = createdShas.length === commits.length
@@ -98,6 +128,21 @@ export function createCommitSplitService(
       error: isDone ? null : 'Orvo was interrupted while it created the commits.',
     }
     return { ...split, plan: { ...plan, status: isDone ? 'applied' : 'failed', applied } }
+  }
+  /** Nobody else plans, creates or takes back commits there meanwhile. */
+  async function whileBusy<T>(
+    cwd: string,
+    doing: string,
+    work: (split: StoredSplit) => Promise<T>,
+  ): Promise<T> {
+    requireStill(cwd)
+    busy.set(cwd, doing)
+    try {
+      return await work(require(cwd, await settle(cwd)))
+    } finally {
+      busy.delete(cwd)
+      tell(cwd)
+    }
   }
   const changes = new Map<string, Promise<SplitChanges>>()
   function readChanges({ base, cwd, plan }: StoredSplit): Promise<SplitChanges> {
@@ -118,14 +163,26 @@ export function createCommitSplitService(
         return findOf(threadId)?.plan.commits ?? []
       },
       readChanges: () => readChanges(split),
-      readPatch: path => gitClient.run('readSplitPatch', { cwd, base, sha: plan.worktreeSnapshotSha, path }),
+      async readPatch(path) {
+        const file = (await readChanges(split)).files.find(known => known.path === path)
+        if (!file) throw new Error(`${path} has not changed.`)
+        const paths = [path, file.previousPath].filter(known => known !== null)
+        return await gitClient.run('readSplitPatch', { cwd, base, sha: plan.worktreeSnapshotSha, paths })
+      },
       note(activity, commits) {
         const run = running.get(threadId)
         if (run) run.activity = activity
         if (commits) draft(threadId, { commits })
         else tell(cwd)
       },
-      finish: () => draft(threadId, { status: 'ready' }),
+      finish() {
+        const found = findOf(threadId)
+        if (!found) return
+        const { former, ...split } = found
+        put({ ...split, plan: { ...split.plan, status: 'ready' } })
+        if (former?.plan.chatThreadId) work.archive(former.plan.chatThreadId)
+        hold(cwd)
+      },
     }
   }
   const tools = createSplitTools(deskOf)
@@ -137,7 +194,7 @@ export function createCommitSplitService(
     const run = { cwd, turns: 0, activity: null }
     running.set(threadId, run)
     const isOpen = () => findOf(threadId)?.plan.status === 'drafting'
-    const failure = { message: 'The run stopped without finishing the plan.', deniedToolCalls: 0 }
+    const failure = { message: UNFINISHED, deniedToolCalls: 0 }
     try {
       let end = await begin()
       if (end.outcome === 'done' && isOpen()) {
@@ -150,7 +207,8 @@ export function createCommitSplitService(
       failure.message = toErrorMessage(error)
     }
     running.delete(threadId)
-    if (isOpen()) draft(threadId, { failure })
+    const split = findOf(threadId)
+    if (split?.plan.status === 'drafting') fail(split, failure)
     tell(cwd)
   }
   function end(cwd: string): void {
@@ -165,9 +223,11 @@ export function createCommitSplitService(
           readSettings(documents())
         const { base, sha } = await gitClient.run('captureChanges', { cwd })
         const { recentSubjects = [] } = (await gitClient.run('readChangeDigest', { cwd })) ?? {}
+        const known = await settle(cwd)
         requireStill(cwd)
+        const isKept = known && ['failed', 'ready'].includes(known.plan.status) && !countCreated(known.plan)
+        const former = isKept ? { base: known.base, plan: known.plan } : known?.former
         end(cwd)
-        const former = find(cwd)
         const threadId = `${THREAD}${randomUUID()}`
         const snapshotId = randomUUID()
         const link = { kind: 'gitCommitSplit', gitCwd: cwd, gitSplitSnapshotId: snapshotId }
@@ -198,9 +258,7 @@ export function createCommitSplitService(
           threadId,
           commits: [],
         } as const
-        const isKept = former?.plan.status === 'ready'
-        const split = { cwd, base, plan: { ...plan, commits: [] } }
-        put(isKept ? { ...split, former: { base: former.base, plan: former.plan } } : split)
+        put({ cwd, base, plan: { ...plan, commits: [] }, ...(former && { former }) })
         hold(cwd)
         void follow(threadId, cwd, begin)
         tell(cwd)
@@ -219,7 +277,7 @@ export function createCommitSplitService(
         return null
       },
       async get_git_commit_split_plan({ cwd }) {
-        const plan = (await findSettled(cwd))?.plan
+        const plan = (busy.has(cwd) ? find(cwd) : await settle(cwd))?.plan
         if (!plan) return null
         const run = running.get(plan.threadId)
         const isRunning = run && plan.status === 'drafting'
@@ -234,12 +292,17 @@ export function createCommitSplitService(
         return await gitClient.run('checkSplit', { cwd, base, sha: plan.worktreeSnapshotSha })
       },
       set_git_commit_split_commit_message({ commitId, cwd, message }) {
-        const split = require(cwd)
+        requireStill(cwd)
+        const { plan } = require(cwd)
         if (!message.trim()) throw new Error('A commit needs a message.')
-        const commits = split.plan.commits.map(commit =>
+        if (!['failed', 'ready'].includes(plan.status) || countCreated(plan))
+          throw new Error('The commits were created already.')
+        if (!plan.commits.some(({ id }) => id === commitId))
+          throw new Error('This commit is no longer in the plan.')
+        const commits = plan.commits.map(commit =>
           commit.id === commitId ? { ...commit, message: message.trim() } : commit,
         )
-        put({ ...split, plan: { ...split.plan, commits } })
+        change(cwd, { commits })
         return null
       },
       discard_git_commit_split_plan({ cwd }) {
@@ -258,41 +321,36 @@ export function createCommitSplitService(
         put({ ...split, plan: { ...split.plan, chatThreadId: threadId } })
         return { snapshotId, chatThreadId: threadId }
       },
-      async apply_git_commit_split({ cwd, noVerify, snapshotId }) {
-        const split = require(cwd, await findSettled(cwd))
-        const { plan } = split
-        if (plan.snapshotId !== snapshotId) throw new Error('The plan has changed. Look at it again.')
-        if (applying.has(cwd)) throw new Error('The commits are being created already.')
-        applying.add(cwd)
-        try {
-          put({ ...split, plan: { ...plan, status: 'applying' } })
-          const applied = await gitClient.run('applySplit', {
-            cwd,
-            base: split.base,
-            sha: plan.worktreeSnapshotSha,
-            commits: plan.commits,
-            createdShas: plan.applied?.createdShas ?? [],
-            noVerify,
-          })
-          return put({ ...split, plan: { ...plan, status: applied.error ? 'failed' : 'applied', applied } })
-        } catch (error) {
-          // Git may have been killed after some of them.
-          const created = await findCreated(split).catch(() => [])
-          if (created.length <= (plan.applied?.createdShas.length ?? 0)) put(split)
-          throw error
-        } finally {
-          applying.delete(cwd)
-          tell(cwd)
-        }
-      },
-      async undo_git_commit_split({ cwd }) {
-        requireStill(cwd)
-        const split = require(cwd, await findSettled(cwd))
-        const { applied, ...plan } = split.plan
-        if (applied?.createdShas.length)
-          await gitClient.run('undoSplit', { cwd, base: split.base, createdShas: applied.createdShas })
-        return put({ ...split, plan: { ...plan, status: 'ready' } })
-      },
+      apply_git_commit_split: ({ cwd, noVerify, revision, snapshotId }) =>
+        whileBusy(cwd, 'created', async split => {
+          const { base, plan } = split
+          if (plan.snapshotId !== snapshotId || (plan.revision ?? 0) !== revision)
+            throw new Error('The plan has changed. Look at it again.')
+          const createdShas = plan.applied?.createdShas ?? []
+          const staged =
+            (createdShas.length ? split.staged : null) ?? (await gitClient.run('captureStaged', { cwd }))
+          const { failure: _, ...rest } = plan
+          put({ ...split, staged, plan: { ...rest, status: 'applying' } })
+          hold(cwd)
+          const { commits, worktreeSnapshotSha: sha } = plan
+          try {
+            const request = { cwd, base, sha, commits, createdShas, noVerify }
+            const applied = await gitClient.run('applySplit', request)
+            return change(cwd, { status: applied.error ? 'failed' : 'applied', applied })
+          } catch (error) {
+            // Git may have been killed after some of them: the folder tells then. All else was refused before the first.
+            const isCut = toErrorMessage(error) === GIT_INTERRUPTED
+            const created = isCut ? await findCreated(split).catch(() => []) : []
+            if (created.length <= createdShas.length) change(cwd, { status: plan.status })
+            throw error
+          }
+        }),
+      undo_git_commit_split: ({ cwd }) =>
+        whileBusy(cwd, 'taken back', async ({ base, plan, staged = base }) => {
+          const { createdShas = [] } = plan.applied ?? {}
+          if (createdShas.length) await gitClient.run('undoSplit', { cwd, base, createdShas, staged })
+          return change(cwd, { status: 'ready', applied: undefined })
+        }),
     },
   }
 }

@@ -2,15 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import {
-  applySplit,
-  captureChanges,
-  checkSplit,
-  findCreatedCommits,
-  holdCaptured,
-  readSplitChanges,
-  undoSplit,
-} from './split-changes.ts'
+import { applySplit, captureStaged, findCreatedCommits, undoSplit } from './apply-split.ts'
+import { checkSplit } from './check-split.ts'
+import { holdCaptured } from './held-states.ts'
+import { captureChanges, readSplitChanges } from './split-changes.ts'
 import { TestRepository } from '../test-repository.ts'
 
 let repo: TestRepository
@@ -50,6 +45,7 @@ test('parts of a file go into different commits, and all together give what was 
     { message: 'Middle', chunkIds: [added!, ...idsOf('to.txt'), ...idsOf('end.txt')] },
     { message: 'Rest\n\nWith a body.', chunkIds: [cut!, ...idsOf('gone.txt')] },
   ]
+  const staged = await captureStaged(source)
   const apply = { ...source, commits, createdShas: [], noVerify: false }
   const { createdShas, error } = await applySplit(apply)
   expect([createdShas.length, error]).toEqual([3, null])
@@ -60,11 +56,9 @@ test('parts of a file go into different commits, and all together give what was 
   expect(repo.git('status', '--porcelain')).toBe('')
   expect(repo.git('log', '-1', '--format=%b').trim()).toBe('With a body.')
 
-  await undoSplit({ cwd: repo.cwd, base: source.base, createdShas })
+  await undoSplit({ cwd: repo.cwd, base: source.base, createdShas, staged })
   expect(repo.git('rev-parse', 'HEAD').trim()).toBe(source.base)
-  expect(repo.git('status', '--porcelain').split('\n').length).toBeGreaterThanOrEqual(
-    before.split('\n').length,
-  )
+  expect(repo.git('status', '--porcelain')).toBe(before)
   expect(existsSync(join(repo.cwd, 'gone.txt'))).toBe(false)
 })
 
@@ -107,21 +101,76 @@ test('what changed since stays uncommitted, and a refused commit leaves those be
   )
 })
 
-test('whoever is killed between two commits leaves nothing staged, and a refused one what the person staged', async () => {
-  const source = await change()
+const hook = (name: string, script: string) =>
+  writeFileSync(join(repo.cwd, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+/** Two commits, the first of the files with these names. */
+async function planSteps(source: Awaited<ReturnType<typeof change>>, ...first: string[]) {
   const { chunks } = await readSplitChanges(source)
+  const isFirst = ({ path }: { path: string }) => first.includes(path)
+  const steps = [chunks.filter(isFirst), chunks.filter(chunk => !isFirst(chunk))]
+  const commits = steps.map((step, i) => ({ message: `Step ${i}`, chunkIds: step.map(({ id }) => id) }))
+  return { ...source, commits, createdShas: [], noVerify: false }
+}
+
+test('whoever is killed between two commits leaves nothing staged to be taken back, and a refused one what the person staged', async () => {
+  const apply = await planSteps(await change(), 'a.txt', 'gone.txt')
   const before = repo.git('status', '--porcelain')
-  const hook = (name: string, script: string) =>
-    writeFileSync(join(repo.cwd, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   hook('post-commit', 'env -u GIT_INDEX_FILE git diff --cached --name-only >> .git/left')
   hook('pre-commit', 'exit 1')
-  const ids = chunks.map(({ id }) => id)
-  const commits = [ids.slice(0, 4), ids.slice(4)].map(chunkIds => ({ message: 'Step', chunkIds }))
-  const apply = { ...source, commits, createdShas: [] }
-  expect(await applySplit({ ...apply, noVerify: false })).toMatchObject({ createdShas: [] })
+  expect(await applySplit(apply)).toMatchObject({ createdShas: [] })
   expect(repo.git('status', '--porcelain')).toBe(before)
   expect(await applySplit({ ...apply, noVerify: true })).toMatchObject({ error: null })
-  expect(readFileSync(join(repo.cwd, '.git/left'), 'utf8')).toBe('')
+  // A moved file was staged before, and is only in the second.
+  expect(readFileSync(join(repo.cwd, '.git/left'), 'utf8')).toBe('to.txt\n')
+})
+
+test('what only the index knows is there again after a failed series, and after it was taken back', async () => {
+  repo.write('.gitignore', 'made/\nkept.txt\n')
+  repo.write('kept.txt', 'kept\n')
+  repo.write('a.txt', 'one\n')
+  repo.git('add', '--force', 'kept.txt')
+  repo.commit('First')
+  repo.write('made/forced.txt', 'forced\n')
+  repo.git('add', '--force', 'made/forced.txt')
+  repo.git('rm', '--quiet', '--cached', 'kept.txt')
+  repo.write('a.txt', 'staged\n')
+  repo.git('add', 'a.txt')
+  repo.write('a.txt', 'edited on\n')
+  const before = repo.git('status', '--porcelain')
+  const source = { cwd: repo.cwd, ...(await captureChanges({ cwd: repo.cwd })) }
+  const apply = await planSteps(source, 'a.txt')
+  const staged = await captureStaged(source)
+  hook('commit-msg', 'grep -q "Step 0" "$1"')
+  const { createdShas } = await applySplit(apply)
+  expect(createdShas.length).toBe(1)
+  expect(repo.git('status', '--porcelain')).toBe('D  kept.txt\nA  made/forced.txt\n')
+  await undoSplit({ ...source, createdShas, staged })
+  expect(repo.git('status', '--porcelain')).toBe(before)
+  expect(repo.git('show', ':a.txt')).toBe('staged\n')
+})
+
+test('who commits or changes the branch during a hook keeps that, and the series ends', async () => {
+  const source = await change()
+  repo.git('branch', 'other')
+  const apply = await planSteps(source, 'a.txt')
+  const staged = await captureStaged(source)
+  // Committed by name, as agents do.
+  hook(
+    'pre-commit',
+    'test -e .git/once && exit 0; touch .git/once; unset GIT_INDEX_FILE; git commit -qm Theirs -- end.txt',
+  )
+  const { createdShas, error } = await applySplit(apply)
+  expect([createdShas, error]).toEqual([[], expect.any(String)])
+  expect(repo.git('show', '--format=%s', '--name-only')).toBe('Theirs\n\nend.txt\n')
+  expect(repo.git('diff', '--cached', '--name-only')).toBe('gone.txt\nto.txt\n')
+
+  repo.git('reset', '--quiet', '--soft', source.base)
+  hook('post-commit', 'git symbolic-ref HEAD refs/heads/other')
+  const moved = await applySplit(apply)
+  expect(moved.error).toContain('checked out meanwhile')
+  await expect(undoSplit({ ...source, createdShas: moved.createdShas, staged })).rejects.toThrow(
+    'Something was committed since',
+  )
 })
 
 test('what a hook made of a commit stays in those after it, or the series ends there', async () => {
@@ -142,6 +191,16 @@ test('what a hook made of a commit stays in those after it, or the series ends t
   expect(await applySplit({ ...apply, createdShas })).toEqual({ createdShas, error })
   // Nobody kept what was created.
   expect(await findCreatedCommits(apply)).toEqual(createdShas)
+})
+
+test('a name that is no text stays uncommitted, and a line may begin as a patch does', async () => {
+  repo.write('a.txt', 'one\n')
+  repo.commit('First')
+  repo.write('a.txt', 'two\rdiff --git x\r@@ -1 +1 @@\n')
+  writeFileSync(Buffer.concat([Buffer.from(`${repo.cwd}/caf`), Buffer.from([0xe9])]), 'x')
+  const source = { cwd: repo.cwd, ...(await captureChanges({ cwd: repo.cwd })) }
+  const { chunks, files } = await readSplitChanges(source)
+  expect([files.length, chunks.length]).toEqual([1, 1])
 })
 
 test('repositories inside are left out, and a merge is finished first', async () => {

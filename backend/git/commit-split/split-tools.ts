@@ -43,6 +43,8 @@ export function createSplitTools(deskOf: (threadId: string) => SplitDesk | undef
       run: at(async ({ note, readChanges }) => {
         note('Listing changed files')
         const { chunks, files } = await readChanges()
+        const idsByPath = new Map(files.map(({ path }) => [path, [] as string[]]))
+        for (const { id, path } of chunks) idsByPath.get(path)?.push(id)
         return {
           files: files.map(({ additions, deletions, kind, path, previousPath }) => ({
             path,
@@ -50,7 +52,7 @@ export function createSplitTools(deskOf: (threadId: string) => SplitDesk | undef
             kind,
             additions,
             deletions,
-            chunkIds: chunks.filter(chunk => chunk.path === path).map(({ id }) => id),
+            chunkIds: idsByPath.get(path)!,
           })),
         }
       }),

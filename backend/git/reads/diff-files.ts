@@ -12,6 +12,14 @@ export const DIFF_OPTIONS = [
 ]
 export const LIST_FILES = [...DIFF_OPTIONS, '--raw', '--numstat', '-z']
 
+/**
+ * A patch in the parts of its files. Lines of files begin with a sign, so this is always a head; only a line feed ends a
+ * line.
+ */
+export const splitPatch = (patch: string): string[] => patch.split(/(?<![^\n])(?=diff --git )/)
+/** The same for the hunks of one file; what stands before them comes first. */
+export const splitHunks = (section: string): string[] => section.split(/(?<![^\n])(?=@@ )/)
+
 /** Reads `--raw --numstat -z`: first what happened to each path, then the numbers. */
 export function parseDiffFiles(output: string): GitDiffFile[] {
   const items = output.split('\0')

@@ -1,5 +1,6 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { readWorktreeFile } from '../reads/file-texts.ts'
+import { splitPatch } from '../reads/diff-files.ts'
 import { requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { readWorktree } from '../worktrees/worktree-changes.ts'
@@ -49,8 +50,7 @@ export async function readChangeDigest({ cwd }: { cwd: string }): Promise<Change
   const newPaths = side.length
     ? []
     : snapshot.unstaged.filter(({ unstagedKind }) => unstagedKind === 'untracked').map(({ path }) => path)
-  const files = patch
-    .split(/^(?=diff --git )/m)
+  const files = splitPatch(patch)
     .filter(Boolean)
     .map(file => cut(file, MAX_FILE))
   const texts = [summary.trimEnd(), ...files, ...(await readNewFiles(root, newPaths))]

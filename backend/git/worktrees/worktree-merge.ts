@@ -1,12 +1,9 @@
-import { copyFile, rm, stat, utimes } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { randomUUID } from 'node:crypto'
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
 import { readOperation } from '../operation.ts'
+import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
@@ -23,21 +20,12 @@ export async function captureState(path: string): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
   if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
-  const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
-  const env = { GIT_INDEX_FILE: index }
-  try {
-    const original = join(gitDir, 'index')
-    await copyFile(original, index)
-    // Git reads a file again that is as new as its list: a newer copy would hide an edit made right after a checkout.
-    const time = Math.floor((await stat(original)).mtimeMs / 1000)
-    await utimes(index, time, time)
+  return await withOwnIndex(gitDir, async env => {
     await runGit(root, ['add', '--all', '--', ':/'], { env })
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
     return (await runGit(root, args)).trim()
-  } finally {
-    await rm(index, { force: true })
-  }
+  })
 }
 
 async function requireTarget(cwd: string, name: string): Promise<string> {
@@ -55,16 +43,20 @@ export interface WorktreeMerge {
 /** What the merge of a worktree would bring. */
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
-  await findWorktree(projectCwd, worktreePath)
-  const target = `refs/heads/${await requireTarget(projectCwd, merge.targetBranch)}`
-  const state = await captureState(worktreePath)
-  const diff = await readRefDiff({ cwd: projectCwd, base: target, head: state, mergeBase: true })
-  const head = await requireCommit(worktreePath, 'HEAD')
-  const commits = await readLog(
-    projectCwd,
-    [head, `^${await requireCommit(projectCwd, target)}`],
-    MAX_COMMITS,
-  )
+  const [branch] = await Promise.all([
+    requireTarget(projectCwd, merge.targetBranch),
+    findWorktree(projectCwd, worktreePath),
+  ])
+  const target = `refs/heads/${branch}`
+  const [state, head, base] = await Promise.all([
+    captureState(worktreePath),
+    requireCommit(worktreePath, 'HEAD'),
+    requireCommit(projectCwd, target),
+  ])
+  const [diff, commits] = await Promise.all([
+    readRefDiff({ cwd: projectCwd, base: target, head: state, mergeBase: true }),
+    readLog(projectCwd, [head, `^${base}`], MAX_COMMITS),
+  ])
   return {
     files: diff?.files ?? [],
     baseSha: diff?.mergeBaseSha ?? diff?.baseSha ?? state,

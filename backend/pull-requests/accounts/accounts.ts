@@ -167,7 +167,7 @@ export class ForgeAccounts {
   }
   /** Of the account at the host of a repository's address. */
   async gitLoginAt(address: string): Promise<GitLogin | null> {
-    const host = URL.parse(address)?.origin
+    const host = URL.parse(address)?.origin.replace(/[\w-]+\.visualstudio\.com$/, 'dev.azure.com')
     const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
     return origin ? await this.gitLogin(origin) : null
   }

@@ -138,6 +138,8 @@ export interface Forge {
   readonly capabilities: ForgeCapabilities
   /** The ref under which git can fetch a pull request's head; null when the forge has none. */
   pullRef(number: number): string | null
+  /** The ref of what its merge gives, where the forge has only that. It outlives the branch. */
+  mergeRef?(number: number): string
   whoAmI(): Promise<ForgeViewer>
   findRepositories(query: string | null, limit: number): Promise<ForgeRepository[]>
   /** Asks as few questions as the forge allows, in the order of `wanted`. A list that can't be read is absent. */

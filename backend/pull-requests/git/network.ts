@@ -9,11 +9,18 @@ export interface GitLogin {
   token: string
 }
 
+/** A forge whose git also answers at older addresses. */
+const OLDER: Record<string, string> = { 'https://dev.azure.com': 'https://*.visualstudio.com' }
+
 /**
  * Git asks this helper in place of the person's own, which would keep our token as theirs. The token stands in the
  * environment: others can read a program's arguments.
  */
-function loginEnvironment(logins: readonly GitLogin[]): Record<string, string> {
+function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
+  const logins = given.flatMap(login => {
+    const older = OLDER[login.origin]
+    return older ? [login, { ...login, origin: older }] : [login]
+  })
   const before = Number(process.env.GIT_CONFIG_COUNT) || 0
   const environment: Record<string, string> = { GIT_CONFIG_COUNT: String(before + 2 * logins.length) }
   for (const [i, { origin, username, token }] of logins.entries()) {

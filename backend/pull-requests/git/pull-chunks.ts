@@ -1,7 +1,13 @@
 import { createHash } from 'node:crypto'
 import type { GitDiffFile } from '@shared/contract/git.ts'
 import type { SemanticChunk } from '@shared/pull-requests/semantic-grouping.ts'
-import { DIFF_OPTIONS, LIST_FILES, parseDiffFiles } from '../../git/reads/diff-files.ts'
+import {
+  DIFF_OPTIONS,
+  LIST_FILES,
+  parseDiffFiles,
+  splitHunks,
+  splitPatch,
+} from '../../git/reads/diff-files.ts'
 import { requireRepository } from '../../git/repository.ts'
 import { runGit } from '../../git/run-git.ts'
 
@@ -29,7 +35,7 @@ export async function readPullChunks({ cwd, baseSha, headSha }: Range): Promise<
     runGit(root, ['diff', ...DIFF_OPTIONS, '--unified=0', baseSha, headSha, '--']),
   ])
   const files = parseDiffFiles(list)
-  const sections = patch.split(/^(?=diff --git )/m)
+  const sections = splitPatch(patch)
   const seen = new Map<string, number>()
   const nameOf = (path: string, text: string) => {
     const name = createHash('sha1').update(`${path}\0${text}`).digest('hex').slice(0, 12)
@@ -39,7 +45,7 @@ export async function readPullChunks({ cwd, baseSha, headSha }: Range): Promise<
   }
   const chunks = files.flatMap((file, i): SemanticChunk[] => {
     const { path, previousPath, kind, additions, deletions } = file
-    const [head = '', ...hunks] = (sections[i] ?? '').split(/^(?=@@ )/m)
+    const [head = '', ...hunks] = splitHunks(sections[i] ?? '')
     if (!hunks.length || kind !== 'modified')
       return [{ id: nameOf(path, head), path, previousPath, kind: 'file', additions, deletions }]
     return hunks.map(hunk => {

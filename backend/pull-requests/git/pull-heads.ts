@@ -1,7 +1,7 @@
 import type { GitRefDiff } from '@shared/contract/git.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { readLog } from '../../git/commits.ts'
-import { DIFF_OPTIONS } from '../../git/reads/diff-files.ts'
+import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
@@ -44,6 +44,8 @@ export interface PullHead {
   remote: string
   /** A ref of that remote; null when the head is only found in its own repository. */
   pullRef: string | null
+  /** Where the forge keeps what a merge gives, with the head behind it. */
+  mergeRef: string | null
   headUrl: string | null
   headRef: string
   /** The same repository by the address that the account's token opens. */
@@ -116,8 +118,13 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
   }
   await fetch(remote, [base])
   // After the merge its branch may be gone, and its commits are in the base.
-  if (!(await findCommit(cwd, pull.headSha)))
-    await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
+  if (await findCommit(cwd, pull.headSha)) return
+  await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`]).catch(async (error: Error) => {
+    // After a squash they aren't.
+    if (!pull.mergeRef) throw error
+    await fetch(remote, [`+${pull.mergeRef}${head}`]).catch(() => {})
+    if (!(await findCommit(cwd, pull.headSha))) throw error
+  })
 }
 
 interface Range {
@@ -161,15 +168,15 @@ export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<
   const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U3']
   const diff = await runGit(root, ['-c', 'core.quotePath=false', 'diff', ...options, common, headSha, '--'])
   const shown: Record<string, ShownFile> = {}
-  for (const part of diff.split(/^diff --git /m)) {
+  for (const part of splitPatch(diff)) {
     const before = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
     const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(part)?.[1] ?? before
     if (!path) continue
-    const hunks = part.split(/^@@ /m).slice(1)
+    const hunks = splitHunks(part).slice(1)
     shown[path] = {
       previousPath: before && before !== path ? before : null,
       hunks: hunks.map(hunk => {
-        const [, oldStart, newStart] = /^-(\d+)(?:,\d+)? \+(\d+)/.exec(hunk)!
+        const [, oldStart, newStart] = /^@@ -(\d+)(?:,\d+)? \+(\d+)/.exec(hunk)!
         const lines = hunk.split('\n').slice(1)
         const marks = lines.map(line => (/^[-+ ]/.test(line) ? line[0] : '')).join('')
         return { oldStart: Number(oldStart), newStart: Number(newStart), marks }
@@ -195,10 +202,10 @@ export async function readLineMoves({
   const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U0']
   const diff = await runGit(cwd, ['-c', 'core.quotePath=false', 'diff', ...options, before, after, '--'])
   const moves: LineMoves = {}
-  for (const part of diff.split(/^diff --git /m)) {
+  for (const part of splitPatch(diff)) {
     const path = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
     if (!path) continue
-    const hunks = part.matchAll(/^@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/gm)
+    const hunks = part.matchAll(/(?<![^\n])@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/g)
     moves[path] = [...hunks].map(([, start, was = 1, now = 1]) => ({
       start: Number(start),
       was: Number(was),

@@ -12,7 +12,7 @@ import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-con
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
-import { currentSettings, saveSetting, showSettingsTab } from './settings.ts'
+import { currentSettings, savePersonsEdits, saveSetting, showSettingsTab } from './settings.ts'
 import { settingsTab } from './shared.ts'
 
 function listCommands(runner: Velmora): ShortcutCommand[] {
@@ -54,6 +54,7 @@ function readBinding({ binding }: Fields): string | null {
 /** `change` is given a copy of the person's own bindings. */
 async function edit(runner: Velmora, change: (own: Record<string, string | null>) => void): Promise<void> {
   showSettingsTab(runner, 'shortcuts')
+  await savePersonsEdits(runner)
   const own = { ...runner.state.settingsDraft.keyboardShortcuts }
   change(own)
   await saveSetting(runner, 'keyboardShortcuts', own)

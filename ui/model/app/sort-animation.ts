@@ -53,10 +53,34 @@ export const SORTED: readonly SheetPose[] = SCATTER.map((_, index) => {
 
 const EASE = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
 const [CLEAR_MS, BACK_MS, END_MS] = [7700, 8200, 9000]
+const startOf = (index: number) => 600 + 700 * index
+/** While it is read a sheet takes the color of its tray. */
+export function toneKeyframes(index: number): { at: number; opacity: number }[] {
+  const start = startOf(index)
+  return [
+    { at: 0, opacity: 0 },
+    { at: start + 140, opacity: 0 },
+    { at: start + 350, opacity: 1 },
+    { at: BACK_MS, opacity: 1 },
+    { at: BACK_MS + 1, opacity: 0 },
+    { at: END_MS, opacity: 0 },
+  ]
+}
+/** Reading goes over it from top to bottom. */
+export function sweepKeyframes(index: number): { at: number; y: number; opacity: number }[] {
+  const start = startOf(index)
+  return [
+    { at: 0, y: -8, opacity: 0 },
+    { at: start, y: -8, opacity: 0 },
+    { at: start + 70, y: 0, opacity: 1 },
+    { at: start + 350, y: SLOT.height, opacity: 0 },
+    { at: END_MS, y: SLOT.height, opacity: 0 },
+  ]
+}
 /** One sheet is taken, read and put into its tray; at the end all are on the pile again. */
 export function sheetKeyframes(index: number): Keyframe[] {
   const [pile, sorted] = [piled(index), SORTED[index]!]
-  const start = 600 + 700 * index
+  const start = startOf(index)
   const back = BACK_MS + (SHEETS - 1 - index) * 40
   return [
     { at: 0, pose: pile, opacity: 1 },

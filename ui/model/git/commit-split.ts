@@ -51,27 +51,31 @@ export function groupChangedChunks(
   chunks: readonly GitCommitSplitChunk[],
   prefixes: { group: (index: number) => string; other: string },
 ): ChunkGroups {
-  const known = new Set(files.map(fileChangeKey))
-  const usable = chunks.filter(chunk => known.has(fileChangeKey(chunk)))
+  const order = new Map(files.map((file, index) => [fileChangeKey(file), index]))
+  const usable = chunks.filter(chunk => order.has(fileChangeKey(chunk)))
   const byId = new Map(usable.map(chunk => [chunk.id, chunk]))
-  const entriesOf = (prefix: string, taken: readonly GitCommitSplitChunk[]) =>
-    files.flatMap((file): DiffFileEntry[] => {
-      const sourceKey = fileChangeKey(file)
-      const own = taken.filter(chunk => fileChangeKey(chunk) === sourceKey)
-      if (!own.length) return []
+  function entriesOf(prefix: string, taken: readonly GitCommitSplitChunk[]): DiffFileEntry[] {
+    const chunksByFile = new Map<string, GitCommitSplitChunk[]>()
+    for (const chunk of taken) {
+      const key = fileChangeKey(chunk)
+      const own = chunksByFile.get(key)
+      if (own) own.push(chunk)
+      else chunksByFile.set(key, [chunk])
+    }
+    const shown = [...chunksByFile].toSorted(([a], [b]) => order.get(a)! - order.get(b)!)
+    return shown.map(([sourceKey, own]) => {
       const sum = (key: 'additions' | 'deletions') => own.reduce((total, chunk) => total + chunk[key], 0)
       const isWhole = own.some(({ kind }) => kind === 'file')
-      return [
-        {
-          key: `${prefix}:file:${sourceKey}`,
-          sourceKey,
-          file: { ...file, additions: sum('additions'), deletions: sum('deletions') },
-          ...(!isWhole && {
-            visibleRanges: own.map(({ newRange, oldRange }) => ({ oldRange, newRange })),
-          }),
-        },
-      ]
+      return {
+        key: `${prefix}:file:${sourceKey}`,
+        sourceKey,
+        file: { ...files[order.get(sourceKey)!]!, additions: sum('additions'), deletions: sum('deletions') },
+        ...(!isWhole && {
+          visibleRanges: own.map(({ newRange, oldRange }) => ({ oldRange, newRange })),
+        }),
+      }
     })
+  }
   const placed = new Set<string>()
   const grouped = groups.map(({ chunkIds = [] }, index) => {
     const taken = chunkIds.flatMap(id => {
@@ -109,8 +113,9 @@ export function listSections(
   groups: ChunkGroups | null,
 ): CommitSplitSection[] {
   const chunks = snapshot?.chunks ?? []
+  const byId = new Map(chunks.map(chunk => [chunk.id, chunk]))
   const sections = commits.map((commit, index): CommitSplitSection => {
-    const own = chunks.filter(({ id }) => commit.chunkIds.includes(id))
+    const own = commit.chunkIds.flatMap(id => byId.get(id) ?? [])
     const fileCount = new Set(own.map(fileChangeKey)).size
     return { key: keyOf(commit), commit, fileCount, chunkCount: own.length, color: commitColor(index) }
   })

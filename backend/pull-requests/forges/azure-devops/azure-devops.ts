@@ -308,6 +308,13 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       await new Promise(done => setTimeout(done, MERGE_LOOK_MS))
       now = await readPull(repo, number)
     }
+    if (now.status === 'active')
+      throw new ForgeError('failed', 'Azure DevOps is still merging it. Refresh in a moment.')
+  }
+  /** It can't be told which head is meant. */
+  async function requireHead(repo: string, number: number, headSha: string): Promise<void> {
+    if ((await readPull(repo, number)).lastMergeSourceCommit?.commitId !== headSha)
+      throw new ForgeError('failed', 'It has new commits.')
   }
 
   /** Opens a thread at a line, as the diff of that commit shows it. */
@@ -414,6 +421,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         await merge(repo, number, wanted.request)
         break
       case 'enableAutoMerge':
+        await requireHead(repo, number, wanted.request.headSha)
         await update({
           autoCompleteSetBy: { id: (await readMe(repo)).id },
           completionOptions: await toCompletion(repo, number, wanted.request),
@@ -508,8 +516,8 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         commit: `${web}/{owner}/_git/{name}/commit/{sha}`,
       },
     },
-    // It keeps one for the merged state alone.
     pullRef: () => null,
+    mergeRef: number => `refs/pull/${number}/merge`,
     async whoAmI() {
       if (ownOrg === '/') throw new ForgeError('notFound', 'Azure DevOps has no organization without a name.')
       kept.delete(`viewer ${ownOrg}`)
@@ -557,7 +565,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         ...commits.map(commit => readCommit(commit, repositoryPage(origin, repo))),
         ...threads.flatMap(thread => readConversation(thread, pullPage(repo, number))),
       ].toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''))
-      return { entries, truncated: false, viewerLogin: login, bodyReactions: null }
+      return { entries, truncated: commits.length >= PAGE, viewerLogin: login, bodyReactions: null }
     },
     async readChecks(repo, sha, number) {
       try {
@@ -595,7 +603,9 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         $top: 20,
       })
       const isFork = headRepo.toLowerCase() !== repo.toLowerCase()
-      const own = pulls.filter(({ forkSource }) => !!forkSource === isFork)
+      // Branches of several forks may have the same name.
+      const forkId = isFork && pulls.length ? (await readRepo(headRepo)).id : undefined
+      const own = pulls.filter(({ forkSource }) => forkSource?.repository?.id === forkId)
       const found = own.find(({ status }) => status === 'active') ?? own[0]
       return found ? toSummary(repo)(found) : null
     },

@@ -63,7 +63,16 @@ const isOfKind = ({ configuration }: PolicyRecord, kind: string) => configuratio
 export function readStrategies(policies: readonly PolicyRecord[]): Partial<Record<MergeMethod, string>> {
   const rules = policies.filter(policy => isOfKind(policy, MERGE_STRATEGY))
   const allows = (setting: string) =>
-    rules.every(({ configuration }) => configuration?.settings?.[setting] === true)
+    rules.every(({ configuration }) => {
+      const { useSquashMerge, ...settings } = configuration?.settings ?? {}
+      // Older rules know only these two ways.
+      if (
+        typeof useSquashMerge === 'boolean' &&
+        !Object.keys(settings).some(name => name.startsWith('allow'))
+      )
+        return setting === (useSquashMerge ? 'allowSquash' : 'allowNoFastForward')
+      return settings[setting] === true
+    })
   const merge = allows('allowNoFastForward')
     ? 'noFastForward'
     : allows('allowRebaseMerge')

@@ -180,7 +180,11 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
         break
       case 'editComment': {
         const comment = `/repos/${repo}/pulls/comments/${wanted.target.id}`
-        await http.ask(comment, { method: 'PATCH', body: { body: wanted.body } })
+        const { path: file } = await http.ask<CommentRecord>(comment)
+        // We put the name of its file before the words ourselves.
+        const shown = file ? nameFile(file, null, '') : ''
+        const body = wanted.body.startsWith(shown) ? wanted.body.slice(shown.length) : wanted.body
+        await http.ask(comment, { method: 'PATCH', body: { body } })
         break
       }
       case 'deleteComment':

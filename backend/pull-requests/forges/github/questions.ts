@@ -45,7 +45,7 @@ export const FACTS = `${PULL}) {
       id body headRefOid baseRefOid isCrossRepository mergeStateStatus createdAt closedAt mergedAt
       headRepository { nameWithOwner url viewerPermission defaultBranchRef { name } }
       mergedBy { login } milestone { title url } commits(first: 1) { totalCount }
-      reviewThreads(first: 100) { nodes { isResolved } }
+      reviewThreads(first: 100) { pageInfo { hasNextPage } nodes { isResolved } }
       reviewRequests(first: 100) { nodes { requestedReviewer { __typename ... on User { login } ... on Mannequin { login } ... on Bot { login } } } }
       assignees(first: 100) { nodes { login } }
       closingIssuesReferences(first: 25) { nodes { number title state url repository { nameWithOwner } } }

@@ -87,7 +87,10 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
     detail: {
       summary: {
         ...readSummary(node),
-        unresolvedThreads: nodesOf(node.reviewThreads).filter(({ isResolved }) => !isResolved).length,
+        // Of many, the threads themselves tell more than their first page.
+        unresolvedThreads: node.reviewThreads?.pageInfo?.hasNextPage
+          ? null
+          : nodesOf(node.reviewThreads).filter(({ isResolved }) => !isResolved).length,
       },
       headSha: node.headRefOid,
       headRef: node.headRefName ?? '',

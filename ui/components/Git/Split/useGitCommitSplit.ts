@@ -50,6 +50,8 @@ export function useGitCommitSplit(options: {
   const startFailure = ref<string | null>(null)
   const applyError = ref<string | null>(null)
   const isStarting = ref(false)
+  /** Asked for before there was a run that could be cancelled. */
+  const isCancelled = ref(false)
   const isApplying = ref(false)
 
   let reads = 0
@@ -94,9 +96,10 @@ export function useGitCommitSplit(options: {
   })
   onScopeDispose(looks.clear)
 
-  const state = computed(() =>
-    isStarting.value ? 'drafting' : commitSplitViewState(plan.value, isApplying.value),
-  )
+  const state = computed(() => {
+    if (isStarting.value) return isCancelled.value ? 'loading' : 'drafting'
+    return commitSplitViewState(plan.value, isApplying.value)
+  })
   const hasCommits = computed(() => !!plan.value?.applied?.createdShas.length)
   const failure = computed(() => {
     const message = startFailure.value
@@ -111,19 +114,20 @@ export function useGitCommitSplit(options: {
     startFailure.value = null
     try {
       await invokeBackend('start_git_commit_split', { cwd, projectId: projectId() })
+      if (isCancelled.value) await invokeBackend('cancel_git_commit_split', { cwd })
     } catch (error) {
-      startFailure.value = toErrorMessage(error)
+      if (!isCancelled.value) startFailure.value = toErrorMessage(error)
     }
     await load()
-    isStarting.value = false
+    isStarting.value = isCancelled.value = false
   }
   async function apply(noVerify: boolean): Promise<boolean> {
     if (!plan.value || isApplying.value) return false
     isApplying.value = true
     applyError.value = null
     try {
-      const { snapshotId } = plan.value
-      setPlan(await invokeBackend('apply_git_commit_split', { cwd, snapshotId, noVerify }))
+      const { revision = 0, snapshotId } = plan.value
+      setPlan(await invokeBackend('apply_git_commit_split', { cwd, snapshotId, revision, noVerify }))
       return plan.value.status === 'applied'
     } catch (error) {
       applyError.value = toErrorMessage(error)
@@ -151,6 +155,7 @@ export function useGitCommitSplit(options: {
     start,
     apply,
     async cancel(): Promise<void> {
+      if (isStarting.value) return void (isCancelled.value = true)
       await invokeBackend('cancel_git_commit_split', { cwd })
       await load()
     },

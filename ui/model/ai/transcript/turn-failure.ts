@@ -1,4 +1,4 @@
-import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 
 const UNAVAILABLE = /^agent-unavailable:([^:]*)/
 const REASONS: Readonly<Record<string, string>> = {
@@ -54,7 +54,7 @@ export function classifyTurnFailure(
       title: 'The provider could not run read-only',
       detail: texts.deniedToolsDetail,
     }
-  if (failure.doneReason === 'max-turn-requests')
+  if (message === OUT_OF_TURNS || failure.doneReason?.replaceAll('_', '-') === 'max-turn-requests')
     return { kind: 'outOfTurns', title: 'The run ran out of turns', detail: texts.outOfTurnsDetail }
   return { kind: 'generic', title: texts.genericTitle, detail: message || null }
 }

@@ -1,0 +1,255 @@
+import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
+import { runCommit, skipHooks } from '../changes.ts'
+import { withOwnIndex } from '../own-index.ts'
+import { requireCommit, requireRepository } from '../repository.ts'
+import { GitError, runGit, runGitBytes } from '../run-git.ts'
+import { currentBranch } from '../worktrees/worktrees.ts'
+import {
+  BYTES,
+  readEntries,
+  readSplitChanges,
+  refuseDuringOperation,
+  type SplitSource,
+} from './split-changes.ts'
+
+const splitWhole = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+/** Where a range begins in a list of lines; an empty one stands behind the line that git names. */
+const placeOf = ({ start, count }: GitCommitSplitChunk['oldRange']) => (count ? start - 1 : start)
+
+/** The old file with some of its changes. */
+function takeHunks(
+  oldText: string,
+  newText: string,
+  hunks: readonly Pick<GitCommitSplitChunk, 'oldRange' | 'newRange'>[],
+): string {
+  const [oldLines, newLines] = [splitWhole(oldText), splitWhole(newText)]
+  let text = ''
+  let at = 0
+  for (const { oldRange, newRange } of hunks.toSorted((a, b) => placeOf(a.oldRange) - placeOf(b.oldRange))) {
+    const [from, to] = [placeOf(oldRange), placeOf(newRange)]
+    text += oldLines.slice(at, from).join('') + newLines.slice(to, to + newRange.count).join('')
+    at = from + oldRange.count
+  }
+  return text + oldLines.slice(at).join('')
+}
+
+/** What stands at some paths, each with its mode and id. */
+type Entries = Map<string, string>
+type Env = Record<string, string>
+
+const writeTree = async (root: string, env?: Env) => (await runGit(root, ['write-tree'], { env })).trim()
+/** Replaces these paths of an index; whatever else is in it stays. */
+async function putEntries(root: string, entries: Entries, env?: Env): Promise<void> {
+  if (!entries.size) return
+  const input = [...entries].map(([path, entry]) => `${entry}\t${path}\0`).join('')
+  await runGit(root, ['update-index', '-z', '--index-info'], { input, env })
+}
+/** Keeps what is known of the files, so that git needn't read them all again. */
+const fillIndex = (root: string, tree: string, env?: Env) =>
+  runGit(root, ['read-tree', '--reset', tree], { env })
+
+/** Writes a file with some of its changes, and gives its id. */
+async function writePart(
+  root: string,
+  { base, sha }: SplitSource,
+  hunks: readonly GitCommitSplitChunk[],
+): Promise<string> {
+  const { path } = hunks[0]!
+  const [oldBytes, newBytes] = await Promise.all(
+    [base, sha].map(commit => runGitBytes(root, ['cat-file', 'blob', `${commit}:${path}`])),
+  )
+  const text = takeHunks(oldBytes!.toString(BYTES), newBytes!.toString(BYTES), hunks)
+  return (await runGit(root, ['hash-object', '-w', '--stdin'], { input: Buffer.from(text, BYTES) })).trim()
+}
+
+type PlannedCommit = { message: string; chunkIds: string[] }
+/** Tells what the files of some planned commits are after the last of them. */
+async function createStager(root: string, source: SplitSource, commits: readonly PlannedCommit[]) {
+  const { chunks } = await readSplitChanges(source)
+  const states = await readEntries(root, source.base, source.sha)
+  const byPath = new Map<string, GitCommitSplitChunk[]>()
+  for (const chunk of chunks) {
+    const known = byPath.get(chunk.path)
+    if (known) known.push(chunk)
+    else byPath.set(chunk.path, [chunk])
+  }
+  const pathOf = new Map(chunks.map(({ id, path }) => [id, path]))
+  const idsOf = (from: number, to: number) => commits.slice(from, to).flatMap(({ chunkIds }) => chunkIds)
+
+  return async (from: number, to: number): Promise<Entries> => {
+    const taken = new Set(idsOf(0, to))
+    const entries: Entries = new Map()
+    for (const path of new Set(idsOf(from, to).flatMap(id => pathOf.get(id) ?? []))) {
+      const all = byPath.get(path)!
+      const some = all.filter(({ id }) => taken.has(id))
+      const state = states.get(path)!
+      const { previousPath } = some[0]!
+      if (previousPath && states.has(previousPath)) entries.set(previousPath, states.get(previousPath)!)
+      const part = some.length < all.length && (await writePart(root, source, some))
+      entries.set(path, part ? `${state.split(' ')[0]} ${part}` : state)
+    }
+    return entries
+  }
+}
+
+/** A commit of what is staged, which no branch knows. */
+export async function captureStaged({ cwd }: { cwd: string }): Promise<string> {
+  const repository = await requireRepository(cwd)
+  await refuseDuringOperation(repository)
+  const { root } = repository
+  const args = ['commit-tree', '-p', await requireCommit(root, 'HEAD'), '-m', 'Staged changes']
+  return (await runGit(root, [...args, await writeTree(root)])).trim()
+}
+
+/**
+ * While git commits, the index has the planned commit already: it is compared with the new one at once, even if we are
+ * killed then. Where the commit is refused, what was staged at those paths comes back, unless somebody staged or
+ * committed them meanwhile.
+ */
+async function whileStaged(
+  root: string,
+  head: string,
+  planned: string,
+  commit: () => Promise<void>,
+): Promise<void> {
+  const [own, before] = [await readEntries(root, head, planned), await writeTree(root)]
+  await putEntries(root, own)
+  try {
+    await commit()
+  } catch (error) {
+    const now = await writeTree(root)
+    const [was, staged, committed] = await Promise.all([
+      readEntries(root, planned, before),
+      readEntries(root, planned, now),
+      readEntries(root, head, 'HEAD'),
+    ])
+    const isOurs = (path: string) => own.has(path) && !staged.has(path) && !committed.has(path)
+    await putEntries(root, new Map([...was].filter(([path]) => isOurs(path))))
+    throw error
+  }
+}
+
+export interface ApplySplit extends SplitSource {
+  /** Those that were created before are at the beginning. */
+  commits: PlannedCommit[]
+  createdShas: string[]
+  noVerify: boolean
+}
+/**
+ * Creates the commits one after the other, out of what was captured: whatever changed since stays uncommitted, and no file
+ * is touched. Answers with what was created, also when one of them fails.
+ */
+export async function applySplit({
+  commits,
+  createdShas,
+  noVerify,
+  ...source
+}: ApplySplit): Promise<{ createdShas: string[]; error: string | null }> {
+  const repository = await requireRepository(source.cwd)
+  const { gitDir, root } = repository
+  await refuseDuringOperation(repository)
+  let head = await requireCommit(root, 'HEAD')
+  if (head !== (createdShas.at(-1) ?? source.base))
+    throw new GitError('HEAD moved since this plan was made. Make a new one.')
+  const branch = await currentBranch(root)
+  /** Also where another branch is checked out by the time that the commit is there. */
+  const place = branch ? `refs/heads/${branch}` : 'HEAD'
+  const stage = await createStager(root, source, commits)
+  const created = [...createdShas]
+  /** What hooks made of earlier commits: they and the next commit can't both decide about a file. */
+  const rewritten = new Set<string>()
+  const noteRewritten = async (planned: string) => {
+    const entries = await readEntries(root, planned, head)
+    for (const path of entries.keys()) rewritten.add(path)
+    return entries
+  }
+
+  async function create({ message }: PlannedCommit, env: Env): Promise<void> {
+    const entries = await stage(created.length, created.length + 1)
+    const disputed = [...entries.keys()].filter(path => rewritten.has(path))
+    if (disputed.length)
+      throw new GitError(
+        `A hook changed ${disputed.join(', ')} in an earlier commit, so the next one no longer fits. Undo the commits and create them without hooks, or discard the plan and commit the rest.`,
+      )
+    await fillIndex(root, head, env)
+    await putEntries(root, entries, env)
+    const planned = await writeTree(root, env)
+    await whileStaged(root, head, planned, async () => {
+      // Others may commit here too, as agents do, or go to another branch.
+      if ((await requireCommit(root, 'HEAD')) !== head || (await currentBranch(root)) !== branch)
+        throw new GitError('Something else was committed or checked out meanwhile.')
+      await runCommit(root, skipHooks(noVerify), message, env)
+      const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
+      const [next, tree, parent] = made.trim().split(' ')
+      if (parent !== head && tree === planned) {
+        // Ours would take back what came between.
+        await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
+        throw new GitError('Something else was committed at the same time.')
+      }
+    })
+    head = await requireCommit(root, place)
+    created.push(head)
+    await putEntries(root, await noteRewritten(planned))
+  }
+
+  try {
+    await withOwnIndex(gitDir, async env => {
+      if (created.length) {
+        await fillIndex(root, source.base, env)
+        await putEntries(root, await stage(0, created.length), env)
+        await noteRewritten(await writeTree(root, env))
+      }
+      for (const commit of commits.slice(created.length)) await create(commit, env)
+    })
+    return { createdShas: created, error: null }
+  } catch (error) {
+    return { createdShas: created, error: (error as Error).message }
+  }
+}
+
+/** For when nobody could say any more which of the commits were created: those that stand on the base in their order. */
+export async function findCreatedCommits({
+  cwd,
+  base,
+  commits,
+}: Pick<ApplySplit, 'cwd' | 'base' | 'commits'>): Promise<string[]> {
+  const { root } = await requireRepository(cwd)
+  const list = await runGit(root, [
+    'log',
+    '--no-show-signature',
+    '--reverse',
+    '--format=%H %s',
+    `${base}..HEAD`,
+  ])
+  const found = list.split('\n').filter(Boolean)
+  // Hooks may add to a subject.
+  const isOther = (line: string, i: number) => {
+    const subject = commits[i]?.message.trim().split(/\s*\n/)[0]
+    return subject === undefined || !line.includes(subject)
+  }
+  const end = found.findIndex(isOther)
+  return found.slice(0, end < 0 ? undefined : end).map(line => line.split(' ')[0]!)
+}
+
+export interface UndoSplit {
+  cwd: string
+  base: string
+  createdShas: string[]
+  /** What was staged before the first of them. */
+  staged: string
+}
+/** Takes the created commits back: what they held is uncommitted again, and staged where it was. */
+export async function undoSplit({ base, createdShas, cwd, staged }: UndoSplit): Promise<null> {
+  const repository = await requireRepository(cwd)
+  const { root } = repository
+  // The reset would end a merge and mix its changes with the person's own.
+  await refuseDuringOperation(repository)
+  const since = (await runGit(root, ['rev-list', '--reverse', `${base}..HEAD`])).split('\n').filter(Boolean)
+  if (since.join() !== createdShas.join())
+    throw new GitError('Something was committed since. Take that back first.')
+  const stagedSince = await readEntries(root, 'HEAD', await writeTree(root))
+  await runGit(root, ['reset', '--quiet', '--soft', base])
+  await fillIndex(root, staged)
+  await putEntries(root, stagedSince)
+  return null
+}

@@ -1,0 +1,62 @@
+import { rmSync } from 'node:fs'
+import { copyIndex } from '../own-index.ts'
+import { findCommit, type Repository, requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+import type { SplitSource } from './split-changes.ts'
+
+/**
+ * For each checkout an index of its captured state. It remembers when each file was read, so that a look reads only those
+ * that were written since, and stores nothing.
+ */
+const indexes = new Map<string, { sha: string; index: Promise<string> }>()
+const made = new Set<string>()
+process.once('exit', () => {
+  for (const index of made) rmSync(index, { force: true })
+})
+function forget(gitDir: string): void {
+  const known = indexes.get(gitDir)
+  indexes.delete(gitDir)
+  void known?.index.then(
+    index => {
+      rmSync(index, { force: true })
+      made.delete(index)
+    },
+    () => {},
+  )
+}
+async function makeIndex({ gitDir, root }: Repository, sha: string): Promise<string> {
+  const index = await copyIndex(gitDir)
+  made.add(index)
+  await runGit(root, ['read-tree', '--reset', sha], { env: { GIT_INDEX_FILE: index } })
+  return index
+}
+
+async function hasChanged(repository: Repository, sha: string): Promise<boolean> {
+  const { gitDir, root } = repository
+  if (indexes.get(gitDir)?.sha !== sha) {
+    forget(gitDir)
+    indexes.set(gitDir, { sha, index: makeIndex(repository, sha) })
+  }
+  const env = { GIT_INDEX_FILE: await indexes.get(gitDir)!.index }
+  await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+  const [edited, added] = await Promise.all([
+    runGit(root, ['diff-files', '--name-only', '--ignore-submodules=dirty'], { env }),
+    runGit(root, ['ls-files', '--others', '--exclude-standard', '--directory', '--no-empty-directory'], {
+      env,
+    }),
+  ])
+  return edited !== '' || added !== ''
+}
+
+/** Whether a plan still fits what is there. */
+export async function checkSplit({ base, cwd, sha }: SplitSource): Promise<{
+  headMoved: boolean
+  worktreeChanged: boolean
+}> {
+  const repository = await requireRepository(cwd)
+  const worktreeChanged = await hasChanged(repository, sha).catch((error: unknown) => {
+    forget(repository.gitDir)
+    throw error
+  })
+  return { headMoved: (await findCommit(repository.root, 'HEAD')) !== base, worktreeChanged }
+}

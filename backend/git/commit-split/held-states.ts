@@ -1,0 +1,35 @@
+import { existsSync } from 'node:fs'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { findCommit, requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+
+const MARK = 'orvo-split'
+const PACK_TIMEOUT = 10 * 60_000
+
+/**
+ * Git throws away what no name leads to, unless it lies in a pack that somebody marked. A name would go along where all of
+ * them are pushed, with files that were never committed. Keeps these captured states of a checkout, and no others.
+ */
+export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] }): Promise<null> {
+  const { commonDir, gitDir, root } = await requireRepository(cwd)
+  const folder = join(commonDir, 'objects', 'pack')
+  const held = new Set<string>()
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!name.endsWith('.keep')) continue
+    const path = join(folder, name)
+    const [mark, sha = '', place = ''] = (await readFile(path, 'utf8').catch(() => '')).split('\n')
+    if (mark !== MARK) continue
+    if (place === gitDir && shas.includes(sha)) held.add(sha)
+    // Another checkout's are its own, as long as there is one.
+    else if (place === gitDir || !existsSync(place)) await rm(path, { force: true })
+  }
+  for (const sha of shas) {
+    if (held.has(sha) || !(await findCommit(root, sha))) continue
+    const args = ['pack-objects', '--quiet', '--revs', '--window=0', join(folder, 'pack')]
+    const input = `${sha}\n^${sha}^1\n`
+    const name = (await runGit(root, args, { input, timeoutMs: PACK_TIMEOUT })).trim()
+    await writeFile(join(folder, `pack-${name}.keep`), [MARK, sha, gitDir, ''].join('\n'))
+  }
+  return null
+}
