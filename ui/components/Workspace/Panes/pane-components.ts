@@ -27,6 +27,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   browser: () => import('@/components/BrowserPane/BrowserPane.vue'),
   automation: () => import('@/components/Automations/AutomationPane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
+  extension: () => import('@/components/ExtensionPane/ExtensionPane.vue'),
   unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
   pullRequest: loadPullRequestPane,
   pullRequestDiff: loadPullRequestPane,
