@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
+import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
@@ -38,7 +39,7 @@ import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
+import { createClientTools, createPageTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -105,6 +106,7 @@ export function createAiService(backend: Backend): Service & {
         isOffered: hasMonitors,
       })),
       ...createClientTools(threads, clientCalls),
+      ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
     ],
     text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )

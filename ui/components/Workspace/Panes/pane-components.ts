@@ -31,6 +31,8 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
   pullRequest: loadPullRequestPane,
   pullRequestDiff: loadPullRequestPane,
+  artifact: () => import('@/components/ArtifactPane/ArtifactPane.vue'),
+  libraryContent: () => import('@/components/Library/LibraryContentPane.vue'),
   taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),
 }
 
