@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const shared = fileURLToPath(new URL('./shared', import.meta.url))
@@ -13,12 +14,23 @@ function stamps() {
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value))
 }
 
+/** `import text from './script.js?raw'`: what runs in foreign pages goes there as it is written. */
+const rawText = {
+  name: 'raw-text',
+  resolveId: (id, importer) => (id.endsWith('?raw') && importer ? resolve(dirname(importer), id) : null),
+  load: id =>
+    id.endsWith('?raw')
+      ? `export default ${JSON.stringify(readFileSync(id.slice(0, -'?raw'.length), 'utf8'))}`
+      : null,
+}
+
 const common = { platform: 'node', resolve: { alias: { '@shared': shared } }, checks: { eval: false } }
 
 export default [
   {
     ...common,
     input: 'host/main.ts',
+    plugins: [rawText],
     external: ['ws'],
     transform: { define: { BUILD_STAMPS: JSON.stringify(stamps()) } },
     // CommonJS starts sooner than modules do.
@@ -33,7 +45,13 @@ export default [
   {
     ...common,
     input: 'backend/main.ts',
-    external: ['better-sqlite3', '@lydell/node-pty', '@pydantic/genai-prices'],
+    external: [
+      'better-sqlite3',
+      '@lydell/node-pty',
+      '@pydantic/genai-prices',
+      'quickjs-emscripten-core',
+      '@jitl/quickjs-wasmfile-release-sync',
+    ],
     output: {
       file: 'target/debug/velmora-sidecar',
       format: 'cjs',

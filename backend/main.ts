@@ -11,6 +11,8 @@ import { createCommitSplitService } from './git/commit-split/commit-split-servic
 import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { createMeasureTasks, diskTasks } from './disk-space/disk-tasks.ts'
+import { createExtensionsService } from './extensions/extensions-service.ts'
+import { createExtensionTasks, EXTENSION_PROCESS } from './extensions/running/extension-tasks.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
@@ -52,6 +54,8 @@ function createAreas(backend: Backend): Service[] {
   const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   pullRequests.tell(tasks.pulls)
+  const library = createLibraryService(backend)
+  ai.offerTools(library.createTools(ai.describeArtifactAsker))
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
@@ -77,9 +81,14 @@ function createAreas(backend: Backend): Service[] {
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
-    createLibraryService(backend),
+    library,
     createAiUsageService(backend),
-    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
+    createDiskSpaceService(
+      backend,
+      (name, payload) => invoke(name, payload),
+      () => [terminals, ai].flatMap(area => area.listActivity?.() ?? []),
+    ),
+    createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
@@ -101,5 +110,6 @@ function createAreas(backend: Backend): Service[] {
 if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks)
 else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
+else if (process.argv[2] === EXTENSION_PROCESS) serveTasks(createExtensionTasks)
 else if (process.argv[2] === SHELL_PROCESS) serveShell()
 else serveHost(createAreas)

@@ -6,6 +6,8 @@ export interface OwnProcess {
   /** One JSON object a line. */
   send: (message: object) => void
   close: () => void
+  /** For one that doesn't listen any more. */
+  kill: () => void
 }
 
 /**
@@ -38,5 +40,6 @@ export function startOwnProcess<Reply>(
   return {
     send: message => void child.stdin.write(`${JSON.stringify(message)}\n`),
     close: () => void child.stdin.end(),
+    kill: () => void child.kill('SIGKILL'),
   }
 }

@@ -65,6 +65,11 @@ export class TaskClient<Offered extends Tasks, News = never> {
     this.child = undefined
   }
 
+  /** Also ends one that hangs; what it was asked fails. */
+  kill(): void {
+    this.child?.kill()
+  }
+
   private start(): OwnProcess {
     if (this.child) return this.child
     const child = startOwnProcess<Reply<News>>(

@@ -6,8 +6,12 @@ import type { BridgeEvents } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { createArtifactEventsHub } from './artifact-views/artifact-events-hub.ts'
+import { serveArtifacts } from './artifact-views/artifact-protocol.ts'
 import { askBeforeClosing } from './closing.ts'
+import { createExtensionProtocolHandler } from './extension-frames/extension-protocol.ts'
 import { registerLinkHandler } from './link-handler.ts'
+import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
 import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
@@ -80,13 +84,24 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   sidecar.onEvent((event, payload, data) =>
     sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
+  const artifactEvents = createArtifactEventsHub()
+  sidecar.onEvent(artifactEvents.publish)
+  const extensionFrames = createExtensionProtocolHandler((command, payload) =>
+    sidecar.invoke(command, payload),
+  )
+  sidecar.onEvent(event => {
+    if (event === 'extensions:frames-revoked' || event === 'extensions:frame-closed') extensionFrames.clear()
+  })
   const takeFirstState = readFirstState(sidecar)
   let told = ''
   sidecar.onHealth(health => {
     // It is looked after every few seconds, and a window in which nothing happens should sleep.
     const { changedAt: _, ...condition } = health
     const news = JSON.stringify(condition)
-    if (news !== told) sendRendererEvent('backend:health', health)
+    if (news !== told) {
+      sendRendererEvent('backend:health', health)
+      extensionFrames.clear()
+    }
     told = news
   })
   const stopSidecarReload = isDev
@@ -101,8 +116,16 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     schemes: {
       app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
-      'orvo-artifact': () => new Response('Not found', { status: 404 }),
-      'orvo-ext': () => new Response('Not found', { status: 404 }),
+      'orvo-artifact': serveArtifacts({
+        async resolveFile(id, path) {
+          const found = await sidecar.invoke('resolve_library_artifact_file', { id, path })
+          if (typeof found !== 'string') throw new TypeError('Artifact file did not resolve to a path')
+          return found
+        },
+        invoke: (command, payload) => sidecar.invoke(command, payload),
+        events: artifactEvents,
+      }),
+      'orvo-ext': extensionFrames,
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
     // The window takes longest.
@@ -147,6 +170,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   const answer = answerOn(runtime)
   registerIpcHandlers(answer, sidecar, takeFirstState)
   registerAboutHandlers(answer, runtime)
+  registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())
   answer('notification:show', (from, { target, ...notification }) =>
     showDesktopNotification({ ...notification, icon: ICON }, () => {

@@ -1,34 +1,7 @@
-import { createReadStream } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join, relative, sep } from 'node:path'
-import { Readable } from 'node:stream'
+import { serveFile, typeOfFile } from './local-files.ts'
 import type { ReadyFile, SchemeHandler } from './runtime/index.ts'
-
-const TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-  '.ico': 'image/x-icon',
-  '.woff2': 'font/woff2',
-  '.woff': 'font/woff',
-  '.wasm': 'application/wasm',
-  '.pdf': 'application/pdf',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.ogg': 'audio/ogg',
-  '.txt': 'text/plain; charset=utf-8',
-}
 
 /** The file behind a page address; null when it lies outside the page's folder or can't be read as a path. */
 export function resolveAppFile(folder: string, pathname: string): string | null {
@@ -45,40 +18,9 @@ export function resolveAppFile(folder: string, pathname: string): string | null 
     : file
 }
 
-const typeOf = (path: string) => TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
 /** Built files carry a fingerprint of their content in their names. */
 const cacheOf = (pathname: string) =>
   pathname.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
-
-/** A file's bytes, or the part of them that was asked for. */
-async function serveFile(
-  path: string,
-  request: Request,
-  headers: Record<string, string> = {},
-): Promise<Response | null> {
-  const file = await stat(path).catch(() => null)
-  if (!file?.isFile()) return null
-  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(request.headers.get('range') ?? '') ?? []
-  const start = from ? Number(from) : to ? Math.max(0, file.size - Number(to)) : 0
-  const end = from && to ? Math.min(Number(to), file.size - 1) : file.size - 1
-  const partial = from !== '' || to !== ''
-  if (partial && start > end)
-    return new Response(null, { status: 416, headers: { 'content-range': `bytes */${file.size}` } })
-  const body =
-    request.method === 'HEAD' || file.size === 0
-      ? null
-      : Readable.toWeb(createReadStream(path, { start, end }))
-  return new Response(body as BodyInit | null, {
-    status: partial ? 206 : 200,
-    headers: {
-      ...headers,
-      'content-type': typeOf(path),
-      'content-length': String(end - start + 1),
-      'accept-ranges': 'bytes',
-      ...(partial ? { 'content-range': `bytes ${start}-${end}/${file.size}` } : {}),
-    },
-  })
-}
 
 const forbidden = () => new Response('Forbidden', { status: 403 })
 const missing = () => new Response('Not found', { status: 404 })
@@ -111,9 +53,9 @@ export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
   const page = await readFile(join(folder, 'index.html'))
   const named = [...page.toString().matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)].map(([, path]) => path!)
   const files = await Promise.all(
-    named.map(async path => ready(path, typeOf(path), await readFile(join(folder, path)))),
+    named.map(async path => ready(path, typeOfFile(path), await readFile(join(folder, path)))),
   )
-  const first = ready('/', TYPES['.html']!, page)
+  const first = ready('/', typeOfFile('index.html'), page)
   // The browser fetches and compiles them while the document itself is still held back.
   first.headers.link = named
     .map(

@@ -25,7 +25,7 @@ import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
-import { type RuntimeTool, toolOfKind } from './definitions/tool-rules.ts'
+import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
 import { withoutTools } from './definitions/without-tools.ts'
 import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
@@ -53,7 +53,7 @@ export interface SessionRequest {
   /** Ends an agent that is still starting. */
   signal?: AbortSignal
   /** For an agent that has rules: what it may not do at all. */
-  off?: readonly RuntimeTool[]
+  off?: readonly TakenTool[]
 }
 /** What a turn used, as far as the agent tells. */
 export interface TurnUsage {
@@ -143,7 +143,7 @@ export class AgentSession {
     cwd: string,
     private readonly listener: AgentListener,
     mcpServers: readonly McpServer[] = [],
-    private readonly off?: readonly RuntimeTool[],
+    private readonly off?: readonly TakenTool[],
   ) {
     this.secrets = new SecretFilter([
       ...Object.entries(agentEnvironment(launch)),
@@ -432,7 +432,10 @@ export class AgentSession {
   private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
     const { options, toolCall } = request
     if (this.prompting && !parentCallOf(toolCall)) this.translator.announce(toolCall)
-    const answer = await this.pending.askPermission(request)
+    const answer = await this.pending.askPermission({
+      ...request,
+      toolCall: this.translator.withChange(toolCall),
+    })
     const { outcome } = answer
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,

@@ -14,6 +14,8 @@ export interface KnownAgent {
    * the agent itself, and its arguments by method.
    */
   signIn?: { program?: string; args: Record<string, string[]> }
+  /** It can be kept from loading skills that it finds by itself. */
+  runtimeSkillsSupported?: true
   /** The program by which we see that the person uses the agent already. */
   command: string
 }
@@ -27,6 +29,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     npmPackage: '@agentclientprotocol/claude-agent-acp',
     minNode: 22,
     args: [],
+    runtimeSkillsSupported: true,
     command: 'claude',
   },
   {

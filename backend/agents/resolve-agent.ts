@@ -89,11 +89,12 @@ export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   return { ...launchKnown(known!, settings), id: agentId, env: { ...enabled?.env, ...profileEnv } }
 }
 
-const describe = ({ id, name, description, version }: KnownAgent): AgentInfo => ({
+const describe = ({ id, name, description, version, runtimeSkillsSupported }: KnownAgent): AgentInfo => ({
   id,
   name,
   description,
   version,
+  runtimeSkillsSupported,
 })
 const scripted = (): AgentInfo[] =>
   scriptedProgram()

@@ -29,3 +29,9 @@ export function resolveInside(folder: string, path: string): string | null {
   const [real, root] = [realPath(full), realPath(folder)]
   return real !== null && root !== null && isPathInside(real, root) ? full : null
 }
+
+/** Before something is written or deleted: a link that came with a project's code could lead anywhere. */
+export function requireInside(root: string | null, folder: string): void {
+  if (root !== null && !resolveInside(root, folder))
+    throw new Error(`${folder} is a link that leads out of the project. Nothing was changed there.`)
+}

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { effectiveTools, permissionLevel } from '@shared/agents/tool-rules.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
-import { effectiveTools, levelOf } from '../agents/definitions/tool-rules.ts'
 import type { AgentRuns } from './agent-runs.ts'
 import { threadTitle } from './summarize-thread.ts'
 import type { Thread } from './thread.ts'
@@ -50,7 +50,7 @@ export class AgentCalls {
       const { callableBy, callers } = calling
       const isAllowed =
         callableBy === 'any' || (callableBy === 'picked' && caller && callers.includes(caller.handle))
-      const rule = rules ? levelOf(rules, handle) : 'allow'
+      const rule = rules ? permissionLevel(rules, handle) : 'allow'
       return enabled && !isHidden && isAllowed && rule !== 'off' && handle !== caller?.handle
     })
   }
@@ -66,7 +66,7 @@ export class AgentCalls {
     const { record } = caller
     const { view, details } = record
     const rules = this.threads.findTools(view)?.agents
-    const rule = rules ? levelOf(rules, agent.handle) : 'allow'
+    const rule = rules ? permissionLevel(rules, agent.handle) : 'allow'
     // An agent that came with somebody's code isn't called behind the person's back.
     const isAsked = agent.calling.askFirst || agent.foreign || rule === 'ask'
     if (!isAsked || details.allowedAgents?.includes(agent.id)) return message

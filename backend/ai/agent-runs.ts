@@ -2,15 +2,16 @@ import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
-import type { AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import { turnText } from './build-prompt.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
-import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
 import { addPrompt, isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
@@ -33,6 +34,8 @@ interface RunOrigin {
   retried?: AgentRun
   /** The prompt in which the person mentioned the agent. */
   request?: AiPromptRequest
+  /** Somebody has seen to what it may cost. */
+  isPaid?: true
 }
 
 export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
@@ -41,9 +44,21 @@ export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
   return view.status === 'error' ? 'failed' : 'done'
 }
 
+interface RunningAgent {
+  agentId: string
+  /** Not before its folder is there. */
+  thread?: Thread
+}
+
+function reportOf({ record }: Thread, report: AgentDefinition['run']['report'] = 'summary'): string {
+  const { turns } = record.view
+  const told = report === 'transcript' ? turns : turns.slice(-1)
+  return told.map(turnText).filter(Boolean).join('\n\n').slice(-MAX_REPORT)
+}
+
 /** Runs of custom agents: each works in a thread of its own and reports back to the one that called it. */
 export class AgentRuns {
-  private readonly running = new Map<string, { agentId: string; thread: Thread }>()
+  private readonly running = new Map<string, RunningAgent>()
   /** Worktrees of runs that aren't recorded yet, by thread. */
   private readonly worktrees = new Map<string, RunWorktree>()
 
@@ -57,6 +72,13 @@ export class AgentRuns {
       if (threads.find(threadId)) this.changeWorktree(threadId, () => worktree)
       else this.worktrees.set(threadId, worktree)
     }
+    // What an earlier program left at work beside a thread.
+    threads.onRecovered = () => {
+      for (const thread of threads.listOpenRuns()) {
+        const runId = thread.record.view.threadId.slice(RUN_THREAD.length)
+        if (!this.running.has(runId)) this.end(runId, thread, 'stopped', reportOf(thread))
+      }
+    }
   }
 
   /** Answers with the run's id. */
@@ -64,24 +86,29 @@ export class AgentRuns {
     callerId: string,
     agentId: string,
     brief: string,
-    { by, request, retried }: RunOrigin = { by: 'user' },
+    { by, isPaid, request, retried }: RunOrigin = { by: 'user' },
   ): Promise<string> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
-    if (!agent.enabled) throw new Error(`${agent.name} is turned off. Turn it on in Settings › Agents.`)
-    if (!brief.trim()) throw new Error(`Tell ${agent.name} what to do.`)
-    const atWork = [...this.running.values()].filter(run => run.agentId === agentId).length
-    if (atWork >= agent.run.maxParallel)
-      throw new Error(
-        `${agent.name} is at work in ${atWork} threads already. Wait until one of them is done.`,
-      )
+    this.requireFree(agent, brief)
+    if (!isPaid && this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider)))
+      throw new Error(BUDGET_SPENT)
 
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
-    const thread = await this.prepareThread(caller, agent, threadId, by)
+    // It counts from here on: a worktree takes its time, and others may be called meanwhile.
+    const own: RunningAgent = { agentId }
+    this.running.set(runId, own)
+    let thread: Thread
+    try {
+      thread = await this.prepareThread(caller, agent, threadId, by)
+    } catch (error) {
+      this.running.delete(runId)
+      throw error
+    }
+    own.thread = thread
     const worktree = this.worktrees.get(threadId)
     this.worktrees.delete(threadId)
-    this.running.set(runId, { agentId, thread })
     const { id, name, handle, avatar } = agent
     const run: AgentRun = {
       runId,
@@ -101,27 +128,48 @@ export class AgentRuns {
     void this.follow(callerId, run, agent, thread, by)
     return runId
   }
+  private requireFree({ enabled, id, name, run }: AgentDefinition, brief: string): void {
+    if (!enabled) throw new Error(`${name} is turned off. Turn it on in Settings › Agents.`)
+    if (!brief.trim()) throw new Error(`Tell ${name} what to do.`)
+    const atWork = [...this.running.values()].filter(({ agentId }) => agentId === id).length
+    if (atWork >= run.maxParallel)
+      throw new Error(`${name} is at work in ${atWork} threads already. Wait until one of them is done.`)
+  }
   /**
    * Gives a prompt to the agents that it mentions, who work beside the thread. False where it mentions none: then it is for
    * the thread's own agent.
    */
-  async answerMentions(threadId: string, request: AiPromptRequest): Promise<boolean> {
+  async answerMentions(
+    threadId: string,
+    request: AiPromptRequest,
+    requireBudget: (agentId: string) => void,
+  ): Promise<boolean> {
     const targets = (request.displaySegments ?? []).flatMap(segment =>
       segment.kind === 'mention' && typeof segment.target === 'object' && 'agentId' in segment.target
         ? segment.target.agentId
         : [],
     )
     if (!targets.length) return false
-    const own = this.threads.get(threadId).record.view.agent?.id
+    const { agent: caller, provider } = this.threads.get(threadId).record.view
+    const own = caller?.id
     const agents = this.definitions
       .list()
       .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
     const [first, ...others] = agents
     if (!first) return false
-    await this.start(threadId, first.id, request.prompt, { by: 'user', request })
+    // All or none: sent again, the prompt would reach a second time who has it already.
+    for (const agent of agents) this.requireFree(agent, request.prompt)
+    // Of several none begins before the person has agreed to all.
+    for (const agent of agents) requireBudget(programOf(agent, provider))
+    const isPaid = true
+    await this.start(threadId, first.id, request.prompt, { by: 'user', isPaid, request })
     const { attachments, contexts, prompt } = request
     for (const { id } of others)
-      await this.start(threadId, id, prompt, { by: 'user', request: { attachments, contexts, prompt } })
+      await this.start(threadId, id, prompt, {
+        by: 'user',
+        isPaid,
+        request: { attachments, contexts, prompt },
+      })
     return true
   }
   private async prepareThread(
@@ -192,9 +240,7 @@ export class AgentRuns {
     }, agent.run.timeoutMinutes * MINUTE_MS).unref()
     await thread.whenIdle()
     clearTimeout(timer)
-    const { turns } = thread.record.view
-    const answers = agent.run.report === 'transcript' ? turns : turns.slice(-1)
-    const report = answers.map(turnText).filter(Boolean).join('\n\n').slice(-MAX_REPORT)
+    const report = reportOf(thread, agent.run.report)
     const outcome = isLate ? 'timedOut' : outcomeOf(thread)
     this.end(run.runId, thread, outcome, report)
     const caller = this.threads.find(callerId)
@@ -219,7 +265,7 @@ export class AgentRuns {
     record.change(view => (view.origin = { ...(view.origin as Caller), outcome }))
     record.tellSummary()
     const end = { outcome, finishedAtMs: Date.now(), report: report || null, statusLine: null }
-    this.changeRun(record.view.threadId, run => ({ ...run, ...end }))
+    this.changeRun(record.view, run => ({ ...run, ...end }))
   }
   /** The person goes on with an agent that had ended: what it does now is between the two of them. */
   async resume(thread: Thread): Promise<void> {
@@ -231,21 +277,21 @@ export class AgentRuns {
     if (!run?.outcome) return
     this.running.set(run.runId, { agentId: run.agent.id, thread })
     thread.record.change(view => (view.origin = caller))
-    this.changeRun(threadId, ({ finishedAtMs: _, outcome: __, ...rest }) => ({
+    this.changeRun(thread.record.view, ({ finishedAtMs: _, outcome: __, ...rest }) => ({
       ...rest,
       startedAtMs: Date.now(),
       statusLine: 'resumed by you',
     }))
     // What was said meanwhile belongs to it.
     while (thread.isWorking) await thread.whenIdle()
-    const report = thread.record.view.turns.slice(-1).map(turnText).join('').slice(-MAX_REPORT)
-    this.end(run.runId, thread, outcomeOf(thread), report)
+    this.end(run.runId, thread, outcomeOf(thread), reportOf(thread))
     this.threads.find(caller.threadId)?.record.tellSummary()
   }
 
-  private changeRun(threadId: string, change: (run: AgentRun) => AgentRun): void {
-    const origin = this.threads.find(threadId)?.record.view.origin as Caller | undefined
-    const caller = origin && this.threads.find(origin.threadId)
+  /** In the thread that called; the run's own may have been deleted. */
+  private changeRun({ origin, threadId }: AiSessionView, change: (run: AgentRun) => AgentRun): void {
+    const { threadId: callerId } = (origin ?? {}) as Partial<Caller>
+    const caller = callerId ? this.threads.find(callerId) : null
     caller?.record.change(view => {
       view.agentRuns = view.agentRuns.map(run => (run.threadId === threadId ? change(run) : run))
     })
@@ -254,7 +300,8 @@ export class AgentRuns {
     threadId: string,
     change: (former: AgentRun['worktree']) => AgentRun['worktree'],
   ): void {
-    this.changeRun(threadId, run => ({ ...run, worktree: change(run.worktree) }))
+    const thread = this.threads.find(threadId)
+    if (thread) this.changeRun(thread.record.view, run => ({ ...run, worktree: change(run.worktree) }))
   }
   /** The work in a thread's worktree was brought into a branch, or the worktree was removed. */
   endWorktree(threadId: string, end: 'merged' | 'discarded'): void {
@@ -281,7 +328,7 @@ export class AgentRuns {
   }
   stop(callerId: string, runId: string): void {
     const { runId: own } = this.find(callerId, runId)
-    this.running.get(own)?.thread.stop(true)
+    this.running.get(own)?.thread?.stop(true)
   }
   async retry(callerId: string, runId: string): Promise<void> {
     const run = this.find(callerId, runId)

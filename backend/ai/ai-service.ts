@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
+import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
@@ -10,18 +11,20 @@ import { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
 import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
-import { checkBudget } from '../ai-usage/budgets.ts'
+import { toBudgetError } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import type { ArtifactAsker } from '../library/artifact-tools.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
-import { listSettingSecrets } from '../settings/setting-secrets.ts'
+import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
+import { describeArtifactAsker } from './artifact-asker.ts'
 import { turnText } from './build-prompt.ts'
 import { createDefinitionHandlers } from './definitions/definition-handlers.ts'
 import { MonitorNews } from './monitors/monitor-news.ts'
@@ -36,7 +39,7 @@ import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
+import { createClientTools, createPageTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -46,6 +49,7 @@ import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const SEEN_AGENT = 'seen-agent'
+const AGENT_FILE = 'agent-file'
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
@@ -60,6 +64,9 @@ export function createAiService(backend: Backend): Service & {
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   /** Gives further tools to the assistant's agents. */
   offerAssistantTools: (tools: readonly AgentTool[]) => void
+  /** Gives further tools to the agents of all threads. */
+  offerTools: (tools: readonly AgentTool[]) => void
+  describeArtifactAsker: (threadId: string) => ArtifactAsker
   /** Hears for monitors what happens in terminals. */
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
@@ -67,14 +74,18 @@ export function createAiService(backend: Backend): Service & {
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
-    has: version => backend.database.documents.get(SEEN_AGENT, version) === true,
-    add: version => backend.database.documents.put(SEEN_AGENT, version, true),
+    isTrusted: version => backend.database.documents.get(SEEN_AGENT, version) === true,
+    trust: version => backend.database.documents.put(SEEN_AGENT, version, true),
+    findFile: id => backend.database.documents.get<string>(AGENT_FILE, id) ?? null,
+    noteFile: (id, path) => backend.database.documents.put(AGENT_FILE, id, path),
   })
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
-  const requireBudget = (agentId: string) =>
-    checkBudget(backend.database.documents, settings(), agentId, Date.now())
+  const requireBudget = (agentId: string) => {
+    const spent = threads.host.findSpentBudget(agentId)
+    if (spent) throw toBudgetError(spent)
+  }
   const hasMonitors = () => settings().aiMonitors !== false
   const monitors = new Monitors(
     backend,
@@ -95,21 +106,23 @@ export function createAiService(backend: Backend): Service & {
         isOffered: hasMonitors,
       })),
       ...createClientTools(threads, clientCalls),
+      ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
     ],
-    text => new SecretFilter(listSettingSecrets(settings())).clean(text),
+    text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )
   threads.describeTools = threadId => tools.describe(threadId)
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  /** What the rules of one of the person's own agents say to a tool of ours. */
-  const ownToolRule = (threadId: string, name: string) => {
+  /** What the rules of one of the person's own agents say to tools of ours. */
+  const ownToolRules = (threadId: string) => {
     const rules = threads.findTools(threads.get(threadId).record.view)
-    return rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
+    return (name: string) =>
+      rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
   }
-  tools.mayUse = (threadId, name) => ownToolRule(threadId, name) !== 'off'
+  tools.rulesFor = ownToolRules
   tools.askFirst = async (threadId, name, args) =>
-    ownToolRule(threadId, name) !== 'ask' ||
+    ownToolRules(threadId)(name) !== 'ask' ||
     (await threads.get(threadId).agent.session?.askFor(name, args)) === true
   threads.onSummary = summary => {
     news.noteThread(summary)
@@ -159,14 +172,18 @@ export function createAiService(backend: Backend): Service & {
     async send_ai_session_prompt({ threadId, request, budgetOverride }) {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
-      if (!budgetOverride) requireBudget(provider)
-      if (await runs.answerMentions(threadId, request)) return thread.record.answer()
-      const reply = thread.send(request)
+      // Whoever is mentioned has a budget of their own.
+      const require = budgetOverride ? () => {} : requireBudget
+      if (await runs.answerMentions(threadId, request, require)) return thread.record.answer()
+      require(provider)
+      const reply = thread.send(request, budgetOverride && { mayExceedBudget: true })
       void runs.resume(thread)
       return reply
     },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
+      // Agents may go on waiting for the answer, and the turn with them.
+      clientCalls.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {
@@ -212,8 +229,10 @@ export function createAiService(backend: Backend): Service & {
       const link = linkToTask(backend.database, taskId)
       return change(threadId, view => (view.link = link))
     },
-    start_ai_thread_goal({ threadId, operationId, objective, initialPrompt }) {
-      threads.get(threadId).startGoal(operationId, objective, initialPrompt)
+    start_ai_thread_goal({ threadId, operationId, objective, initialPrompt, budgetOverride }) {
+      const thread = threads.get(threadId)
+      if (!budgetOverride) requireBudget(thread.record.view.provider)
+      thread.startGoal(operationId, objective, initialPrompt)
       return answer(threadId)
     },
     pause_ai_thread_goal({ threadId, goalId }) {
@@ -273,6 +292,8 @@ export function createAiService(backend: Backend): Service & {
         const thread = threads.findBySession(sessionId)
         if (!thread) throw new Error('This conversation no longer exists.')
         thread.respond(requestId, given, feedback)
+        // An answer to an agent that had ended with the program brings it back.
+        void runs.resume(thread)
         thread.record.answer()
       }
       return null
@@ -409,6 +430,8 @@ export function createAiService(backend: Backend): Service & {
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
     offerAssistantTools: given =>
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
+    offerTools: given => tools.add(given),
+    describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     terminalListener: news,
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })

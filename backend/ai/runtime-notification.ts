@@ -24,8 +24,8 @@ export function resolveNotification(
         permissionRequest: settings.aiNotifyOnPermissionRequest,
         error: settings.aiNotifyOnError,
       }
-  const tell = (wanted: boolean | undefined, body: string, urgency?: string) =>
-    wanted === false ? null : { title, body: body.slice(0, MAX_BODY), ...(urgency && { urgency }) }
+  const tell = (wanted: boolean | undefined, body: string) =>
+    wanted === false ? null : { title, body: body.slice(0, MAX_BODY) }
   switch (event.kind) {
     case 'permission-request':
       return tell(rules.permissionRequest, `Needs your permission: ${event.toolTitle}`)
@@ -34,8 +34,9 @@ export function resolveNotification(
     case 'done':
       return tell(rules.sessionComplete, snippet ?? 'Finished')
     case 'agent-notification': {
-      const { title: heading, body, urgency } = event.notification
-      return tell(settings.aiAgentNotifications, body ?? heading, urgency)
+      const { title: heading, body = title, urgency } = event.notification
+      const told = tell(settings.aiAgentNotifications, body)
+      return told && { ...told, title: heading, ...(urgency && { urgency }) }
     }
     default:
       return null

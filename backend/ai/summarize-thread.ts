@@ -1,5 +1,11 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
-import type { AiSessionView, AiTurn, PendingPermission } from '@shared/ai/session-records.ts'
+import type {
+  AiSessionView,
+  AiToolCall,
+  AiTurn,
+  FileDiff,
+  PendingPermission,
+} from '@shared/ai/session-records.ts'
 import { aiSessionNeedsInput, hasPendingPlanReview, isSessionBusy } from '@shared/ai/session-status.ts'
 import type {
   AiThreadActivity,
@@ -17,8 +23,31 @@ const BACKGROUND_TASKS = 3
 const OUTPUT = 80
 const GRID = 60
 
-const textOf = (turn: AiTurn): string =>
-  turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('')
+/** An answer may be long, and is summarized again several times a second while it is written. */
+function firstText({ items }: AiTurn, length: number): string {
+  let text = ''
+  for (const item of items) {
+    if (text.length >= length) break
+    if (item.kind === 'text') text += item.segment.text.slice(0, length)
+  }
+  return text.slice(0, length)
+}
+function lastText({ items }: AiTurn, length: number): string {
+  let text = ''
+  for (let at = items.length - 1; at >= 0 && text.length < length; at--) {
+    const item = items[at]!
+    if (item.kind === 'text') text = item.segment.text.slice(-length) + text
+  }
+  return text.slice(-length)
+}
+function lastTools({ items }: AiTurn): AiToolCall[] {
+  const calls: AiToolCall[] = []
+  for (let at = items.length - 1; at >= 0 && calls.length < TOOLS; at--) {
+    const item = items[at]!
+    if (item.kind === 'tool') calls.unshift(item.call)
+  }
+  return calls
+}
 
 function activityOf(view: AiSessionView): AiThreadActivity | null {
   if (aiSessionNeedsInput(view)) return hasPendingPlanReview(view) ? 'planReady' : 'needsAttention'
@@ -30,6 +59,12 @@ function activityOf(view: AiSessionView): AiThreadActivity | null {
 function detailOf({ detail, toolContent }: PendingPermission): string {
   const { diffs = [], locations = [], rawInput } = detail ?? {}
   return rawInput || [...diffs, ...locations].map(({ path }) => path).join('\n') || toolContent || ''
+}
+/** Whoever allows it elsewhere sees one line; it must hold all that happens. */
+function isWholeIn(line: string, { detail }: PendingPermission): boolean {
+  const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
+  const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
+  return isOneLine && (detail?.diffs ?? []).every(diff => diff.newText !== '' && holds(diff))
 }
 function summarizePermission(permission: PendingPermission): PendingSummary {
   const { requestId, toolTitle, toolKind, planApproval, options } = permission
@@ -47,8 +82,7 @@ function summarizePermission(permission: PendingPermission): PendingSummary {
     ...(allow && (planApproval ? { planApproveOptionId: allow } : { allowOnceOptionId: allow })),
     ...(detail && {
       detailSummary: detail.slice(0, DETAIL),
-      // Who allows it elsewhere sees only one line.
-      detailPartial: detail.length > DETAIL || detail.trim().includes('\n'),
+      detailPartial: !isWholeIn(detail, permission),
     }),
   }
 }
@@ -157,8 +191,7 @@ export function threadTitle(
 /** Reads only the end of the thread, however long it is. */
 export function summarizeThread(view: AiSessionView, details: ThreadDetails): AiThreadSummary {
   const last = view.turns.findLast(({ role }) => role === 'assistant')
-  const answer = last ? textOf(last) : ''
-  const tools = (last?.items ?? []).flatMap(item => (item.kind === 'tool' ? [item.call] : [])).slice(-TOOLS)
+  const tools = last ? lastTools(last) : []
   const { threadId, provider, cwd, projectRootPath, purpose, agent, mode, archived, unreadBadge, status } =
     view
   const changes = last?.fileChanges
@@ -197,8 +230,8 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     pending: summarizePending(view),
     lastPendingInputResolution: view.lastPendingInputResolution,
     runtimeSessionKey: view.backendSessionId,
-    snippet: answer.slice(0, SNIPPET) || null,
-    headline: answer.slice(-HEADLINE) || null,
+    snippet: (last && firstText(last, SNIPPET)) || null,
+    headline: (last && lastText(last, HEADLINE)) || null,
     tools: tools.map(({ name, displayName, streaming, success }) => ({
       name: displayName ?? name,
       state: streaming ? 'running' : success === false ? 'failed' : 'done',

@@ -1,11 +1,10 @@
 import type { McpServer } from '@agentclientprotocol/sdk'
-import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
-import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
+import { type AgentRules, takenTools } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -24,10 +23,10 @@ export interface AgentSource {
   /** The tools of a project, and for a thread those of this program. */
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
   /** What one of the person's own agents may do; null for any other. */
-  toolsFor?(view: AiSessionView): AgentToolPolicy | null
+  toolsFor?(view: AiSessionView): AgentRules | null
 }
 
-const withEnvironment = (launch: AgentLaunch, env: Record<string, string>): AgentLaunch => ({
+export const withEnvironment = (launch: AgentLaunch, env: Record<string, string>): AgentLaunch => ({
   ...launch,
   env: { ...launch.env, ...env },
 })
@@ -89,7 +88,7 @@ export class ThreadAgent {
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
     this.isBriefed = turns.length === 0
-    const off = tools ? toolsThatAreOff(tools) : undefined
+    const off = tools ? takenTools(tools) : undefined
     const request = { cwd, mcpServers, settings: this.record.view, resume, signal, off }
     let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {

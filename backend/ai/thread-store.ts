@@ -80,6 +80,12 @@ function prepare({ sql }: Database) {
         `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy'`,
       )
       .pluck(),
+    openRuns: sql
+      .prepare(
+        `SELECT thread FROM ai_summary WHERE thread GLOB 'run-*' AND body ->> '$.origin.threadId' IS NOT NULL
+          AND body ->> '$.origin.outcome' IS NULL`,
+      )
+      .pluck(),
     // In the words of the index, without which every thread would be read.
     unsummarized: sql
       .prepare(`SELECT id FROM ai_thread WHERE instr(details, '"openFilesTurn":') > 0`)
@@ -159,6 +165,10 @@ export class ThreadStore {
   /** Threads that were at work when the program ended. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
+  }
+  /** Runs of custom agents that have no outcome. */
+  listOpenRuns(): string[] {
+    return this.statements.openRuns.all() as string[]
   }
   /** Threads whose last turn wasn't looked through for changed files. */
   listUnsummarized(): string[] {

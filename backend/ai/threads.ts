@@ -8,15 +8,17 @@ import type { McpServer } from '@agentclientprotocol/sdk'
 import type { AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
-import { effectiveTools, findToolRule } from '../agents/definitions/tool-rules.ts'
+import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
-import { noteTurn } from '../ai-usage/note-turn.ts'
+import { findSpentBudget } from '../ai-usage/budgets.ts'
+import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -55,6 +57,8 @@ export class Threads {
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Decides for the agents to whom the program itself gives work; null where it has nothing to say. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
+  /** Hears once that nothing is at work any more that an earlier program left. */
+  onRecovered: (() => void) | undefined
   /** Threads that lists know. */
   private readonly listed = new Set<string>()
   private isRecovered = false
@@ -86,19 +90,22 @@ export class Threads {
       return tools ? findToolRule(tools, request, findOwnTool(request)) : 'ask'
     },
     toolsFor: view => this.findTools(view),
+    noteAnswer: answer => noteAnswer(this.backend, answer),
     noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
+    findSpentBudget: agentId =>
+      findSpentBudget(this.backend.database.documents, this.settings, agentId, Date.now()),
     noteLimits: (agentId, windows) => noteLimits(this.backend, agentId, windows),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
   /** The rules of a thread that one of the person's own agents works in. */
-  findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentToolPolicy | null {
+  findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentRules | null {
     if (!agent) return null
     const own = this.definitions.list().agents.find(({ id }) => id === agent.id)
     // Without its file nobody knows what it may do, so the person is asked.
     return own
-      ? effectiveTools(own)
+      ? { ...effectiveTools(own), ...(!own.runtimeSkills && { withoutSkills: true }) }
       : { ...usualAgentTools(), read: 'ask', app: { '*': 'ask' }, mcp: { '*': 'ask' } }
   }
   private findProject(root: string): Project | undefined {
@@ -158,6 +165,7 @@ export class Threads {
   /** Not before the threads are listed: a turn may have changed very much. */
   private async summarizeInterrupted(): Promise<void> {
     for (const id of this.store.listUnlisted()) this.find(id)?.record.tellSummary()
+    this.onRecovered?.()
     await settleUndos(this.backend.database)
     for (const id of this.store.listUnsummarized()) {
       const thread = this.find(id)
@@ -183,6 +191,10 @@ export class Threads {
   findBySession(key: string): Thread | null {
     const running = [...this.open.values()].find(({ record }) => record.view.backendSessionId === key)
     return running ?? this.find(key.replace(/^ai:/, ''))
+  }
+  /** Runs of custom agents whose end nobody noted. */
+  listOpenRuns(): Thread[] {
+    return this.store.listOpenRuns().flatMap(id => this.find(id) ?? [])
   }
   listOpen(): Thread[] {
     return [...this.open.values()]

@@ -22,9 +22,6 @@ const ANSWERS: Record<string, unknown> = {
   watch_git_worktree: null,
   unwatch_git_worktree: null,
   // library, inbox, mobile, AI usage
-  extensions_state: { kind: 'ready' },
-  extensions_list: [],
-  pipelines_summary: { revision: 0, channels: [] },
   get_remote_control_connection_status: {
     state: 'signedOut',
     lastConnectedAt: null,

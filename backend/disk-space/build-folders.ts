@@ -17,7 +17,7 @@ const MADE_FOLDERS = new Map<string, readonly string[] | null>([
   ['storybook-static', NODE],
   ['test-results', NODE],
   ['playwright-report', NODE],
-  ['target', ['Cargo.toml', 'pom.xml', 'build.sbt']],
+  ['target', ['Cargo.toml', 'CACHEDIR.TAG', 'pom.xml', 'build.sbt']],
   ['venv', PYTHON],
   ['.venv', PYTHON],
   ['bin', ['go.mod']],

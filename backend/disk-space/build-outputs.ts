@@ -9,7 +9,7 @@ interface Output {
   marks: readonly string[]
 }
 const OUTPUTS: readonly Output[] = [
-  { ecosystem: 'cargo', names: { target: 'cargoTarget' }, marks: ['Cargo.toml'] },
+  { ecosystem: 'cargo', names: { target: 'cargoTarget' }, marks: ['Cargo.toml', 'CACHEDIR.TAG'] },
   { ecosystem: 'node', names: { node_modules: 'nodeModules' }, marks: ['package.json'] },
   {
     ecosystem: 'web',

@@ -14,7 +14,7 @@ import {
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { TestRepository } from '../git/test-repository.ts'
-import { cleanOutput, findOutputHolders } from './clean-output.ts'
+import { cleanOutput, findOutputHolders, findProtectedOutput, type OutputPlace } from './clean-output.ts'
 import { measureFolder } from './measure-folder.ts'
 import { takeAway } from './take-away.ts'
 
@@ -35,7 +35,8 @@ async function start(program: string, args: string[], cwd = '/'): Promise<void> 
   started.push(child)
   await new Promise(done => setTimeout(done, 300))
 }
-const clean = (relativePath: string) => cleanOutput({ root: repo.cwd, relativePath })
+const clean = async (relativePath: string, more: Partial<OutputPlace> = {}) =>
+  (await cleanOutput({ root: repo.cwd, relativePath, ...more })).holder
 const besides = () => readdirSync(repo.folder).toSorted()
 
 beforeEach(() => {
@@ -163,8 +164,50 @@ describe('leaves', () => {
     expect([block, uses.length]).toEqual([null, 1])
     await start('sleep', ['60'], at('node_modules/b'))
     const agreed = [{ kind: 'process', name: 'sleep', pid: 1 }] as const
-    expect(await cleanOutput({ ...place, agreed })).toMatchObject({ kind: 'process' })
-    expect(await cleanOutput({ ...place, agreed: uses })).toBeNull()
+    expect(await clean('node_modules', { agreed })).toMatchObject({ kind: 'process' })
+    // The second began after the question.
+    expect(await clean('node_modules', { agreed: uses })).toMatchObject({ kind: 'process' })
+    const { uses: all } = await findOutputHolders(place)
+    expect(all.length).toBe(2)
+    expect(await clean('node_modules', { agreed: all })).toBeNull()
+  })
+  test.each<[string, (path: string) => string, boolean]>([
+    ['a folder above', dirname, true],
+    ['its name', () => 'node_modules/', true],
+    ['a file in it', path => join(path, 'a/index.js'), true],
+    ['files of that name, which packages bring as well', () => '**/index.js', false],
+    ['files of that name, which lie beside the packages', () => '**/.env*', true],
+  ])('what the person protects by %s', async (_, patternOf, isKept) => {
+    put(at('node_modules/.env.local'))
+    age()
+    const protect = [patternOf(at('node_modules'))]
+    const holder = await clean('node_modules', { protect })
+    expect(holder?.kind ?? null).toBe(isKept ? 'guard' : null)
+    expect(existsSync(at('node_modules'))).toBe(isKept)
+  })
+  test('a protected file in the output of a worktree that would go as a whole', async () => {
+    put(at('dist/.env'))
+    expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toContain('dist/.env')
+    rmSync(at('dist'), { recursive: true })
+    expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toBeNull()
+  })
+  test('what was built since somebody looked, and what Cargo did not make', async () => {
+    age()
+    const { newestMtimeMs } = (await measureFolder(repo.cwd, () => false))!.outputs[0]!
+    shell("touch -d '1 hour ago' node_modules/a/index.js")
+    expect(await clean('node_modules', { newestMs: newestMtimeMs })).toEqual({ kind: 'changedSinceScan' })
+    const other = { root: at('node_modules'), relativePath: '', isCargoTarget: true }
+    expect((await cleanOutput(other)).holder).toMatchObject({ kind: 'guard' })
+    put(at('node_modules/.rustc_info.json'))
+    age()
+    expect((await cleanOutput(other)).holder).toBeNull()
+  })
+  test('output of a project below its repository goes, one of a checkout within another stays', async () => {
+    for (const name of ['package.json', 'node_modules/x']) put(at(`apps/web/${name}`))
+    age()
+    const place = { root: at('apps/web'), relativePath: 'node_modules' }
+    expect((await cleanOutput(place)).holder).toMatchObject({ kind: 'guard' })
+    expect((await cleanOutput({ ...place, mayLieDeeper: true })).holder).toBeNull()
   })
   test('what was changed a minute ago', async () => {
     expect(await clean('node_modules')).toEqual({ kind: 'recentlyModified', minutesAgo: 0 })

@@ -4,8 +4,18 @@ import type { DiskHolder } from '@shared/contract/disk-space.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runGit } from '../git/run-git.ts'
+import { canBeRebuilt } from './build-folders.ts'
 import { findOutputKind, isCustomOutput } from './build-outputs.ts'
-import { findContainerWith, findMount, hasLibraryFrom, listPrograms } from './folder-use.ts'
+import { isCargoTarget } from './external-targets.ts'
+import {
+  findContainerWith,
+  findMount,
+  hasLibraryFrom,
+  listForeignMounts,
+  listPrograms,
+  type Program,
+} from './folder-use.ts'
+import { createProtection, findProtection } from './matches-pattern.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
 import { deleteTree, takeAway } from './take-away.ts'
 
@@ -20,6 +30,16 @@ export interface OutputPlace {
   relativePath: string
   /** Further folders that builds make. */
   patterns?: readonly string[]
+  /** What the person never wants deleted. */
+  protect?: readonly string[]
+  /** The newest thing in it that whoever wants it deleted knows of. */
+  newestMs?: number
+  /** It stands by itself, and only its content tells that Cargo made it. */
+  isCargoTarget?: boolean
+  /** Git knows the project around it, or a folder above. */
+  mayLieDeeper?: boolean
+  /** Nobody was asked: what can't be found out counts against it. */
+  isUnasked?: boolean
   /** What the person was told of, and accepted. */
   agreed?: readonly DiskHolder[]
   /** Where it waits to be deleted, on the same disk. */
@@ -27,29 +47,50 @@ export interface OutputPlace {
 }
 const guard = (error: string): DiskHolder => ({ kind: 'guard', error })
 
-/** Programs that use a build's output, or work in the checkout around it: they may read it at any time. */
-export function findOutputUsers(places: readonly { root: string; folder: string }[]): (DiskHolder | null)[] {
-  const programs = listPrograms()
-  return places.map(({ root, folder }) => {
-    const worker = programs.find(program => [root, folder].some(place => isPathInside(program.folder, place)))
-    if (worker) return { kind: 'process', name: worker.name, pid: worker.pid }
-    const user = programs.find(
-      program => program.files.some(file => isPathInside(file, folder)) || hasLibraryFrom(program, folder),
-    )
-    return user ? { kind: 'openFile', name: user.name, pid: user.pid } : null
+export interface UsedPlace {
+  root: string
+  folder: string
+  /** All of the checkout is meant: then shells that wait in it count, too. */
+  isWhole?: boolean
+}
+function listUsers(
+  { root, folder, isWhole }: UsedPlace,
+  programs: readonly Program[],
+  foreign = listForeignMounts(),
+): DiskHolder[] {
+  const container = findContainerWith(folder, foreign)
+  const users = programs.flatMap((program): DiskHolder[] => {
+    const { files, isWaiting, name, pid } = program
+    if (isWaiting && !isWhole) return []
+    if ([root, folder].some(place => isPathInside(program.folder, place)))
+      return [isWaiting ? { kind: 'terminal', title: name } : { kind: 'process', name, pid }]
+    const isUser = files.some(file => isPathInside(file, folder)) || hasLibraryFrom(program, folder)
+    return isUser ? [{ kind: 'openFile', name, pid }] : []
   })
+  return [...(container ? [{ kind: 'process' as const, ...container }] : []), ...users]
+}
+/** The first that uses each, of programs and containers. Whoever works in the checkout around an output may read it at any time. */
+export function findOutputUsers(places: readonly UsedPlace[]): (DiskHolder | null)[] {
+  const [programs, foreign] = [listPrograms() ?? [], listForeignMounts()]
+  return places.map(place => listUsers(place, programs, foreign)[0] ?? null)
 }
 
 interface Content {
   files: number
   newestMs: number
+  /** Something in it that the person protects, with the pattern. */
+  guarded: string | null
 }
-function countContent(folder: string): Content {
-  const content: Content = { files: 0, newestMs: 0 }
+function countContent(folder: string, protect: readonly string[] = []): Content {
+  const content: Content = { files: 0, newestMs: 0, guarded: null }
+  const protects = protect.length ? createProtection(protect) : null
   for (const { place } of walkFolders(folder)) {
     content.newestMs = Math.max(content.newestMs, lstatSync(place).mtimeMs)
     for (const { name, isFolder } of listEntries(place)) {
-      const found = isFolder ? undefined : lstatSync(joinPlace(place, name), { throwIfNoEntry: false })
+      const inner = joinPlace(place, name)
+      const pattern = content.guarded === null && protects?.(inner.toString(), true)
+      if (pattern) content.guarded = `The settings protect ${pattern}, and ${inner.toString()} is in it.`
+      const found = isFolder ? undefined : lstatSync(inner, { throwIfNoEntry: false })
       if (!found) continue
       content.files++
       content.newestMs = Math.max(content.newestMs, found.mtimeMs)
@@ -58,10 +99,10 @@ function countContent(folder: string): Content {
   return content
 }
 /** What is as true of the folder under another name. */
-function findUses(folder: string, root: string): DiskHolder[] {
-  const container = findContainerWith(folder)
-  const [user] = findOutputUsers([{ root, folder }])
-  return [...(container ? [{ kind: 'process' as const, ...container }] : []), ...(user ? [user] : [])]
+function findUses(folder: string, { isUnasked, root }: OutputPlace): DiskHolder[] {
+  const programs = listPrograms()
+  if (!programs && isUnasked) return [{ kind: 'partialActivity' }]
+  return listUsers({ root, folder }, programs ?? [])
 }
 /** Whether two tell of the same: a minute more makes no difference. */
 export const isSameHolder = (one: DiskHolder, other: DiskHolder): boolean =>
@@ -70,7 +111,8 @@ const withoutAgreed = (holders: readonly DiskHolder[], agreed: readonly DiskHold
   holders.filter(holder => !agreed.some(known => isSameHolder(known, holder)))
 
 /** Why a folder can't be deleted whatever anybody says. */
-async function findBlock({ root, relativePath, patterns = [] }: OutputPlace): Promise<DiskHolder | null> {
+async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
+  const { root, relativePath } = place
   const isAlone = relativePath === ''
   const names = isAlone ? [] : relativePath.split('/')
   if (names.some(name => ['', '.', '..', '.git'].includes(name)))
@@ -81,8 +123,9 @@ async function findBlock({ root, relativePath, patterns = [] }: OutputPlace): Pr
   if (!own.isDirectory() || realpathSync(path) !== path) return guard('A link leads there.')
   const mount = findMount(path)
   if (mount) return guard(`${mount} is mounted there.`)
+  if (place.isCargoTarget && !isCargoTarget(path)) return guard('Cargo did not make what is there now.')
   if (!isAlone) {
-    const block = await findOwner({ root, relativePath, patterns })
+    const block = await findOwner(place)
     if (block) return block
   }
   const { repositories, foreign } = surveyFolder(path)
@@ -91,15 +134,18 @@ async function findBlock({ root, relativePath, patterns = [] }: OutputPlace): Pr
 }
 /** Whether something in a checkout is anything but a build's output. */
 async function findOwner({
-  root,
+  mayLieDeeper,
+  patterns = [],
   relativePath,
-  patterns,
-}: Required<Pick<OutputPlace, 'patterns' | 'relativePath' | 'root'>>): Promise<DiskHolder | null> {
+  root,
+}: OutputPlace): Promise<DiskHolder | null> {
   const path = join(root, relativePath)
   const isKnown = !!findOutputKind(basename(path), new Set(readdirSync(dirname(path))))
   if (!isKnown && !isCustomOutput(relativePath, patterns)) return guard('Nothing says that a build made it.')
   const { root: top } = await requireRepository(dirname(path))
-  if (realpathSync(top) !== realpathSync(root)) return guard('It belongs to another checkout.')
+  const [around, own] = [realpathSync(top), realpathSync(root)]
+  if (around !== own && !(mayLieDeeper && isPathInside(own, around)))
+    return guard('It belongs to another checkout.')
   const tracked = await runGit(root, [
     '--literal-pathspecs',
     'ls-files',
@@ -118,36 +164,51 @@ export interface OutputHolders {
   block: DiskHolder | null
   /** Who may still need it. */
   uses: DiskHolder[]
+  /** How many files are in it. */
+  files: number
 }
-export async function findOutputHolders(place: OutputPlace): Promise<OutputHolders> {
+async function look(place: OutputPlace): Promise<OutputHolders & { newestMs: number }> {
   const block = await findBlock(place)
-  if (block) return { block, uses: [] }
+  const held = (holder: DiskHolder) => ({ block: holder, uses: [], files: 0, newestMs: 0 })
+  if (block) return held(block)
   const path = join(place.root, place.relativePath)
-  const age = Date.now() - countContent(path).newestMs
+  const pattern = findProtection(path, place.protect ?? [])
+  if (pattern) return held(guard(`The settings protect ${pattern}.`))
+  const { files, guarded, newestMs } = countContent(path, place.protect)
+  if (guarded) return held(guard(guarded))
+  // Whoever chose it saw it as it was then.
+  if (place.newestMs !== undefined && newestMs > place.newestMs) return held({ kind: 'changedSinceScan' })
+  const age = Date.now() - newestMs
   const minutesAgo = Math.max(0, Math.floor(age / MINUTE))
   const recent: DiskHolder[] = age < RECENT_MS ? [{ kind: 'recentlyModified', minutesAgo }] : []
-  return { block, uses: [...recent, ...findUses(path, place.root)] }
+  return { block, uses: [...recent, ...findUses(path, place)], files, newestMs }
 }
-/** Why a folder may not go; null when it is a build's output that nobody uses. */
-async function findOutputHolder(place: OutputPlace): Promise<DiskHolder | null> {
-  const { block, uses } = await findOutputHolders(place)
-  return block ?? withoutAgreed(uses, place.agreed)[0] ?? null
+export async function findOutputHolders(place: OutputPlace): Promise<OutputHolders> {
+  const { block, files, uses } = await look(place)
+  return { block, uses, files }
 }
 
 export const countFiles = (folder: string): number => countContent(folder).files
 /** For a plan: whether an output may go now, and how many files would. */
 export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHolder | null; files: number }> {
-  const holder = await findOutputHolder(place)
-  return { holder, files: holder ? 0 : countFiles(join(place.root, place.relativePath)) }
+  const { block, files, uses } = await look(place)
+  const holder = block ?? withoutAgreed(uses, place.agreed)[0] ?? null
+  return { holder, files: holder ? 0 : files }
 }
 
-/** Deletes a build's output. Answers why it stays; whoever comes in between finds it whole. */
-export async function cleanOutput(place: OutputPlace): Promise<DiskHolder | null> {
+export interface CleanedOutput {
+  /** Why it stays. */
+  holder: DiskHolder | null
+  /** What it took to delete it. */
+  fallback?: 'chmod'
+}
+/** Deletes a build's output. Whoever comes in between finds it whole. */
+export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   const { agreed, root, relativePath } = place
   const path = join(root, relativePath)
-  const held = await findOutputHolder(place)
-  if (held) return held
-  const before = countContent(path)
+  const before = await look(place)
+  const held = before.block ?? withoutAgreed(before.uses, agreed)[0]
+  if (held) return { holder: held }
   let holder: DiskHolder | null = null
   // Beside the checkout: within it git would tell of all that is being deleted.
   const taken = await takeAway(
@@ -155,30 +216,51 @@ export async function cleanOutput(place: OutputPlace): Promise<DiskHolder | null
     async moved => {
       const now = countContent(moved)
       if (now.files !== before.files || now.newestMs > before.newestMs) holder = { kind: 'changedSinceScan' }
-      else holder = withoutAgreed(findUses(moved, root), agreed)[0] ?? null
+      else holder = withoutAgreed(findUses(moved, place), agreed)[0] ?? null
       return holder && holder.kind
     },
     place.trash ?? dirname(root),
   )
-  if ('reason' in taken) return holder ?? guard(taken.reason)
-  await deleteTree(taken.gone)
+  if ('reason' in taken) return { holder: holder ?? guard(taken.reason) }
+  const { hadToUnlock } = await deleteTree(taken.gone)
+  return { holder: null, ...(hadToUnlock && { fallback: 'chmod' }) }
+}
+
+/** Something that the person protects among what builds have made in a checkout, which would go with it. */
+export async function findProtectedOutput({
+  path,
+  protect,
+}: {
+  path: string
+  protect: readonly string[]
+}): Promise<string | null> {
+  const status = await runGit(path, ['status', '--porcelain', '-z', '--ignored=matching', '--no-renames'])
+  const made = status
+    .split('\0')
+    .flatMap(entry => (entry.startsWith('!! ') ? entry.slice(3).replace(/\/$/, '') : []))
+    .filter(name => canBeRebuilt(path, name))
+  for (const name of made) {
+    const place = join(path, name)
+    const pattern = findProtection(place, protect)
+    if (pattern) return `The settings protect ${pattern}.`
+    const { guarded } = lstatSync(place).isDirectory() ? countContent(place, protect) : { guarded: null }
+    if (guarded) return guarded
+  }
   return null
 }
 
 const MAX_ENTRIES = 40
 export interface InspectedOutput extends OutputHolders {
   entries: { name: string; isDir: boolean }[]
-  files: number
 }
 /** For a question about one folder: what is in it, and who needs it. */
 export async function inspectOutput(place: OutputPlace): Promise<InspectedOutput> {
   const holders = await findOutputHolders(place)
-  if (holders.block) return { ...holders, entries: [], files: 0 }
+  if (holders.block) return { ...holders, entries: [] }
   const path = join(place.root, place.relativePath)
   const entries = readdirSync(path, { withFileTypes: true }).slice(0, MAX_ENTRIES)
   return {
     ...holders,
     entries: entries.map(entry => ({ name: entry.name, isDir: entry.isDirectory() })),
-    files: countFiles(path),
   }
 }

@@ -13,6 +13,7 @@ import type {
 } from '@shared/contract/disk-space.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from './disk-client.ts'
@@ -28,10 +29,19 @@ export interface CleanupStep {
   action: DiskCleanupAction
   worktree: DiskWorktree | null
   relativePath: string
+  item?: DiskItem
+  /** Nobody was asked about it. */
+  isUnasked?: boolean
   /** A folder outside of our worktrees. */
   place?: OutputPlace
 }
 type Trigger = DiskCleanupLogEntry['trigger']['kind']
+type Outcome = Pick<DiskCleanupOutcome, 'result' | 'fallback'>
+/** Asked before each step: why it isn't taken. */
+export type FindObjection = (step: CleanupStep) => Promise<DiskHolder | null>
+const skipped = (reason: DiskHolder): Outcome => ({ result: { kind: 'skipped', reason } })
+const REMOVED: Outcome = { result: { kind: 'removed' } }
+const USERS = ['taskLease', 'terminal', 'aiSession', 'process', 'openFile', 'unreadableProcesses']
 const skip = (path: string, bytes: number, reason: DiskHolder): DiskCleanupAction => ({
   kind: 'skip',
   path,
@@ -53,7 +63,8 @@ export class DiskCleanup {
     this.removals = new RemovalNotes(backend)
   }
 
-  async plan(ids: readonly string[], logAsDryRun: boolean): Promise<DiskCleanupPlan> {
+  /** `isUnasked` where no person chose what goes. */
+  async plan(ids: readonly string[], logAsDryRun: boolean, isUnasked = false): Promise<DiskCleanupPlan> {
     const worktrees = this.scan.report?.worktrees ?? []
     const chosen = new Set(ids)
     let fileCount = 0
@@ -68,17 +79,19 @@ export class DiskCleanup {
       }
       const path = join(worktree.path, relativePath)
       // One that can't be looked at keeps nobody from the others.
-      const { holder, files } = await this.check(worktree, item, chosen).catch((error: unknown) => ({
-        holder: { kind: 'guard' as const, error: toErrorMessage(error) },
-        files: 0,
-      }))
+      const { holder, files } = await this.check(worktree, item, chosen, isUnasked).catch(
+        (error: unknown) => ({
+          holder: { kind: 'guard' as const, error: toErrorMessage(error) },
+          files: 0,
+        }),
+      )
       fileCount += files
       const isWhole = item.kind === 'wholeWorktree'
       const bytes = item.uniqueBytes
       const action: DiskCleanupAction = holder
         ? skip(path, bytes, holder)
         : { kind: isWhole ? 'removeWorktree' : 'removeOutput', path, bytes }
-      steps.push({ action, worktree, relativePath })
+      steps.push({ action, worktree, relativePath, item, isUnasked })
     }
     const plan = this.keepPlan(steps, fileCount)
     if (logAsDryRun) {
@@ -100,36 +113,65 @@ export class DiskCleanup {
     if (this.plans.size > MAX_PLANS) this.plans.delete([...this.plans.keys()][0]!)
     return plan
   }
+  private placeOf({ path: root }: DiskWorktree, item: DiskItem, isUnasked: boolean): OutputPlace {
+    const { newestMtimeMs: newestMs, relativePath } = item
+    const { patterns, protect } = this.scan
+    const isCargoTarget = item.kind === 'externalTarget'
+    return {
+      root,
+      relativePath,
+      patterns,
+      protect,
+      newestMs,
+      isUnasked,
+      ...(isCargoTarget && { isCargoTarget }),
+    }
+  }
+  /** Why a worktree can't go as a whole, whatever its folder looked like at the last scan. */
+  private async findWholeHolder(worktree: DiskWorktree): Promise<DiskHolder | null> {
+    const { path, projectId } = worktree
+    const own = await this.scan.work.findUser(path, true)
+    if (own) return own
+    const [user] = await diskClient.run('findOutputUsers', [{ root: path, folder: path, isWhole: true }])
+    if (user) return user
+    const { path: cwd } = findProject(this.backend.database.documents, projectId!)
+    const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
+    if (describeUnsavedWork(unsaved).length) return { kind: 'dirty' }
+    const error = await diskClient.run('findProtectedOutput', { path, protect: this.scan.protect })
+    return error ? { kind: 'guard', error } : null
+  }
   private async check(
     worktree: DiskWorktree,
-    { kind, relativePath, unsavedWork }: DiskItem,
+    item: DiskItem,
     chosen: ReadonlySet<string>,
+    isUnasked: boolean,
   ): Promise<{ holder: DiskHolder | null; files: number }> {
-    const isWhole = kind === 'wholeWorktree'
-    const path = join(worktree.path, relativePath)
+    const isWhole = item.kind === 'wholeWorktree'
+    const path = join(worktree.path, item.relativePath)
     const held = (holder: DiskHolder) => ({ holder, files: 0 })
-    if (!isWhole && worktree.items.some(item => item.kind === 'wholeWorktree' && chosen.has(item.id)))
+    if (!isWhole && worktree.items.some(({ id, kind }) => kind === 'wholeWorktree' && chosen.has(id)))
       return held({ kind: 'overlap' })
-    if (this.scan.keep.paths[worktree.path]) return held({ kind: 'kept' })
+    const holder = await this.findRefusal(worktree, path)
+    if (holder) return held(holder)
+    if (!isWhole) return await diskClient.run('checkOutput', this.placeOf(worktree, item, isUnasked))
+    const whole = await this.findWholeHolder(worktree)
+    return whole ? held(whole) : { holder: null, files: await diskClient.run('countFiles', { folder: path }) }
+  }
+  /** What the person said, and who of ours is at work. */
+  private async findRefusal({ path: worktree }: DiskWorktree, path: string): Promise<DiskHolder | null> {
+    if (Object.hasOwn(this.scan.keep.paths, worktree)) return { kind: 'kept' }
     const pattern = this.scan.findProtection(path)
-    if (pattern) return held({ kind: 'guard', error: `The settings protect ${pattern}.` })
-    const task = await this.scan.findTaskAtWork(worktree.path)
-    if (task) return held(task)
-    const { patterns } = this.scan
-    if (!isWhole) return await diskClient.run('checkOutput', { root: worktree.path, relativePath, patterns })
-    if (unsavedWork) return held({ kind: 'dirty' })
-    const [user] = await diskClient.run('findOutputUsers', [{ root: path, folder: path }])
-    return user ? held(user) : { holder: null, files: await diskClient.run('countFiles', { folder: path }) }
+    if (pattern) return { kind: 'guard', error: `The settings protect ${pattern}.` }
+    return await this.scan.work.findUser(worktree)
   }
 
   cancel(): void {
     this.cancelled++
   }
-  /** `mayGoOn` is asked before each step. */
   async run(
     planId: string,
     trigger: Trigger = 'manual',
-    mayGoOn: () => boolean = () => true,
+    findObjection: FindObjection = async () => null,
   ): Promise<DiskCleanupResult> {
     const planned = this.plans.get(planId)
     if (!planned) throw new Error('This plan is gone. Plan the cleanup again.')
@@ -148,12 +190,14 @@ export class DiskCleanup {
         totalBytes,
         currentPath: path,
       })
-      const result: DiskCleanupOutcome['result'] =
-        this.cancelled !== own || !mayGoOn()
-          ? { kind: 'skipped', reason: { kind: 'cancelled' } }
-          : await this.carryOut(step).catch(error => ({ kind: 'failed', message: toErrorMessage(error) }))
-      if (result.kind === 'removed') removedBytes += bytes
-      outcomes.push({ path, bytes, result })
+      const outcome =
+        this.cancelled === own
+          ? await this.carryOut(step, findObjection).catch((error: unknown): Outcome => ({
+              result: { kind: 'failed', message: toErrorMessage(error) },
+            }))
+          : skipped({ kind: 'cancelled' })
+      if (outcome.result.kind === 'removed') removedBytes += bytes
+      outcomes.push({ path, bytes, ...outcome })
     }
     const result = this.sumUp(planId, outcomes, false)
     this.backend.emit('disk-space:cleanup-finished', result)
@@ -165,42 +209,34 @@ export class DiskCleanup {
         .catch(error => console.error('[disk] measuring after a cleanup failed:', error))
     return result
   }
-  private async carryOut({
-    action,
-    place,
-    worktree,
-    relativePath,
-  }: CleanupStep): Promise<DiskCleanupOutcome['result']> {
+  private async carryOut(step: CleanupStep, findObjection: FindObjection): Promise<Outcome> {
+    const { action, isUnasked = false, item, place, worktree } = step
     if (place) return await this.clean(place, action.path)
-    if (action.reason || !worktree)
-      return { kind: 'skipped', reason: action.reason ?? { kind: 'unknownItem' } }
-    const task = await this.scan.findTaskAtWork(worktree.path)
-    if (task) return { kind: 'skipped', reason: task }
-    if (this.scan.keep.paths[worktree.path]) return { kind: 'skipped', reason: { kind: 'kept' } }
-    if (action.kind === 'removeWorktree') {
-      // An agent may have begun there since the plan.
-      const [user] = await diskClient.run('findOutputUsers', [{ root: worktree.path, folder: worktree.path }])
-      if (user) return { kind: 'skipped', reason: user }
-      const { path: projectCwd } = findProject(this.backend.database.documents, worktree.projectId!)
-      await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })
-      return { kind: 'removed' }
-    }
-    const { patterns } = this.scan
-    return await this.clean({ root: worktree.path, relativePath, patterns }, action.path)
+    if (action.reason || !worktree || !item) return skipped(action.reason ?? { kind: 'unknownItem' })
+    // Much may have begun since the plan, or since the folder before this one.
+    const reason = (await findObjection(step)) ?? (await this.findRefusal(worktree, action.path))
+    if (reason) return skipped(reason)
+    if (action.kind !== 'removeWorktree')
+      return await this.clean(this.placeOf(worktree, item, isUnasked), action.path)
+    const holder = await this.findWholeHolder(worktree)
+    if (holder) return skipped(holder)
+    const { path: projectCwd } = findProject(this.backend.database.documents, worktree.projectId!)
+    await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })
+    // Until then nothing is won.
+    await RemovalNotes.whenDeleted(worktree.path)
+    return REMOVED
   }
-  private async clean(place: OutputPlace, path: string): Promise<DiskCleanupOutcome['result']> {
-    // The settings may have changed since the plan.
-    const pattern = this.scan.findProtection(path)
-    if (pattern)
-      return { kind: 'skipped', reason: { kind: 'guard', error: `The settings protect ${pattern}.` } }
+  private async clean(place: OutputPlace, path: string): Promise<Outcome> {
     const removal = { path, folder: place.trash ?? dirname(place.root) }
     this.removals.begin(removal)
-    const reason = await diskClient.run('cleanOutput', place).catch(async (error: unknown) => {
+    // The settings may have changed since the plan.
+    const request = { ...place, protect: this.scan.protect }
+    const { holder, ...rest } = await diskClient.run('cleanOutput', request).catch(async (error: unknown) => {
       await this.removals.settle(removal)
       throw error
     })
     this.removals.end(path)
-    return reason ? { kind: 'skipped', reason } : { kind: 'removed' }
+    return holder ? skipped(holder) : { ...REMOVED, ...rest }
   }
   private sumUp(id: string, outcomes: DiskCleanupOutcome[], dryRun: boolean): DiskCleanupResult {
     const of = (kind: string) => outcomes.filter(({ result }) => result.kind === kind)
@@ -243,7 +279,9 @@ export class DiskCleanup {
       some.reduce((sum, { freedBytes }) => sum + freedBytes, 0)
     const freed = sumUp(real)
     const manual = sumUp(real.filter(({ trigger }) => trigger.kind === 'manual'))
-    const skippedInUse = real.reduce((sum, { skipped }) => sum + skipped, 0)
+    const isInUse = ({ result }: DiskCleanupOutcome) =>
+      result.kind === 'skipped' && USERS.includes(result.reason.kind)
+    const skippedInUse = real.reduce((sum, { outcomes }) => sum + outcomes.filter(isInUse).length, 0)
     return {
       entries: entries.slice(0, limit ?? MAX_LOG),
       totals: { freed, automatic: freed - manual, manual, skippedInUse },

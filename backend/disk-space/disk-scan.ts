@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type {
   DiskEcosystem,
   DiskHolder,
@@ -9,30 +10,32 @@ import type {
   DiskReport,
   DiskUnattributedEntry,
   DiskWorktree,
-  DiskWorktreeOwner,
 } from '@shared/contract/disk-space.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
-import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { PROJECT_BUILD_FOLDER_KINDS } from '@shared/disk-space/project-build-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
-import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { diskClient, measureClients, outsideClient } from './disk-client.ts'
-import { matchesPattern } from './matches-pattern.ts'
+import { fitsPattern } from './external-targets.ts'
+import { findGitFolder } from './git-folder.ts'
+import { findProtection } from './matches-pattern.ts'
 import type { MeasuredFolder } from './measure-folder.ts'
 import type { OutsideCache } from './outside-caches.ts'
+import type { WorktreeWork } from './worktree-work.ts'
 
 const KIND = 'disk'
-const AT_WORK = ['running', 'awaitingInput']
 const DAY = 86_400_000
 /** What every person's settings hold until they say otherwise. */
 const NEVER_TOUCH = ['**/.env*']
 const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
+/** The group of folders outside of projects that the person allowed. */
+const ALLOWED = 'Allowed folders'
+const isExternal = ({ items }: DiskWorktree) => items.some(({ kind }) => kind === 'externalTarget')
 const NO_REPORT: DiskReport = {
   scannedAtMs: 0,
   complete: false,
@@ -50,12 +53,18 @@ interface Place {
   path: string
 }
 
-function sumByEcosystem(
-  items: readonly Pick<DiskItem, 'ecosystem' | 'uniqueBytes'>[],
-): DiskReport['byEcosystem'] {
+/** What could be had back, each folder counted once: of a finished worktree, what no build has made in it. */
+function sumByEcosystem(worktrees: readonly DiskWorktree[]): DiskReport['byEcosystem'] {
   const sums = new Map<DiskEcosystem, number>()
-  for (const { ecosystem, uniqueBytes } of items)
-    sums.set(ecosystem, (sums.get(ecosystem) ?? 0) + uniqueBytes)
+  const add = (ecosystem: DiskEcosystem, bytes: number) =>
+    sums.set(ecosystem, (sums.get(ecosystem) ?? 0) + bytes)
+  for (const { items, lifecycle } of worktrees) {
+    const parts = items.filter(({ kind }) => kind !== 'wholeWorktree')
+    for (const { ecosystem, uniqueBytes } of parts) add(ecosystem, uniqueBytes)
+    const whole = items.find(({ kind }) => kind === 'wholeWorktree')
+    if (whole && lifecycle.kind === 'finished')
+      add('worktree', Math.max(0, whole.uniqueBytes - parts.reduce((sum, item) => sum + item.uniqueBytes, 0)))
+  }
   return [...sums]
 }
 
@@ -73,6 +82,7 @@ export class DiskScan {
   constructor(
     private readonly backend: Backend,
     private readonly invoke: Invoke,
+    readonly work: WorktreeWork,
   ) {}
 
   private get settings() {
@@ -81,10 +91,13 @@ export class DiskScan {
   get patterns(): readonly string[] {
     return this.settings.diskSpaceCustomPatterns ?? []
   }
+  /** What is never deleted. */
+  get protect(): readonly string[] {
+    return this.settings.diskSpaceNeverTouch ?? NEVER_TOUCH
+  }
   /** The pattern of the person that keeps a folder from being deleted. */
   findProtection(path: string): string | null {
-    const patterns = this.settings.diskSpaceNeverTouch ?? NEVER_TOUCH
-    return patterns.find(pattern => pattern.trim() && matchesPattern(path, pattern)) ?? null
+    return findProtection(path, this.protect)
   }
   /** Nothing but what was measured here can be run or deleted. */
   async findCache(fits: (entry: DiskOutsideEntry) => boolean): Promise<OutsideCache | null> {
@@ -160,17 +173,47 @@ export class DiskScan {
     if (report) this.backend.database.documents.put(KIND, 'report', { ...report, outside })
     return outside
   }
-  private async listTargets(): Promise<DiskUnattributedEntry[]> {
+  private async listTargets(
+    places: readonly string[],
+  ): Promise<{ loose: DiskUnattributedEntry[]; allowed: DiskWorktree[] }> {
     const patterns = this.settings.diskSpaceExternalAllowlist ?? []
-    const found = await outsideClient.run('findCargoTargets', { patterns })
-    return found.map(({ path, ...sizes }) => ({
-      id: path,
-      path,
-      label: LABELS.get('cargoTarget')!,
-      externalKind: 'cargoTarget',
-      ...this.describeProtection(path),
-      ...sizes,
-    }))
+    const isElsewhere = ({ path }: { path: string }) =>
+      !places.some(place => isPathInside(path, place) || isPathInside(place, path))
+    const found = (await outsideClient.run('findCargoTargets', { patterns })).filter(isElsewhere)
+    const isAllowed = ({ path }: { path: string }) => patterns.some(pattern => fitsPattern(path, pattern))
+    return {
+      loose: found
+        .filter(target => !isAllowed(target))
+        .map(({ path, ...sizes }) => ({
+          id: path,
+          path,
+          label: LABELS.get('cargoTarget')!,
+          externalKind: 'cargoTarget',
+          ...this.describeProtection(path),
+          ...sizes,
+        })),
+      // These are cleaned as what builds make in worktrees: after one question, but never by themselves.
+      allowed: found.filter(isAllowed).map(({ path, ...sizes }) => ({
+        path,
+        projectName: ALLOWED,
+        branch: '',
+        worktreeBytes: sizes.uniqueBytes,
+        owner: { kind: 'none' },
+        lifecycle: { kind: 'active' },
+        items: [
+          {
+            id: path,
+            kind: 'externalTarget',
+            relativePath: '',
+            ecosystem: 'cargo',
+            ...sizes,
+            unsavedWork: false,
+            mergedDirty: false,
+            approximate: false,
+          },
+        ],
+      })),
+    }
   }
   private describeProtection(path: string): Pick<DiskUnattributedEntry, 'blocked'> {
     const pattern = this.findProtection(path)
@@ -187,6 +230,7 @@ export class DiskScan {
     const measured = new Set<string>()
     const loose: DiskUnattributedEntry[] = []
     const { patterns } = this
+    const threads = await this.work.listThreads()
     const waiting = [...wanted]
     const work = async (client: (typeof measureClients)[number]) => {
       for (let place = waiting.shift(); place && this.cancelled === own; place = waiting.shift()) {
@@ -194,7 +238,7 @@ export class DiskScan {
         this.backend.emit('disk-space:scan-progress', progress)
         const found = await client.run('measureFolder', { path: place.path, patterns })
         if (!found) return
-        if (place.worktree) worktrees.push(await this.describe(place, place.worktree, found))
+        if (place.worktree) worktrees.push(await this.describe(place, place.worktree, found, threads))
         else loose.push(...this.describeLoose(place.project, found))
         measured.add(place.path)
       }
@@ -202,7 +246,11 @@ export class DiskScan {
     await Promise.all(measureClients.map(work))
     const isWhole = paths === null && this.cancelled === own
     const failed = (error: unknown) => console.error('[disk] measuring outside of projects failed:', error)
-    if (isWhole) loose.push(...((await this.listTargets().catch(failed)) ?? []))
+    const targets = (isWhole && (await this.listTargets([...known]).catch(failed))) || null
+    if (targets) loose.push(...targets.loose)
+    const allowed =
+      targets?.allowed ??
+      before.worktrees.filter(worktree => isExternal(worktree) && existsSync(worktree.path))
     const isCache = (path: string) => before.outside.some(entry => entry.path === path)
     const isOutside = isWhole || paths?.some(isCache)
     const outside = (isOutside && (await this.measureOutside().catch(failed))) || before.outside
@@ -215,15 +263,16 @@ export class DiskScan {
     const left = before.worktrees.filter(
       ({ path }) => known.has(path) && !worktrees.some(worktree => worktree.path === path),
     )
-    const all = [...worktrees, ...left]
+    const all = [...worktrees, ...left, ...allowed]
     const report: DiskReport = {
-      scannedAtMs: Date.now(),
+      // A look at one folder says nothing of the others.
+      scannedAtMs: paths === null ? Date.now() : before.scannedAtMs,
       complete: paths === null ? !isCancelled : before.complete,
       cancelled: isCancelled,
       worktrees: all,
       unattributed: [...loose, ...before.unattributed.filter(kept)],
       outside,
-      byEcosystem: sumByEcosystem(all.flatMap(({ items }) => items)),
+      byEcosystem: sumByEcosystem(all),
     }
     this.backend.database.documents.put(KIND, 'report', report)
     this.backend.emit('disk-space:report', report)
@@ -239,6 +288,8 @@ export class DiskScan {
     } = settings
     if (settings.diskSpaceProjectBuild === false || withoutProjects.includes(id)) return []
     const before = Date.now() - idleDays * DAY
+    // Nothing else could tell what of it can be made again.
+    const isInGit = findGitFolder(path) !== null
     return outputs.flatMap(
       ({ ecosystem: _, folderKind, relativePath, ...sizes }): DiskUnattributedEntry[] => {
         if (!folderKind || withoutKinds.includes(folderKind) || sizes.newestMtimeMs > before) return []
@@ -251,6 +302,7 @@ export class DiskScan {
             projectName: name,
             label: LABELS.get(folderKind)!,
             externalKind: folderKind,
+            ...(!isInGit && { deletable: false }),
             ...this.describeProtection(folder),
             ...sizes,
           },
@@ -262,9 +314,8 @@ export class DiskScan {
     { project, path }: Place,
     worktree: GitLinkedWorktree,
     { outputs, ...whole }: MeasuredFolder,
+    threads: readonly AiThreadSummary[],
   ): Promise<DiskWorktree> {
-    const task = await this.invoke('find_task_for_worktree', { cwd: path }).catch(() => null)
-    const role = task && roleOfStatus(await this.invoke('list_task_statuses', null), task.status)
     const unsaved = await diskClient.run('findUnsavedWork', { cwd: project.path, path }).catch(() => null)
     const unsavedWork = !unsaved || describeUnsavedWork(unsaved).length > 0
     const sizes = { approximate: false, mergedDirty: !!unsaved?.uncommitted && !unsaved.commits }
@@ -275,18 +326,13 @@ export class DiskScan {
       ...output,
       unsavedWork: false,
     }))
-    const isDone = role === 'done'
     return {
       path,
       projectId: project.id,
       projectName: project.name,
       branch: worktree.branch ?? '',
       worktreeBytes: whole.uniqueBytes,
-      owner: await this.findOwner(worktree, task, role ?? null),
-      lifecycle: {
-        kind: isDone ? 'finished' : 'active',
-        ...(isDone && { reason: 'taskDone', ...(task!.closedAt && { sinceMs: task!.closedAt }) }),
-      },
+      ...(await this.work.describe(worktree, threads)),
       items: [
         ...items,
         {
@@ -301,51 +347,41 @@ export class DiskScan {
       ],
     }
   }
-  private async findOwner(
-    { threadId }: GitLinkedWorktree,
-    task: Task | null,
-    statusRole: ReturnType<typeof roleOfStatus> | null,
-  ): Promise<DiskWorktreeOwner> {
-    if (task && statusRole) {
-      const { id: taskId, projectId, number, title, closedAt } = task
-      const closed = closedAt ? { closedAtMs: closedAt } : {}
-      return { kind: 'task', taskId, projectId, number, title, statusRole, ...closed }
-    }
-    if (!threadId) return { kind: 'none' }
-    const threads = await this.invoke('list_ai_thread_summaries', null).catch(() => [])
-    const thread = threads.find(known => known.threadId === threadId)
-    return { kind: 'thread', ...(thread && { title: thread.title }), archived: thread?.archived ?? false }
-  }
-
   /** Who uses the items of the last report. */
   async listInUse(): Promise<[string, DiskHolder][]> {
     const worktrees = this.report?.worktrees ?? []
     const items = [
       ...worktrees.flatMap(({ path, items: all }) =>
-        all.map(({ id, relativePath }) => ({ id, root: path, folder: join(path, relativePath) })),
+        all.map(({ id, kind, relativePath }) => ({
+          id,
+          root: path,
+          folder: join(path, relativePath),
+          isWhole: kind === 'wholeWorktree',
+        })),
       ),
       // Who works in a project needn't use what was built there long ago.
-      ...(this.report?.unattributed ?? []).map(({ id, path }) => ({ id, root: path, folder: path })),
+      ...(this.report?.unattributed ?? []).map(({ id, path }) => ({
+        id,
+        root: path,
+        folder: path,
+        isWhole: false,
+      })),
     ]
     if (!items.length) return []
     const users = await diskClient.run(
       'findOutputUsers',
-      items.map(({ root, folder }) => ({ root, folder })),
+      items.map(({ isWhole, root, folder }) => ({ isWhole, root, folder })),
     )
-    const tasks = new Map(
-      await Promise.all(worktrees.map(async ({ path }) => [path, await this.findTaskAtWork(path)] as const)),
-    )
-    const held = items.flatMap(({ id, root }, at): [string, DiskHolder][] => {
-      const holder = tasks.get(root) ?? users[at]
-      return holder ? [[id, holder]] : []
-    })
+    const held: [string, DiskHolder][] = []
+    const known = new Map<string, Promise<DiskHolder | null>>()
+    for (const [at, { id, isWhole, root }] of items.entries()) {
+      const key = `${isWhole} ${root}`
+      const own = known.get(key) ?? this.work.findUser(root, isWhole)
+      known.set(key, own)
+      const holder = (await own) ?? users[at]
+      if (holder) held.push([id, holder])
+    }
     this.inUse = new Map(held)
     return held
-  }
-  async findTaskAtWork(path: string): Promise<DiskHolder | null> {
-    const task = await this.invoke('find_task_for_worktree', { cwd: path }).catch(() => null)
-    return task && AT_WORK.includes(task.workflow.state)
-      ? { kind: 'taskLease', taskId: task.id, number: task.number }
-      : null
   }
 }

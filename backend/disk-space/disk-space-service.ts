@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ActivityItem } from '@shared/contract/app.ts'
 import type {
   DiskHolder,
   DiskPreflight,
@@ -12,7 +13,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { findProject } from '../workspace/app-data.ts'
+import { findProject, listProjects } from '../workspace/app-data.ts'
 import { diskClient, measureClients } from './disk-client.ts'
 import { DiskCleanup } from './disk-cleanup.ts'
 import { DiskScan } from './disk-scan.ts'
@@ -20,6 +21,7 @@ import { DiskSweeper } from './disk-sweeper.ts'
 import { ExternalCleanup } from './external-cleanup.ts'
 import { findMountPoint } from './folder-use.ts'
 import { readFreeSpace } from './free-space.ts'
+import { isAtWork, WorktreeWork } from './worktree-work.ts'
 
 /** File systems that keep equal parts of files only once: btrfs, XFS, bcachefs. */
 const SHARING = [0x9123683e, 0x58465342, 0xca451a4e]
@@ -35,8 +37,14 @@ const ANY_OUTPUT = {
 }
 
 /** What the disk has room for, what worktrees take of it, and what of that can be had back. */
-export function createDiskSpaceService(backend: Backend, invoke: Invoke): Service {
-  const scan = new DiskScan(backend, invoke)
+export function createDiskSpaceService(
+  backend: Backend,
+  invoke: Invoke,
+  /** The terminals and threads of now. */
+  listActivity: () => readonly ActivityItem[],
+): Service {
+  const work = new WorktreeWork(invoke, listActivity)
+  const scan = new DiskScan(backend, invoke, work)
   const cleanup = new DiskCleanup(backend, scan, invoke)
   const external = new ExternalCleanup(backend, scan, cleanup)
   const settings = () => readSettings(backend.database.documents)
@@ -56,18 +64,31 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
     sweeper.note(status)
     return status
   }
-  async function review(path: string): Promise<DiskWorktreeReview> {
+  async function findLinked(path: string) {
     const worktree = scan.report?.worktrees.find(known => known.path === path)
     if (!worktree?.projectId) throw new Error('Orvo does not know this worktree any more. Scan again.')
     const { path: cwd } = findProject(backend.database.documents, worktree.projectId)
     const linked = (await invoke('list_git_worktrees', { cwd })).find(known => known.path === path)
-    const targetBranch = linked?.targetBranch ?? null
-    return await diskClient.run('reviewWorktree', { cwd, path, targetBranch })
+    return { cwd, linked }
   }
-  const sweeper = new DiskSweeper(backend, scan, cleanup, readStatus, async path => {
-    const { targetBranch, verdict } = await review(path)
-    return !!targetBranch && verdict === 'safe'
-  })
+  async function review(path: string): Promise<DiskWorktreeReview> {
+    const { cwd, linked } = await findLinked(path)
+    return await diskClient.run('reviewWorktree', { cwd, path, targetBranch: linked?.targetBranch ?? null })
+  }
+  const sweeper = new DiskSweeper(
+    backend,
+    scan,
+    cleanup,
+    readStatus,
+    async path => {
+      const { linked } = await findLinked(path)
+      return !!linked && (await work.isFinished(linked))
+    },
+    async path => {
+      const { targetBranch, verdict } = await review(path)
+      return !!targetBranch && verdict === 'safe'
+    },
+  )
   // Another limit makes another state of the same disk.
   backend.onEvent('settings:changed', ({ diskSpaceUi }) => {
     if (diskSpaceUi)
@@ -109,7 +130,8 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
       nowMs: Date.now(),
     })
     const proposed = worktrees.flatMap(({ items }) => items).filter(({ id }) => itemIds.includes(id))
-    const tasks = [...inUse.values()].flatMap(holder => (holder.kind === 'taskLease' ? holder.taskId : []))
+    const projects = listProjects(backend.database.documents)
+    const tasks = await Promise.all(projects.map(({ id }) => invoke('list_tasks', { projectId: id })))
     return {
       tier,
       belowWarn: tier !== 'ok' || freeBytes < diskSpaceWarnBelowGb * GB,
@@ -118,7 +140,7 @@ export function createDiskSpaceService(backend: Backend, invoke: Invoke): Servic
       ...(sizes.length && {
         typicalWorktreeBytes: Math.round(sizes.reduce((sum, size) => sum + size, 0) / sizes.length),
       }),
-      runningTasks: new Set(tasks).size,
+      runningTasks: tasks.flat().filter(isAtWork).length,
       cargoProject: existsSync(join(findProject(backend.database.documents, projectId).path, 'Cargo.toml')),
       itemIds,
     }

@@ -2,7 +2,7 @@ import type { DiskItem, DiskStatus, DiskTier, DiskWorktree } from '@shared/contr
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterEach, expect, test } from 'vitest'
 import type { Backend } from '../service.ts'
-import type { DiskCleanup } from './disk-cleanup.ts'
+import type { DiskCleanup, FindObjection } from './disk-cleanup.ts'
 import type { DiskScan } from './disk-scan.ts'
 import { DiskSweeper } from './disk-sweeper.ts'
 
@@ -41,6 +41,8 @@ interface Case {
   tier?: DiskTier
   postponed?: boolean
   unmerged?: boolean
+  /** A task was taken up again since the scan. */
+  reopened?: boolean
   worktrees: DiskWorktree[]
   gone: string[]
 }
@@ -61,6 +63,19 @@ test.each<[string, Case]>([
     { worktrees: done(99, { unsavedWork: true }), gone: ['done/out'] },
   ],
   ['only the output of one that is not merged', { unmerged: true, worktrees: done(99), gone: ['done/out'] }],
+  ['nothing of a task that was taken up again', { reopened: true, worktrees: done(99), gone: [] }],
+  [
+    'nothing that was built anew in a finished worktree',
+    { worktrees: [worktree('again', [item('again/out', { newestMtimeMs: ago(1) })], 99)], gone: [] },
+  ],
+  [
+    'only the kinds that the person chose',
+    {
+      settings: { diskSpaceEcosystems: { node: false, worktree: true } },
+      worktrees: done(99, { unsavedWork: true }),
+      gone: [],
+    },
+  ],
   ['nothing that is kept', { worktrees: [{ ...done(99)[0]!, path: 'kept' }], gone: [] }],
   ['nothing that somebody uses', { worktrees: [worktree('busy', [item('busy')], 99)], gone: [] }],
   ['nothing of unfinished work on a disk with room', { worktrees: idle, gone: [] }],
@@ -99,26 +114,38 @@ test.each<[string, Case]>([
       gone: ['old', 'new'],
     },
   ],
-])('a sweep takes %s', async (_, { gone, postponed, settings, tier = 'ok', unmerged, worktrees }) => {
-  const planned: string[] = []
-  const stored = { diskSpaceUi: true, ...settings }
-  const backend = { emit() {}, database: { documents: { get: () => stored } } } as unknown as Backend
-  const scan = {
-    report: { scannedAtMs: Date.now(), worktrees },
-    keep: { version: 1, paths: { kept: true } },
-    inUse: new Map([['busy', { kind: 'process', name: 'x', pid: 1 }]]),
-    listInUse: async () => [],
-  } as unknown as DiskScan
-  const cleanup = {
-    async plan(ids: string[]) {
-      planned.push(...ids)
-      return { id: 'plan', actions: [{ kind: 'removeOutput' }] }
-    },
-    async run() {},
-  } as unknown as DiskCleanup
-  const readStatus = async () => ({ tier }) as DiskStatus
-  sweeper = new DiskSweeper(backend, scan, cleanup, readStatus, async () => !unmerged)
-  if (postponed) sweeper.postpone(60)
-  await sweeper.sweep()
-  expect(planned).toEqual(gone)
-})
+])(
+  'a sweep takes %s',
+  async (_, { gone, postponed, reopened, settings, tier = 'ok', unmerged, worktrees }) => {
+    let planned: string[] = []
+    const taken: string[] = []
+    const stored = { diskSpaceUi: true, ...settings }
+    const backend = { emit() {}, database: { documents: { get: () => stored } } } as unknown as Backend
+    const scan = {
+      report: { scannedAtMs: Date.now(), worktrees },
+      keep: { version: 1, paths: { kept: true } },
+      inUse: new Map([['busy', { kind: 'process', name: 'x', pid: 1 }]]),
+      listInUse: async () => [],
+    } as unknown as DiskScan
+    const cleanup = {
+      async plan(ids: string[]) {
+        planned = ids
+        return { id: 'plan', actions: ids.map(path => ({ kind: 'removeOutput', path })) }
+      },
+      async run(_plan: string, _trigger: string, findObjection: FindObjection) {
+        for (const id of planned) {
+          const own = worktrees.find(({ items }) => items.some(known => known.id === id))!
+          const kind = id.endsWith('whole') ? 'removeWorktree' : 'removeOutput'
+          const step = { action: { kind, path: id, bytes: 0 }, worktree: own, relativePath: id } as const
+          if (!(await findObjection(step))) taken.push(id)
+        }
+      },
+    } as unknown as DiskCleanup
+    const readStatus = async () => ({ tier }) as DiskStatus
+    const [isFinished, isMerged] = [async () => !reopened, async () => !unmerged]
+    sweeper = new DiskSweeper(backend, scan, cleanup, readStatus, isFinished, isMerged)
+    if (postponed) sweeper.postpone(60)
+    await sweeper.sweep()
+    expect(taken).toEqual(gone)
+  },
+)

@@ -1,5 +1,8 @@
+import { join } from 'node:path'
 import type {
   DiskCleanupLogEntry,
+  DiskHolder,
+  DiskItem,
   DiskNextSweep,
   DiskStatus,
   DiskWorktree,
@@ -9,7 +12,7 @@ import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import type { DiskCleanup } from './disk-cleanup.ts'
+import type { CleanupStep, DiskCleanup } from './disk-cleanup.ts'
 import type { DiskScan } from './disk-scan.ts'
 
 const MINUTE = 60_000
@@ -29,7 +32,7 @@ const DEFAULTS = {
   diskSpaceRemoveFinishedKeepHours: 24,
   diskSpaceHardIdleMinutes: 60,
   diskSpaceSoftIdleHours: 72,
-  diskSpaceEcosystems: { cargo: true, node: true, web: true, python: true, jvm: true },
+  diskSpaceEcosystems: { cargo: true, node: true, web: true, python: true, jvm: true, worktree: true },
   diskSpaceWorktreeCap: false,
   diskSpaceWorktreeCapGb: 30,
 } satisfies Partial<AppSettings>
@@ -47,6 +50,8 @@ export class DiskSweeper {
     private readonly scan: DiskScan,
     private readonly cleanup: DiskCleanup,
     private readonly readStatus: () => Promise<DiskStatus>,
+    /** Whether nobody goes on in a worktree, as of now. */
+    private readonly isFinished: (path: string) => Promise<boolean>,
     /** Whether all work of a worktree has arrived where it was meant to go. */
     private readonly isMerged: (path: string) => Promise<boolean>,
   ) {
@@ -121,9 +126,15 @@ export class DiskSweeper {
     if (after.tier !== 'ok') this.backend.emit('disk-space:still-full', after)
   }
 
+  /** What nobody uses, of the kinds that the person lets us clean. */
   private listFree(worktree: DiskWorktree) {
     const { inUse, keep } = this.scan
-    return worktree.items.filter(item => canSelectDiskItem(item, worktree, inUse, keep))
+    const { diskSpaceEcosystems: kinds } = this.settings
+    return worktree.items.filter(
+      item =>
+        (item.ecosystem === 'custom' || kinds[item.ecosystem] === true) &&
+        canSelectDiskItem(item, worktree, inUse, keep),
+    )
   }
   /** Worktrees whose work is over for long enough, or else what was built in them. */
   private async listFinished(): Promise<string[]> {
@@ -134,17 +145,21 @@ export class DiskSweeper {
       const { kind, sinceMs } = worktree.lifecycle
       if (kind !== 'finished' || !sinceMs) continue
       const free = this.listFree(worktree)
-      const isOver = (hours: number) => now - sinceMs >= hours * HOUR
+      // Whoever builds or writes there once more begins the time anew.
+      const isOver = (hours: number, { newestMtimeMs }: DiskItem) =>
+        now - Math.max(sinceMs, newestMtimeMs) >= hours * HOUR
       const whole = free.find(item => item.kind === 'wholeWorktree')
       if (
         whole &&
         settings.diskSpaceRemoveFinishedWorktrees &&
-        isOver(settings.diskSpaceRemoveFinishedKeepHours) &&
+        isOver(settings.diskSpaceRemoveFinishedKeepHours, whole) &&
         (await this.isMerged(worktree.path).catch(() => false))
       )
         ids.push(whole.id)
-      else if (settings.diskSpaceCleanOnFinish && isOver(settings.diskSpaceCleanOnFinishKeepHours))
-        ids.push(...free.filter(item => item.kind === 'buildOutput').map(({ id }) => id))
+      else if (settings.diskSpaceCleanOnFinish)
+        for (const item of free)
+          if (item.kind === 'buildOutput' && isOver(settings.diskSpaceCleanOnFinishKeepHours, item))
+            ids.push(item.id)
     }
     return ids
   }
@@ -168,14 +183,35 @@ export class DiskSweeper {
     })
   }
 
+  /** The report may be hours old: a task may have been taken up again, and the person may have turned all of it off. */
+  private async findObjection(
+    { action, worktree }: CleanupStep,
+    trigger: Trigger,
+  ): Promise<DiskHolder | null> {
+    if (!this.isWanted() || !worktree) return { kind: 'cancelled' }
+    const isForFinished = trigger === 'worktreeFinished' || trigger === 'pressureSoft'
+    if (isForFinished && !(await this.isFinished(worktree.path)))
+      return { kind: 'guard', error: 'Its work goes on.' }
+    if (action.kind === 'removeWorktree' && !(await this.isMerged(worktree.path)))
+      return { kind: 'guard', error: 'Its work has not arrived in its target branch.' }
+    return null
+  }
   private async clean(trigger: Trigger, ids: readonly string[]): Promise<void> {
     if (!ids.length || !this.isWanted()) return
     this.backend.emit('disk-space:sweep-state', { kind: 'running' })
     try {
-      const plan = await this.cleanup.plan(ids, false)
+      const plan = await this.cleanup.plan(ids, false, true)
+      const isChanged = new Set(
+        plan.actions.filter(({ reason }) => reason?.kind === 'changedSinceScan').map(({ path }) => path),
+      )
       // A sweep that finds nothing is no news, however often it looks.
-      if (plan.actions.every(({ kind }) => kind === 'skip')) return
-      await this.cleanup.run(plan.id, trigger, this.isWanted)
+      if (plan.actions.some(({ kind }) => kind !== 'skip'))
+        await this.cleanup.run(plan.id, trigger, step => this.findObjection(step, trigger))
+      // What was built anew has its time before it, which must be known.
+      const worktrees = (this.scan.report?.worktrees ?? []).filter(({ items, path }) =>
+        items.some(({ relativePath }) => isChanged.has(join(path, relativePath))),
+      )
+      if (worktrees.length) await this.scan.scan(worktrees.map(({ path }) => path))
     } finally {
       this.backend.emit('disk-space:sweep-state', { kind: 'idle' })
     }

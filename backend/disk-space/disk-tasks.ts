@@ -2,7 +2,14 @@ import { constants, setPriority } from 'node:os'
 import { runAlone } from '../git/alone.ts'
 import { type RemoveWorktree, removeWorktree } from '../git/worktrees/remove-worktree.ts'
 import { findUnsavedWork } from '../git/worktrees/unsaved-work.ts'
-import { checkOutput, cleanOutput, countFiles, findOutputUsers, inspectOutput } from './clean-output.ts'
+import {
+  checkOutput,
+  cleanOutput,
+  countFiles,
+  findOutputUsers,
+  findProtectedOutput,
+  inspectOutput,
+} from './clean-output.ts'
 import { findCargoTargets } from './external-targets.ts'
 import { measureFolder } from './measure-folder.ts'
 import { measureOutsideCaches } from './outside-caches.ts'
@@ -18,6 +25,7 @@ export const diskTasks = {
   countFiles: async ({ folder }: { folder: string }) => countFiles(folder),
   deleteTree: ({ folder }: { folder: string }) => deleteTree(folder),
   findOutputUsers: async (places: Parameters<typeof findOutputUsers>[0]) => findOutputUsers(places),
+  findProtectedOutput,
   findUnsavedWork,
   inspectOutput,
   // While one is looked at under another name, it is gone for who comes second: git would forget it.

@@ -15,6 +15,7 @@ import { isSameHolder, type OutputPlace } from './clean-output.ts'
 import type { CleanupStep, DiskCleanup } from './disk-cleanup.ts'
 import { diskClient } from './disk-client.ts'
 import type { DiskScan } from './disk-scan.ts'
+import { findGitFolder } from './git-folder.ts'
 
 interface Known {
   kind: string
@@ -27,6 +28,7 @@ interface Known {
 
 function describeBlock(holder: DiskHolder): string {
   if (holder.kind === 'guard') return holder.error
+  if (holder.kind === 'changedSinceScan') return 'It was changed since the scan. Scan again.'
   return holder.kind === 'unknownItem'
     ? 'The folder is gone.'
     : 'It holds a repository, or files that git knows or does not ignore.'
@@ -48,15 +50,19 @@ export class ExternalCleanup {
       const { blocked, externalKind: kind, label, projectId, sensitivity, uniqueBytes: bytes = 0 } = entry
       const project = listProjects(this.backend.database.documents).find(({ id }) => id === projectId)
       if (projectId && !project) return null
-      const git = project && join(project.path, '.git')
+      const git = project && findGitFolder(project.path)
+      const seen = { newestMs: entry.newestMtimeMs, protect: this.scan.protect }
       const place: OutputPlace = project
         ? {
+            ...seen,
             root: project.path,
             relativePath: getRelativePath(path, project.path) ?? '',
-            // Beside the project is the person's own folder.
-            trash: git && existsSync(join(git, 'HEAD')) ? git : dirname(project.path),
+            mayLieDeeper: true,
+            // Beside the project is the person's own folder, or one that git looks through.
+            trash:
+              git && !existsSync(join(git, 'HEAD')) ? dirname(dirname(git)) : (git ?? dirname(project.path)),
           }
-        : { root: path, relativePath: '' }
+        : { ...seen, root: path, relativePath: '', isCargoTarget: true }
       // The project itself is no output.
       if (project && !place.relativePath) return null
       return {
@@ -75,7 +81,7 @@ export class ExternalCleanup {
       kind,
       ...(label && { label }),
       bytes,
-      place: { root: path, relativePath: '' },
+      place: { root: path, relativePath: '', protect: this.scan.protect },
       ...(run?.sensitive && { sensitive: { reason: run.sensitive, consequence: '' } }),
     }
   }

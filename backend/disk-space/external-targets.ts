@@ -29,8 +29,19 @@ function expand(pattern: string): string[] {
       ['/'],
     )
 }
+/** Whether the person allowed a folder by its name or a pattern, part by part. */
+export function fitsPattern(path: string, pattern: string): boolean {
+  const parts = pattern.trim().split('/').filter(Boolean)
+  const names = path.split('/').filter(Boolean)
+  return (
+    isAbsolute(pattern.trim()) &&
+    parts.length === names.length &&
+    parts.every((part, at) => part !== '**' && matchesPattern(names[at]!, part))
+  )
+}
+
 /** What Cargo itself leaves at the top of each, in a folder of the person. */
-function isCargoTarget(path: string): boolean {
+export function isCargoTarget(path: string): boolean {
   const found = lstatSync(path, { throwIfNoEntry: false })
   return (
     !!found?.isDirectory() &&

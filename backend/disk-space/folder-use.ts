@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { isPathInside } from '@shared/paths.ts'
 
 const read = (path: string): string => {
@@ -62,6 +64,8 @@ export interface Program {
   /** Itself, and what it has open. */
   files: string[]
   isOurs: boolean
+  /** A shell that waits for a command: of what builds make it needs nothing. */
+  isWaiting: boolean
 }
 /** What we and our agents run is asked elsewhere. */
 const OURS = /(^|\0)ORVO_AGENT_RUN=/
@@ -69,52 +73,142 @@ const OURS = /(^|\0)ORVO_AGENT_RUN=/
 const ONLY_LOOKS = /(^|\0)GIT_OPTIONAL_LOCKS=0/
 const SHELL = /^-?(ba|da|fi|k|z)?sh$/
 
-/** The person's programs, but for shells that wait for a command: these lose nothing. Only Linux tells. */
-export function listPrograms(): Program[] {
+function listOnLinux(): Program[] {
   return list('/proc').flatMap(pid => {
     const place = `/proc/${pid}`
     if (!/^\d+$/.test(pid) || Number(pid) === process.pid) return []
     const folder = readLink(`${place}/cwd`)
     const name = folder && read(`${place}/comm`).trim()
-    if (!name || (SHELL.test(name) && !read(`${place}/task/${pid}/children`).trim())) return []
+    if (!name) return []
+    const isWaiting = SHELL.test(name) && !read(`${place}/task/${pid}/children`).trim()
     const environment = read(`${place}/environ`)
     if (ONLY_LOOKS.test(environment)) return []
     const open = list(`${place}/fd`).map(file => readLink(`${place}/fd/${file}`))
     const files = [readLink(`${place}/exe`), ...open].filter(path => path.startsWith('/'))
-    return [{ pid: Number(pid), name, folder, files, isOurs: OURS.test(environment) }]
+    return [{ pid: Number(pid), name, folder, files, isOurs: OURS.test(environment), isWaiting }]
   })
 }
-/** A program that works in a folder, or has a file in it open. */
+/** What `lsof -FpRcfn` tells: a line for each fact, those of a program after its number. */
+export function readOpenFiles(text: string): Program[] {
+  const programs: (Program & { parent: number })[] = []
+  let file = ''
+  for (const line of text.split('\n')) {
+    const [kind, value] = [line[0], line.slice(1)]
+    const program = programs.at(-1)
+    if (kind === 'p')
+      programs.push({
+        pid: Number(value),
+        parent: 0,
+        name: '',
+        folder: '',
+        files: [],
+        isOurs: false,
+        isWaiting: false,
+      })
+    else if (!program) continue
+    else if (kind === 'R') program.parent = Number(value)
+    else if (kind === 'c') program.name = value
+    else if (kind === 'f') file = value
+    else if (kind === 'n' && value.startsWith('/'))
+      if (file === 'cwd') program.folder = value
+      else program.files.push(value)
+  }
+  const parents = new Set(programs.map(({ parent }) => parent))
+  return programs.map(({ parent: _, ...program }) => ({
+    ...program,
+    isWaiting: SHELL.test(program.name) && !parents.has(program.pid),
+  }))
+}
+const LOOK_MS = 20_000
+const MAX_TEXT = 256 * 1024 * 1024
+function askForOpenFiles(): Program[] | null {
+  try {
+    const args = ['-nPw', '-u', `${process.getuid?.() ?? ''}`, '-FpRcfn']
+    const text = execFileSync('lsof', args, {
+      encoding: 'utf8',
+      timeout: LOOK_MS,
+      maxBuffer: MAX_TEXT,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    return readOpenFiles(text).filter(({ pid }) => pid !== process.pid)
+  } catch {
+    return null
+  }
+}
+/**
+ * The person's programs; null where the system doesn't tell of them. Those that keep even their folder from the person, such as
+ * keepers of keys, are left out: one of them always runs, and none builds anything.
+ */
+export function listPrograms(): Program[] | null {
+  if (process.platform === 'linux') return listOnLinux()
+  return process.platform === 'win32' ? null : askForOpenFiles()
+}
+
+interface ForeignMounts {
+  pid: number
+  name: string
+  mounts: Mount[]
+}
+/** What the programs of containers see of the disk. Their tables can be read by everybody. */
+export function listForeignMounts(): ForeignMounts[] {
+  const seen = new Set([read(OWN_MOUNTS)])
+  return list('/proc').flatMap(pid => {
+    const table = /^\d+$/.test(pid) ? read(`/proc/${pid}/mountinfo`) : ''
+    if (!table || seen.has(table)) return []
+    seen.add(table)
+    return [{ pid: Number(pid), name: read(`/proc/${pid}/comm`).trim(), mounts: readMounts(table) }]
+  })
+}
+/** A program of a container that was given the folder, something in it or what it lies in. */
+export function findContainerWith(
+  folder: string,
+  foreign: readonly ForeignMounts[] = listForeignMounts(),
+): Pick<Program, 'pid' | 'name'> | null {
+  if (!foreign.length) return null
+  const own = readMounts(read(OWN_MOUNTS))
+  const placeOnDisk = (path: string) => {
+    const around = own
+      .filter(({ place }) => isIn(path, place))
+      .toSorted((one, other) => other.place.length - one.place.length)[0]
+    if (!around) return null
+    const rest = around.place === '/' ? path : path.slice(around.place.length)
+    return { device: around.device, path: (around.root === '/' ? '' : around.root) + rest }
+  }
+  const [wanted, home] = [placeOnDisk(folder), placeOnDisk(homedir())]
+  if (!wanted) return null
+  const known = new Set(own.filter(({ device }) => device === wanted.device).map(({ root }) => root))
+  // Services and packed applications see the whole of it, and work elsewhere.
+  const isEverything = (root: string) => home?.device === wanted.device && isIn(home.path, root)
+  const found = foreign.find(({ mounts }) =>
+    mounts.some(
+      ({ device, root }) =>
+        device === wanted.device &&
+        !known.has(root) &&
+        (isIn(root, wanted.path) || (isIn(wanted.path, root) && !isEverything(root))),
+    ),
+  )
+  return found ? { pid: found.pid, name: found.name } : null
+}
+
+/** What works in a folder, or has a file in it open, beside our own agents: a program or a container. */
 export function findProgramIn(folder: string): string | null {
   const works = (program: Program) => [program.folder, ...program.files].some(path => isIn(path, folder))
-  return listPrograms().find(program => !program.isOurs && works(program))?.name ?? null
+  // Elsewhere nobody can tell our own from others.
+  const programs = process.platform === 'linux' ? listOnLinux() : []
+  const found = programs.find(program => !program.isOurs && !program.isWaiting && works(program))
+  return found?.name ?? findContainerWith(folder)?.name ?? null
 }
 
-/** A program of a container that sees the folder, something in it or what it lies in. Its tables can be read by everybody. */
-export function findContainerWith(folder: string): Pick<Program, 'pid' | 'name'> | null {
-  const ownTable = read(OWN_MOUNTS)
-  const own = readMounts(ownTable)
-  const around = own
-    .filter(({ place }) => isIn(folder, place))
-    .toSorted((one, other) => other.place.length - one.place.length)[0]
-  if (!around) return null
-  const rest = around.place === '/' ? folder : folder.slice(around.place.length)
-  const placeOnDisk = (around.root === '/' ? '' : around.root) + rest
-  const known = new Set(own.filter(({ device }) => device === around.device).map(({ root }) => root))
-  const seen = new Set([ownTable])
-  for (const pid of list('/proc').filter(name => /^\d+$/.test(name))) {
-    const table = read(`/proc/${pid}/mountinfo`)
-    if (!table || seen.has(table)) continue
-    seen.add(table)
-    const sees = readMounts(table).some(
-      ({ device, root }) =>
-        device === around.device && !known.has(root) && (isIn(root, placeOnDisk) || isIn(placeOnDisk, root)),
-    )
-    if (sees) return { pid: Number(pid), name: read(`/proc/${pid}/comm`).trim() }
-  }
-  return null
+const loaded = new WeakMap<Program, readonly string[]>()
+function readLibraries(program: Program): readonly string[] {
+  const known = loaded.get(program)
+  if (known) return known
+  const lines = read(`/proc/${program.pid}/maps`).split('\n')
+  const paths = new Set(lines.flatMap(line => /^[^/]* (\/.*)$/.exec(line)?.[1] ?? []))
+  const libraries = [...paths].map(path => Buffer.from(path, 'latin1').toString())
+  loaded.set(program, libraries)
+  return libraries
 }
-
 /** Whether a program has loaded a library from a folder, whose file may be closed by now. */
-export const hasLibraryFrom = ({ pid }: Program, folder: string): boolean =>
-  read(`/proc/${pid}/maps`).includes(` ${folder}/`)
+export const hasLibraryFrom = (program: Program, folder: string): boolean =>
+  readLibraries(program).some(path => path.startsWith(`${folder}/`))

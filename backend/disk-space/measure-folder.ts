@@ -55,6 +55,8 @@ export async function measureFolder(
   const whole = new Sum()
   const outputs: (FoundOutput & { relativePath: string; sum: Sum })[] = []
   const waiting: { place: Place; output: Sum | null }[] = [{ place: path, output: null }]
+  const top = lstatSync(path, { throwIfNoEntry: false })
+  if (top) whole.add(top, true)
   let left = AT_ONCE
   while (waiting.length) {
     const { place, output } = waiting.pop()!

@@ -115,10 +115,26 @@ async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideC
       return []
     }
   })
-  const describe = (kind: DiskOutsideKind, type: string, args: string[], sensitive?: string) => {
+  const reclaimable = (type: string) => readSize(rows.find(({ Type }) => Type === type)?.Reclaimable ?? '')
+  // Of images that no container uses, only those without a name go.
+  const nameless = await runCommand(
+    [program, 'images', '--filter', 'dangling=true', '--format', '{{.Size}}'],
+    LIMIT_MS,
+  )
+  const freed = [
+    reclaimable('Containers'),
+    reclaimable('Build Cache'),
+    ...(nameless.output ?? '').split('\n').map(readSize),
+  ].reduce<number>((sum, bytes) => sum + (bytes ?? 0), 0)
+  const describe = (
+    kind: DiskOutsideKind,
+    type: string,
+    args: string[],
+    reclaimableBytes: number | undefined,
+    sensitive?: string,
+  ) => {
     const row = rows.find(({ Type }) => Type === type)
     const bytes = readSize(row?.Size ?? '')
-    const reclaimableBytes = readSize(row?.Reclaimable ?? '')
     if (!row || bytes === 0) return []
     const entry: DiskOutsideEntry = {
       kind,
@@ -131,8 +147,13 @@ async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideC
     return [{ entry, args }]
   }
   return [
-    ...describe(program, 'Images', [program, 'system', 'prune', '--force'], LOSES_CONTAINERS),
-    ...describe('containers', 'Build Cache', [program, 'builder', 'prune', '--force']),
+    ...describe(program, 'Images', [program, 'system', 'prune', '--force'], freed, LOSES_CONTAINERS),
+    ...describe(
+      'containers',
+      'Build Cache',
+      [program, 'builder', 'prune', '--force'],
+      reclaimable('Build Cache'),
+    ),
   ]
 }
 

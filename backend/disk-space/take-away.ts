@@ -84,15 +84,20 @@ export async function takeAway(
 }
 
 /** Deletes a folder that was taken away. On anything that is mounted the system stops it. */
-export async function deleteTree(folder: string): Promise<void> {
+export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean }> {
   const options = { recursive: true, force: true, maxRetries: 3 }
-  await rm(folder, options).catch(async (error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EACCES' && error.code !== 'EPERM') throw error
+  try {
+    await rm(folder, options)
+    return { hadToUnlock: false }
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code !== 'EACCES' && code !== 'EPERM') throw error
     // Some tools write-protect what they install.
     const folders = walkFolders(folder, place => chmodSync(place, 0o700))
     while (!folders.next().done);
     await rm(folder, options)
-  })
+    return { hadToUnlock: true }
+  }
 }
 
 /**
@@ -109,7 +114,18 @@ export async function settleRemoval({
   const isOf = (name: string, kind: string) =>
     name.startsWith(kind + markOf(path)) && name.endsWith(`-${basename(path)}`)
   const names = readdirSync(parent)
-  for (const name of names) if (isOf(name, REMOVED)) await deleteTree(join(parent, name))
-  for (const name of names) if (isOf(name, MOVED)) putBack(join(parent, name), path)
+  const errors: unknown[] = []
+  // Work comes back first, and one that can't be dealt with keeps no other waiting.
+  for (const name of names)
+    if (isOf(name, MOVED))
+      try {
+        putBack(join(parent, name), path)
+      } catch (error) {
+        errors.push(error)
+      }
+  for (const name of names)
+    if (isOf(name, REMOVED))
+      await deleteTree(join(parent, name)).catch((error: unknown) => errors.push(error))
+  if (errors.length) throw errors[0]
   return null
 }

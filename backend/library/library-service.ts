@@ -1,58 +1,51 @@
-import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { extname, join } from 'node:path'
-import type { ScreenshotDraft } from '@shared/contract/library.ts'
 import type { Backend, Service } from '../service.ts'
-import { changeAppData, putPart, readPart } from '../workspace/app-data.ts'
+import { ArtifactData } from './artifact-data.ts'
+import { type ArtifactAsker, createArtifactTools } from './artifact-tools.ts'
+import { Artifacts } from './artifacts.ts'
+import { createScreenshotHandlers } from './screenshots.ts'
+import type { AgentTool } from '../ai/tools/tool-server.ts'
 
-const MAX_BYTES = 50 * 1024 * 1024
-
-/** Pictures that belong to a project, such as those in its tasks. */
-export function createLibraryService(backend: Backend): Service {
-  const folder = () => join(backend.folder, 'library')
+/** What people and agents make beside code: pictures, and small sites that keep their data. */
+export function createLibraryService(backend: Backend): Service & {
+  /** For the agents of all threads. */
+  createTools: (describeAsker: (threadId: string) => ArtifactAsker) => AgentTool[]
+} {
+  const artifacts = new Artifacts(backend)
+  const data = new ArtifactData(backend, artifacts)
   return {
+    createTools: describeAsker => createArtifactTools(artifacts, data, describeAsker),
     handlers: {
-      save_annotated_screenshot({ mode, name, dataBase64, width, height }): ScreenshotDraft {
-        const bytes = Buffer.from(dataBase64, 'base64')
-        if (!bytes.length || bytes.length > MAX_BYTES) throw new Error('This image can’t be saved.')
-        mkdirSync(folder(), { recursive: true, mode: 0o700 })
-        // The same picture twice is one file.
-        const path = join(folder(), `${createHash('sha256').update(bytes).digest('hex')}.png`)
-        writeFileSync(path, bytes, { mode: 0o600 })
-        const stem = name.slice(0, name.length - extname(name).length) || 'Image'
-        return {
-          path,
-          name: `${stem}.png`,
-          mimeType: 'image/png',
-          size: bytes.length,
-          width,
-          height,
-          captureMode: mode,
-        }
+      ...createScreenshotHandlers(backend),
+      list_library_artifacts: ({ scope }) => artifacts.list(scope),
+      get_library_artifact_overview: ({ recentLimit, scope }) => artifacts.overview(scope, recentLimit),
+      get_library_artifact: ({ id }) => artifacts.get(id),
+      move_library_artifact({ id, projectId }) {
+        artifacts.move(id, projectId)
+        return null
       },
-      save_library_screenshot({ draft, projectId, origin }) {
-        const { documents } = backend.database
-        const now = Date.now()
-        const { path, name, mimeType, size, width, height, captureMode } = draft
-        if (!path.startsWith(folder())) throw new Error('This image is not one of ours.')
-        const item = {
-          id: randomUUID(),
-          type: 'screenshot',
-          projectId,
-          path,
-          name,
-          mimeType,
-          size,
-          width,
-          height,
-          captureMode,
-          origin,
-          createdAtMs: now,
-          updatedAtMs: now,
-        }
-        return changeAppData(backend.database, () =>
-          putPart(documents, 'libraryItems', [...readPart(documents, 'libraryItems'), item]),
-        )
+      delete_library_artifact({ id }) {
+        artifacts.delete(id)
+        return null
+      },
+      resolve_library_artifact_file: ({ id, path }) => artifacts.resolve(id, path),
+      list_library_artifact_files: ({ id }) => artifacts.listFiles(id),
+      write_library_artifact_files: ({ baseRevision, id, removals = [], writer, writes = [] }) =>
+        artifacts.write(
+          id,
+          [
+            ...writes.map(({ content, encoding, path }) => ({ path, bytes: Buffer.from(content, encoding) })),
+            ...removals.map(path => ({ path, bytes: null })),
+          ],
+          { baseRevision, writer },
+        ),
+      artifact_data_collections: ({ id }) => data.collections(id),
+      artifact_data_get: ({ collection, docId, id, register }) => data.get(id, collection, docId, register),
+      artifact_data_query: ({ collection, id, query, register }) =>
+        data.query(id, collection, query, register),
+      artifact_data_write: ({ id, ops, writer }) => data.write(id, ops, writer),
+      async export_library_artifact_data({ id, path }) {
+        await data.export(id, path)
+        return null
       },
     },
   }

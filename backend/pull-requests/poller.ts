@@ -200,8 +200,8 @@ export class Poller {
     const { reviewRequested, yours, allOpen } = lists
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
-    const own = yours ?? before?.own ?? []
     const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
+    const own = yours ?? (isSameRepo ? before.own : [])
     const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
       this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
     const news = isSameRepo ? await this.findEvents(place, before.own, own, tell) : []
@@ -217,7 +217,8 @@ export class Poller {
     const signals: Signals = {
       projectId,
       repoFullName: place.repo.repoFullName,
-      reviewRequested: (reviewRequested ?? []).map(toEntry),
+      // What a forge didn't answer this time still waits.
+      reviewRequested: reviewRequested?.map(toEntry) ?? (isSameRepo ? before.reviewRequested : []),
       checksFailing: own.filter(({ checks }) => checks === 'failing').map(toEntry),
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
       fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),

@@ -1,6 +1,11 @@
+import type { Automation } from '@shared/automations/records.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { namedArguments } from '../agents/hide-secrets.ts'
+import type { Documents } from '../storage/documents.ts'
+import { listProjects, readPart } from '../workspace/app-data.ts'
+import { readSettings } from './settings-service.ts'
 
 type Named = readonly [name: string, value: string | undefined]
 
@@ -15,13 +20,75 @@ function namedValuesIn(value: unknown): Named[] {
     return namedValuesIn(inner)
   })
 }
+
+function readJson(text: string): unknown {
+  if (!/^\s*[{[]/.test(text)) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+/** Each text in a value of any kind, under the names that lead to it. */
+function namedTexts(name: string, value: unknown): Named[] {
+  if (typeof value === 'string') {
+    const inner = readJson(value)
+    return inner === undefined ? [[name, value], ...namedInText(value)] : namedTexts(name, inner)
+  }
+  if (typeof value === 'number') return [[name, String(value)]]
+  if (typeof value !== 'object' || value === null) return []
+  return Object.entries(value).flatMap(([key, one]) =>
+    namedTexts(Array.isArray(value) ? name : `${name} ${key}`, one),
+  )
+}
+/** What stands under a name in a command: an argument, a variable, a header, or a part of an address. */
+function namedInText(text: string): Named[] {
+  const words = (text.match(/(?:[^\s"']|"[^"]*"|'[^']*')+/g) ?? []).map(word => word.replace(/["']/g, ''))
+  const headers = words.flatMap((word): Named[] => {
+    const [, name, value] = /^([\w-]+): *([^/\s].*)$/s.exec(word) ?? []
+    return name ? [[name, value]] : []
+  })
+  const inAddresses = [...text.matchAll(/[?&]([\w.-]+)=([^&#\s"']+)/g)].map(([, name, value]): Named => [
+    name!,
+    value,
+  ])
+  return [...namedArguments(words), ...headers, ...inAddresses]
+}
+/** A variable that is filled in later gives nothing away. */
+const isWritten = ([, value = '']: Named) => !/^(?:bearer |basic )?[$%<]|\{\{/i.test(value.trim())
+
 /** What the person has written into the settings and what may be a secret by its name. */
 export function listSettingSecrets(settings: Partial<AppSettings>): Named[] {
   const { agentProfiles, customAgents, enabledRegistryAgents, globalVariables, mcpServers } = settings
   return [
     ...namedValuesIn([mcpServers, customAgents, enabledRegistryAgents, agentProfiles]),
-    ...(globalVariables ?? []).flatMap(({ name, value }): Named[] =>
-      typeof value === 'string' ? [[name, value]] : [],
-    ),
+    ...(globalVariables ?? []).flatMap(({ name, value }) => namedTexts(name, value)),
+  ]
+}
+
+const known = new WeakMap<object, Named[]>()
+/** Stored records are replaced, never changed. */
+function remembered<T extends object>(record: T, find: (record: T) => Named[]): Named[] {
+  const found = known.get(record) ?? find(record).filter(isWritten)
+  known.set(record, found)
+  return found
+}
+export const listGraphSecrets = ({ nodes }: Automation['graph']): Named[] =>
+  nodes
+    .flatMap(({ data }) => [
+      ...Object.values(data).flatMap(value => namedTexts('', value)),
+      ...(typeof data.name === 'string' ? namedTexts(data.name, data.value) : []),
+    ])
+    .filter(isWritten)
+const listScriptSecrets = ({ scriptGroups }: Project): Named[] =>
+  scriptGroups.flatMap(({ scripts }) =>
+    scripts.flatMap(({ command, scriptContent }) => namedInText(scriptContent ?? command)),
+  )
+/** The same of everything that agents can be told of: settings, scripts and automations. */
+export function listStoredSecrets(documents: Documents): Named[] {
+  return [
+    ...listSettingSecrets(readSettings(documents)),
+    ...listProjects(documents).flatMap(project => remembered(project, listScriptSecrets)),
+    ...readPart(documents, 'automations').flatMap(({ graph }) => remembered(graph, listGraphSecrets)),
   ]
 }

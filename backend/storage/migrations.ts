@@ -1,5 +1,6 @@
 import { usageTables } from '../ai-usage/usage-store.ts'
 import { threadTables } from '../ai/thread-store.ts'
+import { libraryTables } from '../library/library-tables.ts'
 import { forgeTables } from '../pull-requests/forge-tables.ts'
 import { taskTables } from '../tasks/task-store.ts'
 import { commandHistoryTables } from '../terminals/history/command-history.ts'
@@ -16,4 +17,5 @@ export const migrations: Migration[] = [
   ...forgeTables,
   ...commandHistoryTables,
   ...usageTables,
+  ...libraryTables,
 ]

@@ -27,18 +27,23 @@ export function putInStatus(
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 
-/** The person's own move. What the task waited for in its old column is over. */
+/** What the task waited for in its old column is over. */
+export function putAnew(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
+  const { status: from, workflow } = edit.get(taskId)
+  putInStatus(edit, taskId, status, 'user', neighbours)
+  if (from === status) return
+  const rest = { state: 'idle', step: null, reason: null, error: null, completion: null } as const
+  edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
+}
+
+/** The person's own move. */
 export function moveTask(
   records: TaskRecords,
   { taskId, status, beforeTaskId, afterTaskId }: CommandPayload<'move_task'>,
 ): Task {
   requireStatus(status)
-  records.edit(records.get(taskId).projectId, edit => {
-    const { status: from, workflow } = edit.get(taskId)
-    putInStatus(edit, taskId, status, 'user', { beforeTaskId, afterTaskId })
-    if (from === status) return
-    const rest = { state: 'idle', step: null, reason: null, error: null, completion: null } as const
-    edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
-  })
+  records.edit(records.get(taskId).projectId, edit =>
+    putAnew(edit, taskId, status, { beforeTaskId, afterTaskId }),
+  )
   return records.get(taskId)
 }

@@ -1,10 +1,26 @@
 import type { Task } from '@shared/contract/task-records.ts'
-import type { TaskRecords } from './task-records.ts'
+import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { withDescendants } from './task-relations.ts'
 
 /** Nobody can undo a deletion any more that is as old as this. */
 const KEEP_MS = 24 * 60 * 60 * 1000
 const GONE = 'Too late to undo: the change is already final.'
+
+/** Sub-tasks that stay go to the task above. */
+export function removeTask(
+  edit: TaskEdit,
+  taskId: string,
+  deleteChildren: boolean,
+): { taskIds: string[]; left: Task[] } {
+  const task = edit.get(taskId)
+  const taskIds = deleteChildren ? withDescendants(edit.tasks, taskId) : [taskId]
+  const left = [...edit.tasks.values()].filter(
+    ({ id, parentId }) => parentId === taskId && !taskIds.includes(id),
+  )
+  for (const child of left) edit.update(child.id, { parentId: task.parentId })
+  for (const id of taskIds) edit.remove(id)
+  return { taskIds, left }
+}
 
 /** Deletes and brings back. What is deleted stays hidden in the records until it is purged. */
 export class TaskDeletion {
@@ -18,13 +34,7 @@ export class TaskDeletion {
   delete(taskId: string, deleteChildren: boolean): string {
     const { projectId } = this.records.get(taskId)
     return this.records.edit(projectId, edit => {
-      const task = edit.get(taskId)
-      const taskIds = deleteChildren ? withDescendants(edit.tasks, taskId) : [taskId]
-      const left = [...edit.tasks.values()].filter(
-        ({ id, parentId }) => parentId === taskId && !taskIds.includes(id),
-      )
-      for (const child of left) edit.update(child.id, { parentId: task.parentId })
-      for (const id of taskIds) edit.remove(id)
+      const { left, taskIds } = removeTask(edit, taskId, deleteChildren)
       const orphans = left.map(({ id }) => ({ id, parentId: taskId }))
       return this.records.store.deleteBatch({ taskIds, entryIds: [], orphans })
     })

@@ -45,6 +45,43 @@ const toSummary = ({ id, number, title, status, updatedAt }: Task): TaskSummary 
   updatedAt,
 })
 
+/** Collects what a piece of work changes. */
+function beginEdit(before: Tasks) {
+  const tasks = new Map(before)
+  const entries = new Map<string, Entry>()
+  const removedEntries: { taskId: string; entryId: string }[] = []
+  const reviews: [string, TaskReviewRecord][] = []
+  const proposals: [string, TaskSliceProposal][] = []
+
+  const get = (taskId: string): Task => {
+    const task = tasks.get(taskId)
+    if (!task) throw new Error('This task no longer exists.')
+    return task
+  }
+  const edit: TaskEdit = {
+    tasks,
+    get,
+    put: task => void tasks.set(task.id, task),
+    update(taskId, patch) {
+      const task = { ...get(taskId), ...patch, updatedAt: Date.now() }
+      tasks.set(taskId, task)
+      return task
+    },
+    remove: taskId => void tasks.delete(taskId),
+    entry(taskId, author, content) {
+      const entry = { id: randomUUID(), taskId, createdAt: Date.now(), author, ...content }
+      entries.set(entry.id, entry)
+      return entry
+    },
+    event: (taskId, author, event) => void edit.entry(taskId, author, { kind: 'event', event }),
+    putEntry: entry => void entries.set(entry.id, entry),
+    removeEntry: (taskId, entryId) => void removedEntries.push({ taskId, entryId }),
+    putReview: (taskId, review) => void reviews.push([taskId, review]),
+    putProposal: (taskId, proposal) => void proposals.push([taskId, proposal]),
+  }
+  return { edit, tasks, entries, removedEntries, reviews, proposals }
+}
+
 /** Every task as it is now. Whatever changes one goes through `edit`, so that all who look at it hear of it. */
 export class TaskRecords {
   readonly store: TaskStore
@@ -94,40 +131,15 @@ export class TaskRecords {
     return { epoch: this.epoch, revision: this.revisions.get(projectId) ?? 0, tasks }
   }
 
+  /** The tasks as they would be after a change that isn't made. */
+  tryOut(projectId: string, work: (edit: TaskEdit) => void): Tasks {
+    const { edit, tasks } = beginEdit(this.tasksOf(projectId))
+    work(edit)
+    return withFacts(tasks)
+  }
   edit<T>(projectId: string, work: (edit: TaskEdit) => T): T {
     const before = this.tasksOf(projectId)
-    const tasks = new Map(before)
-    const entries = new Map<string, Entry>()
-    const removedEntries: { taskId: string; entryId: string }[] = []
-    const reviews: [string, TaskReviewRecord][] = []
-    const proposals: [string, TaskSliceProposal][] = []
-
-    const get = (taskId: string): Task => {
-      const task = tasks.get(taskId)
-      if (!task) throw new Error('This task no longer exists.')
-      return task
-    }
-    const edit: TaskEdit = {
-      tasks,
-      get,
-      put: task => void tasks.set(task.id, task),
-      update(taskId, patch) {
-        const task = { ...get(taskId), ...patch, updatedAt: Date.now() }
-        tasks.set(taskId, task)
-        return task
-      },
-      remove: taskId => void tasks.delete(taskId),
-      entry(taskId, author, content) {
-        const entry = { id: randomUUID(), taskId, createdAt: Date.now(), author, ...content }
-        entries.set(entry.id, entry)
-        return entry
-      },
-      event: (taskId, author, event) => void edit.entry(taskId, author, { kind: 'event', event }),
-      putEntry: entry => void entries.set(entry.id, entry),
-      removeEntry: (taskId, entryId) => void removedEntries.push({ taskId, entryId }),
-      putReview: (taskId, review) => void reviews.push([taskId, review]),
-      putProposal: (taskId, proposal) => void proposals.push([taskId, proposal]),
-    }
+    const { edit, entries, proposals, removedEntries, reviews, tasks } = beginEdit(before)
 
     const { result, after, changed } = this.store.transaction(() => {
       const done = work(edit)

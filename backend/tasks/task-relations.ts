@@ -112,3 +112,13 @@ export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string
   }
   return null
 }
+
+/** What is left out stays as it is. */
+export function setRelations(
+  edit: TaskEdit,
+  taskId: string,
+  { blockerIds, parentId }: { blockerIds?: readonly string[]; parentId?: string | null },
+): void {
+  if (parentId !== undefined) setParent(edit, taskId, parentId)
+  if (blockerIds) setBlockers(edit, taskId, blockerIds)
+}

@@ -15,11 +15,12 @@ import { resolveTaskNotification } from './task-notification.ts'
 import { followPulls, type PullListener } from './follow-pulls.ts'
 import { taskPullHandlers } from './task-pulls.ts'
 import { TaskRecords } from './task-records.ts'
-import { setBlockers, setParent } from './task-relations.ts'
+import { setBlockers, setParent, setRelations } from './task-relations.ts'
 import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
 import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
+import { findTaskStarts } from './workflow/find-task-starts.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
 import type { TaskForge } from './workflow/open-task-pull.ts'
 import { TaskCompletion } from './workflow/task-completion.ts'
@@ -157,6 +158,11 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       },
       ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
       find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
+      list_tasks_in_worktree: ({ cwd }) =>
+        records.store
+          .listProjects()
+          .flatMap(projectId => [...records.tasksOf(projectId).values()])
+          .filter(task => places.worktreeOf(task) === cwd),
       resolve_task_env({ taskId }) {
         return { cwd: places.folderOf(records.get(taskId)) }
       },
@@ -198,6 +204,10 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       set_task_blocked_by: ({ taskId, blockerIds }) =>
         change(taskId, edit => setBlockers(edit, taskId, blockerIds)),
       set_task_parent: ({ taskId, parentId }) => change(taskId, edit => setParent(edit, taskId, parentId)),
+      set_task_relations: ({ taskId, ...relations }) =>
+        change(taskId, edit => setRelations(edit, taskId, relations)),
+      find_task_starts: ({ taskId, change: idea }) =>
+        findTaskStarts(records, taskId, idea, task => engine.whenStarts(task)),
       set_task_env: ({ taskId, envId }) => setEnv(taskId, envId),
       async create_task_env({ taskId, allowLowDisk }) {
         const worktree = await places.create(records.get(taskId), allowLowDisk)

@@ -1,9 +1,11 @@
 import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
+import { keepLinks, reportPresses } from './browser/own-frames.ts'
 
 // A world apart from the page's own scripts, which can neither see nor stop what runs in it.
 const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
+const PRESSED = 'pressed'
 
 /** The keys that an embedded page left to the browser. */
 export interface UnusedKeys {
@@ -22,17 +24,24 @@ export interface UnusedKeys {
 export async function guardKeys(
   pipe: BrowserPipe,
   session: BrowserSession,
-  { topFrame, unused }: { topFrame: boolean; unused?: (keys: UnusedKeys) => void },
+  guard: { topFrame: boolean; unused?: (keys: UnusedKeys) => void; pressed?: () => void },
 ): Promise<void> {
+  const { topFrame, unused, pressed } = guard
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name === REPORT) unused?.(JSON.parse(String(payload)) as UnusedKeys)
+    if (name !== REPORT) return
+    if (payload === PRESSED) pressed?.()
+    else unused?.(JSON.parse(String(payload)) as UnusedKeys)
   })
   // A frame of another site has a process of its own.
   session.on('Target.attachedToTarget', ({ sessionId }) => {
-    guardKeys(pipe, pipe.session(String(sessionId)), { topFrame: true, unused }).catch(() => {})
+    guardKeys(pipe, pipe.session(String(sessionId)), { ...guard, topFrame: true }).catch(() => {})
   })
-  const source = `${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(
-    ${String(isBrowserCommand)}, text => globalThis.${REPORT}?.(text))`
+  const source = `{
+    const report = text => globalThis.${REPORT}?.(text);
+    if (location.hostname.startsWith('orvo-a-')) (${String(reportPresses)})(() => report('${PRESSED}'));
+    if (location.hostname.startsWith('orvo-x-')) (${String(keepLinks)})();
+    ${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(${String(isBrowserCommand)}, report)
+  }`
   await Promise.all([
     session.send('Page.enable'),
     session.send('Runtime.enable'),

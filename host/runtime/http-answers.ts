@@ -3,13 +3,16 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 
+/** What the interception adds; pages may send other headers of our name. */
+const ADDED = new Set(['x-orvo-secret', 'x-orvo-host', 'x-orvo-from', 'x-orvo-frame', 'host'])
+
 /** The web's own request record for a request of Node's server; it is aborted when the asker goes away. */
 export function toWebRequest(request: IncomingMessage, response: ServerResponse, url: string): Request {
   const gone = new AbortController()
   response.on('close', () => gone.abort())
   const headers = new Headers()
   for (const [name, value] of Object.entries(request.headers)) {
-    if (!name.startsWith('x-orvo-') && name !== 'host') headers.set(name, String(value))
+    if (!ADDED.has(name)) headers.set(name, String(value))
   }
   const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
   return new Request(url, {

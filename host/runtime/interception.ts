@@ -1,21 +1,30 @@
 import type { BrowserPipe } from './browser/browser-pipe.ts'
+import { isPrivate } from './private-addresses.ts'
 import type { ShellServer } from './shell-server.ts'
 import type { Initiator } from './types.ts'
 
 /** The browser opens at most six connections to one name; a stream holds one for good. */
 const SERVER_NAMES = 64
 
-/** Leads every request for a private address to the shell server, with the secret and with who asked. */
+/**
+ * Leads every request for a private address to the shell server, with the secret and with who asked. Every document is
+ * looked at before its frame goes there; one that may not leaves the frame as it is.
+ */
 export async function interceptPrivateAddresses(
   { root }: BrowserPipe,
   server: ShellServer,
   initiatorOf: (frame: string) => Initiator,
+  mayGo: (frame: string, from: Initiator, url: string) => boolean,
 ): Promise<void> {
   let next = 0
-  root.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+  root.on('Fetch.requestPaused', ({ requestId, frameId, request, resourceType }) => {
     const { url, headers } = request as { url: string; headers: Record<string, string> }
-    const { host, pathname, search } = new URL(url)
+    const address = new URL(url)
+    const { host, pathname, search } = address
     const from = initiatorOf(String(frameId))
+    if (resourceType === 'Document' && !mayGo(String(frameId), from, url))
+      return root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    if (!isPrivate(address)) return root.post('Fetch.continueRequest', { requestId })
     const passed = {
       ...headers,
       'x-orvo-secret': server.secret,
@@ -29,5 +38,7 @@ export async function interceptPrivateAddresses(
       headers: Object.entries(passed).map(([name, value]) => ({ name, value: String(value) })),
     })
   })
-  await root.send('Fetch.enable', { patterns: [{ urlPattern: 'https://orvo-*.localhost/*' }] })
+  await root.send('Fetch.enable', {
+    patterns: [{ urlPattern: 'https://orvo-*.localhost/*' }, { urlPattern: '*', resourceType: 'Document' }],
+  })
 }

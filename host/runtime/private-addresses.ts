@@ -2,6 +2,12 @@ import { PLAIN_ORIGIN } from './app-identity.ts'
 import type { Scheme } from './types.ts'
 
 export const BUS_HOST = 'orvo-bus.localhost'
+/** What may stand in a frame of our own page. Embedded pages begin at an `about:` address and are no frames of it later. */
+export const FRAME_POLICY = 'frame-src https://*.localhost about: blob: data:'
+
+/** Whether the interception answers for this address, and no server of the web. */
+export const isPrivate = ({ protocol, host }: URL) =>
+  protocol === 'https:' && /^orvo-[a-z0-9-]+\.localhost$/.test(host)
 
 /**
  * The browser can't load from schemes of our own, so each lives at an invented secure address that leads nowhere but
@@ -13,6 +19,17 @@ export function schemeOfHost(host: string): { scheme: Scheme; authority: string 
   const [, letter, name] = /^orvo-([ax])-([a-z0-9-]+)\.localhost$/.exec(host) ?? []
   if (!letter) return null
   return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name! }
+}
+
+/** Where the browser finds what an address with one of our schemes names; any other stays as it is. */
+export function browserAddress(url: string): string {
+  const [, scheme, name, rest] = /^orvo-(artifact|ext):\/\/([a-z0-9-]+)(.*)$/is.exec(url) ?? []
+  return scheme ? `https://orvo-${scheme[0]!.toLowerCase()}-${name!.toLowerCase()}.localhost${rest}` : url
+}
+/** The other way round. */
+export function schemeAddressOf(url: string): string {
+  const found = URL.canParse(url) ? schemeOfHost(new URL(url).host) : null
+  return found ? `${found.scheme}://${found.authority}${url.slice(new URL(url).origin.length)}` : url
 }
 
 /** The origin of one of our addresses, written with its scheme; any other stays as it is. */

@@ -1,6 +1,6 @@
 import { PLAIN_ORIGIN } from './app-identity.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
-import { browserPolicy, BUS_HOST, schemeAddress, schemeOfHost } from './private-addresses.ts'
+import { browserPolicy, BUS_HOST, FRAME_POLICY, schemeAddress, schemeOfHost } from './private-addresses.ts'
 import type { PrivateRequest, ShellServer } from './shell-server.ts'
 import type { Scheme, SchemeHandler } from './types.ts'
 import type { BrowserWindow } from './window.ts'
@@ -24,7 +24,7 @@ const plainForm = {
       "font-src 'self' data: blob:",
       "connect-src 'self' https: wss: ws: data: blob:",
       "worker-src 'self'",
-      'frame-src https: blob: data:',
+      FRAME_POLICY,
       "object-src 'none'",
       "base-uri 'none'",
       "require-trusted-types-for 'script'",

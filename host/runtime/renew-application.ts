@@ -30,6 +30,7 @@ export async function renewApplication(
   async function withBrowser(act: (pipe: BrowserPipe) => Promise<void>): Promise<void> {
     const pipe = await startBrowser({
       browser,
+      form: 'isolated',
       userDataDir,
       headless: true,
       dark: false,

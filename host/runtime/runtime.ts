@@ -5,6 +5,8 @@ import { type BrowserPlace, callBrowser, type CalledBrowser } from './browser/ea
 import { offerFilePicker } from './desktop/file-dialogs.ts'
 import { GuestPages } from './guests.ts'
 import { interceptPrivateAddresses } from './interception.ts'
+import { NavigationGuard } from './navigation-guard.ts'
+import { isPrivate } from './private-addresses.ts'
 import { answerPrivately } from './private-answers.ts'
 import { ShellServer } from './shell-server.ts'
 import { openTestEndpoint } from './test-endpoint.ts'
@@ -88,11 +90,21 @@ async function start(
 
   const answers = new Map<string, Answer>()
   const windows = new Windows(pipe, pageOrigin, answers)
-  const guests = new GuestPages(pipe)
+  const guests = new GuestPages(pipe, place.userDataDir)
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
   async function findFirst(): Promise<Target> {
-    await interceptPrivateAddresses(pipe, server, frame => windows.initiatorOf(frame))
+    const guard = new NavigationGuard(root)
+    await interceptPrivateAddresses(
+      pipe,
+      server,
+      frame => windows.initiatorOf(frame),
+      (frame, from, url) => {
+        const may = guard.mayGo(frame, from, url)
+        if (!may && !isPrivate(new URL(url))) guests.handOn(frame, url)
+        return may
+      },
+    )
     await root.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
     const found = windows.next()
     if (isolated && !installed) {

@@ -5,6 +5,7 @@ import { SHELL_HOST } from './app-identity.ts'
 import { DevServer } from './dev-server.ts'
 import { FirstAnswers } from './first-answers.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
+import { FRAME_POLICY } from './private-addresses.ts'
 import type { Initiator, ReadyFile, SchemeHandler } from './types.ts'
 
 const ICON = '/orvo-icon.png'
@@ -146,7 +147,8 @@ export class ShellServer {
       response.writeHead(403).end()
       return
     }
-    await this.servePage(request, response, url, { kind: 'window', origin: 'app://bundle' })
+    const policy = { 'content-security-policy': FRAME_POLICY }
+    await this.servePage(request, response, url, { kind: 'window', origin: 'app://bundle' }, policy)
   }
 
   async servePage(

@@ -1,6 +1,6 @@
 import type { UpdateStatus } from '@shared/update-types.ts'
 import { isSafeUpdateUrl, type UpdateFeed } from './update-feed.ts'
-import { isNewer, versionParts } from './versions.ts'
+import { isNewer, versionParts } from '@shared/versions.ts'
 
 const FILE = 'mac-version.json'
 const PATIENCE_MS = 15_000

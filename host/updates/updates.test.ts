@@ -7,7 +7,7 @@ import { detectInstallKind } from './install-kind.ts'
 import { checkManualUpdate } from './manual-check.ts'
 import { parseUpdateSettings, resolveUpdateFeed } from './update-feed.ts'
 import { createUpdateService } from './update-service.ts'
-import { isNewer } from './versions.ts'
+import { isNewer } from '@shared/versions.ts'
 
 test.each([
   ['1.2.3', '1.2.3-beta.2', true],

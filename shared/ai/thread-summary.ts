@@ -91,7 +91,14 @@ export interface AiThreadSummary {
   grid: SubagentCell[]
   lastTurnId: string | null
   lastTurnCompletedAtMs: number | null
-  agentNotification: { id: string; title: string; urgency?: string; createdAtMs: number } | null
+  /** What its agent told the person last; a link leads to something else than the thread. */
+  agentNotification: {
+    id: string
+    title: string
+    urgency?: string
+    link?: string
+    createdAtMs: number
+  } | null
   link: AiSessionView['link']
   links: unknown[]
   origin: unknown

@@ -9,6 +9,7 @@ import type { AutomationsCommands, AutomationsEvents } from './automations.ts'
 import type { CommitSplitCommands, CommitSplitEvents } from './commit-split.ts'
 import type { CommandsCommands, CommandsEvents } from './commands.ts'
 import type { DiskSpaceCommands, DiskSpaceEvents } from './disk-space.ts'
+import type { ExtensionsCommands, ExtensionsEvents } from './extensions.ts'
 import type { GitCommands, GitEvents } from './git.ts'
 import type { InboxCommands, InboxEvents } from './inbox.ts'
 import type { LibraryCommands, LibraryEvents } from './library.ts'
@@ -35,6 +36,7 @@ export interface BackendCommands
     CommandsCommands,
     CommitSplitCommands,
     DiskSpaceCommands,
+    ExtensionsCommands,
     GitCommands,
     InboxCommands,
     LibraryCommands,
@@ -59,6 +61,7 @@ export interface BackendEvents
     CommandsEvents,
     CommitSplitEvents,
     DiskSpaceEvents,
+    ExtensionsEvents,
     GitEvents,
     InboxEvents,
     LibraryEvents,

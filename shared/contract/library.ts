@@ -1,5 +1,21 @@
+import type {
+  ArtifactDataChange,
+  ArtifactDataCollection,
+  ArtifactDataDoc,
+  ArtifactDataOp,
+  ArtifactDataPage,
+  ArtifactDataQuery,
+  ArtifactDataWriteResult,
+  ArtifactDataWriter,
+  ArtifactFileWrite,
+  ArtifactLookup,
+  ArtifactScope,
+  LibraryArtifactFile,
+  LibraryArtifactSummary,
+  LibraryOverviewGroup,
+} from '../library/artifact-records.ts'
 import type { Command } from './define.ts'
-import type { AppDataChange } from './workspace.ts'
+import type { AppDataChange, LibraryItem } from './workspace.ts'
 
 /** A picture that was saved, and doesn't belong to anything yet. */
 export interface ScreenshotDraft {
@@ -11,10 +27,29 @@ export interface ScreenshotDraft {
   height: number
   captureMode: string
 }
-/** Where a picture came from. */
+/** Where a picture or an artifact came from. */
 export type LibraryItemOrigin =
   | { kind: 'manual' }
   | { kind: 'task'; projectId: string; taskId: string; number: number }
+  | {
+      kind: 'aiThread'
+      threadId: string
+      provider: string
+      cwd: string
+      projectRootPath: string | null
+      label: string
+    }
+
+/** What has happened to an artifact. */
+export interface LibraryChange {
+  id: string
+  kind: 'created' | 'updated' | 'moved' | 'deleted'
+  contentChanged: boolean
+  /** Its own page wrote the files, and needn't load anew. */
+  viaDataApi: boolean
+  revision: number
+  scope: { projectId: string | null; previousProjectId: string | null }
+}
 
 /** Commands and events of this area. */
 export interface LibraryCommands {
@@ -26,6 +61,62 @@ export interface LibraryCommands {
     { draft: ScreenshotDraft; projectId: string | null; origin: LibraryItemOrigin },
     AppDataChange
   >
+  list_library_items: Command<{ projectId: string | null; filter?: { type?: string } | null }, LibraryItem[]>
+  export_library_item_file: Command<{ itemId: string; destinationPath: string }, null>
+  /** Those of projects that are gone. */
+  count_orphan_library_items: Command<null, number>
+  cleanup_orphan_library_items: Command<null, { data: AppDataChange; removedCount: number }>
+
+  list_library_artifacts: Command<{ scope: ArtifactScope }, LibraryArtifactSummary[]>
+  get_library_artifact_overview: Command<
+    { scope: ArtifactScope; recentLimit: number },
+    LibraryOverviewGroup[]
+  >
+  /** Fails with a message that begins with "Not found", as all that follow. */
+  get_library_artifact: Command<ArtifactLookup, LibraryArtifactSummary>
+  move_library_artifact: Command<ArtifactLookup & { projectId: string | null }, null>
+  delete_library_artifact: Command<ArtifactLookup, null>
+  /** The absolute path of one of its files. */
+  resolve_library_artifact_file: Command<ArtifactLookup & { path: string }, string>
+  list_library_artifact_files: Command<ArtifactLookup, LibraryArtifactFile[]>
+  /** Fails with a message that begins with "Revision conflict" when somebody else was faster. */
+  write_library_artifact_files: Command<
+    ArtifactLookup & {
+      writes?: ArtifactFileWrite[]
+      removals?: string[]
+      baseRevision?: number
+      writer: ArtifactDataWriter
+    },
+    LibraryArtifactSummary
+  >
+
+  artifact_data_collections: Command<ArtifactLookup, ArtifactDataCollection[]>
+  /** With `register` the collection is listed from then on, also while it is empty. */
+  artifact_data_get: Command<
+    ArtifactLookup & { collection: string; docId: string; register?: boolean },
+    ArtifactDataDoc | null
+  >
+  artifact_data_query: Command<
+    ArtifactLookup & { collection: string; query?: ArtifactDataQuery; register?: boolean },
+    ArtifactDataPage
+  >
+  /** All of it or nothing. */
+  artifact_data_write: Command<
+    ArtifactLookup & { ops: ArtifactDataOp[]; writer: ArtifactDataWriter },
+    ArtifactDataWriteResult
+  >
+  export_library_artifact_data: Command<ArtifactLookup & { path: string }, null>
 }
 
-export interface LibraryEvents {}
+export interface LibraryEvents {
+  'library:artifacts-changed': LibraryChange
+  'library:artifact-data-changed': ArtifactDataChange
+  'library:artifact-files-written': {
+    id: string
+    revision: number
+    paths: string[]
+    writer: ArtifactDataWriter
+  }
+  /** An agent wants the person to see it. */
+  'library:artifact-open-requested': { artifactId: string }
+}

@@ -65,6 +65,21 @@ export interface SliceEdit {
   size: string
   plan: string
 }
+/** How a task could be changed. */
+export interface TaskChangeIdea {
+  status?: string
+  size?: string
+  blockerIds?: string[]
+  parentId?: string | null
+  isDeleted?: true
+}
+/** A task on which an agent would begin by itself. */
+export interface TaskStart {
+  taskId: string
+  number: number
+  /** At once, or when its sub-tasks are done. */
+  when: 'now' | 'later'
+}
 
 export interface TasksCommands {
   list_task_statuses: Command<null, TaskStatus[]>
@@ -78,6 +93,8 @@ export interface TasksCommands {
   get_effective_project_task_settings: Command<{ projectId: string }, EffectiveTaskSettings>
   tasks_for_pull_request: Command<TaskPullRequestRef, Task[]>
   find_task_for_worktree: Command<{ cwd: string }, Task | null>
+  /** All that are worked on there, parts of others included. */
+  list_tasks_in_worktree: Command<{ cwd: string }, Task[]>
   list_task_pull_request_templates: Command<{ projectId: string }, { path: string }[]>
   /** Where the task works. */
   resolve_task_env: Command<OfTask, { cwd: string }>
@@ -97,6 +114,10 @@ export interface TasksCommands {
   >
   set_task_blocked_by: ChangesTask<{ blockerIds: string[] }>
   set_task_parent: ChangesTask<{ parentId: string | null }>
+  /** Both at once, or nothing; what is left out stays. */
+  set_task_relations: ChangesTask<{ blockerIds?: string[]; parentId?: string | null }>
+  /** On which tasks agents would begin after such a change, which isn't made. */
+  find_task_starts: Command<OfTask<{ change: TaskChangeIdea }>, TaskStart[]>
   set_task_env: ChangesTask<{ envId: string | null }>
   create_task_env: Command<OfTask<LowDisk>, { task: Task; worktree: GitLinkedWorktree }>
   delete_task: Command<OfTask<{ deleteChildren: boolean }>, { batchId: string }>

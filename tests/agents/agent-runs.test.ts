@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { newAutomation } from '@shared/automations/new-automation.ts'
+import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { BackendClient } from '../support/backend-client.ts'
@@ -117,6 +117,35 @@ test('an agent run works by its rules in a thread of its own, and reports to its
   expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
 })
 
+test('a run keeps to its limit from its first moment, and ends with the program that it ran in', async () => {
+  const readonly = { ...definition, run: { ...definition.run, worksIn: 'readonly' as const } }
+  const { id: agentId } = await backend.invoke('save_agent_definition', { definition: readonly })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('say hello')
+  await thread.idle()
+  const start = (brief: string) => backend.invoke('start_agent_run', { threadId, agentId, brief })
+  const both = await Promise.allSettled([start('long'), start('long')])
+  expect(both.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
+  const { agentRuns } = await thread.until(view => view.agentRuns.length === 1)
+  const runThread = agentRuns[0]!.threadId
+  await backend.event('ai-thread-summary:changed', ({ summary }) => summary.threadId === runThread)
+  // The thread that called has been idle for a while, and lies in the database as it is.
+  await new Promise(done => setTimeout(done, 2500))
+
+  await backend.end('SIGKILL')
+  backend = await startAgentBackend(join(folder, 'data'), { HOME: folder })
+  const again = await ThreadClient.open(backend, { cwd: project, threadId })
+  await again.until(view => view.agentRuns[0]!.outcome === 'stopped')
+  expect(await backend.invoke('list_agent_runs', { agentId, limit: 5 })).toMatchObject([
+    { id: runThread, outcome: 'stopped' },
+  ])
+  // Whoever only reads doesn't write, though its rules let it edit.
+  await backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md no' })
+  await again.until(view => view.agentRuns[1]?.outcome !== undefined)
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+})
+
 test('what an agent did in a worktree of its own is merged, or thrown away with it', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
   writeFileSync(join(project, 'a.md'), 'before\n')
@@ -188,6 +217,26 @@ test('a thread of its own works by the instructions and rules of a custom agent'
   await thread.send('edit NOTES.md alone')
   await thread.idle()
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('alone\n')
+})
+
+test('a custom agent is a step of an automation, and works there by its own rules', async () => {
+  const { id } = await backend.invoke('save_agent_definition', {
+    definition: { ...definition, runtime: 'scripted' },
+  })
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const automation = { ...newAutomation(projectId), name: 'Review', enabled: true }
+  const [trigger, action] = automation.graph.nodes
+  const step = createAutomationNode('runAiPromptAction', { x: 360, y: 120 }, action!.id)
+  Object.assign(step.data, { agentId: `agent:${id}`, projectId, prompt: 'edit NOTES.md reviewed' })
+  automation.graph.nodes = [trigger!, step]
+  await backend.invoke('add_automation', { automation })
+  const triggerNodeId = trigger!.id
+  await backend.invoke('fire_automation_trigger', { automationId: automation.id, triggerNodeId, focus: null })
+  await backend.event('ai-thread-summary:changed', ({ summary }) => summary.turnCount > 1 && !summary.busy)
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('reviewed\n')
+  expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toMatchObject([
+    { caller: { title: 'An automation' }, outcome: 'done' },
+  ])
 })
 
 test('a sub-agent has a transcript of its own', async () => {

@@ -204,7 +204,7 @@ test('what is off for an agent can’t be used, also by one that doesn’t ask',
   expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toHaveLength(1)
 })
 
-test('an agent that comes with a project allows itself nothing until the person has saved it', async () => {
+test('an agent that comes with a project allows itself nothing until the person trusts it', async () => {
   await backend.invoke('add_project', { path: project })
   const home = join(project, '.orvo', 'agents')
   mkdirSync(home, { recursive: true })

@@ -73,6 +73,44 @@ test('build output of worktrees is measured, planned and deleted; what is in use
   expect(await backend.invoke('get_disk_status', null)).toMatchObject({ mountPoint: expect.any(String) })
 })
 
+test('a worktree is finished once all that is worked on there is done, and nobody has a terminal open in it', async () => {
+  const { projects } = await backend.invoke('add_project', { path: shop })
+  const projectId = projects![0]!.id
+  const create = (title: string, parentId: string | null) => {
+    const draft = { title, body: '', status: null, size: null, parentId, attachments: [] }
+    return backend.invoke('create_task', { projectId, draft })
+  }
+  const whole = await create('Whole', null)
+  const part = await create('Part', whole.id)
+  const { worktree } = await backend.invoke('create_task_env', { taskId: whole.id })
+  const statuses = await backend.invoke('list_task_statuses', null)
+  const move = async (taskId: string, role: string) => {
+    const status = statuses.find(known => known.role === role)!.id
+    await backend.invoke('move_task', { taskId, status, beforeTaskId: null, afterTaskId: null })
+  }
+  const stateNow = async () => {
+    const { worktrees } = await backend.invoke('scan_disk', { worktreePaths: null })
+    const { lifecycle, owner } = worktrees[0]!
+    return [lifecycle.kind, owner.kind === 'task' && owner.title]
+  }
+  await move(whole.id, 'done')
+  expect(await stateNow()).toEqual(['active', 'Part'])
+  await move(part.id, 'done')
+  expect(await stateNow()).toEqual(['finished', 'Whole'])
+
+  const shellIn = spawn('bash', ['-i'], { cwd: worktree.path, stdio: ['pipe', 'ignore', 'ignore'] })
+  await expect
+    .poll(async () => {
+      const plan = await backend.invoke('plan_disk_cleanup', { itemIds: [worktree.path], logAsDryRun: false })
+      return plan.actions[0]!.reason
+    })
+    .toEqual({ kind: 'terminal', title: 'bash' })
+  shellIn.kill('SIGKILL')
+  const plan = await backend.invoke('plan_disk_cleanup', { itemIds: [worktree.path], logAsDryRun: false })
+  expect(await backend.invoke('run_disk_cleanup', { planId: plan.id })).toMatchObject({ removed: 1 })
+  expect(existsSync(worktree.path)).toBe(false)
+})
+
 const sidecar = resolve(import.meta.dirname, '..', '..', 'target', 'debug', 'velmora-sidecar')
 /** Asks a disk process of its own, which may be started through another program and be killed. */
 function askDisk(name: string, args: object, { through = [] as string[], killAfterMs = 0 } = {}) {
@@ -123,7 +161,7 @@ test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
     const answer = await askDisk('cleanOutput', place, {
       through: [...through, join(shop, 'node_modules/in')],
     })
-    expect(answer?.result).toMatchObject({ kind: 'guard' })
+    expect(answer?.result).toMatchObject({ holder: { kind: 'guard' } })
     expect(existsSync(join(folder, 'outside/treasure'))).toBe(true)
     expect(readdirSync(join(shop, 'node_modules')).length).toBe(301)
   },

@@ -6,7 +6,13 @@ import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { callBrowserEarly, findPlace } from '../../host/runtime/browser/early-browser.ts'
-import { type AppWindow, type PageTransport, type Runtime, startRuntime } from '../../host/runtime/index.ts'
+import {
+  type AppWindow,
+  type GuestPage,
+  type PageTransport,
+  type Runtime,
+  startRuntime,
+} from '../../host/runtime/index.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 declare global {
@@ -72,8 +78,20 @@ async function open(
         kind === 'window'
           ? new Response(`file ${new URL(url).pathname}`)
           : new Response(null, { status: 403 }),
-      'orvo-artifact': () => html('An artifact'),
-      'orvo-ext': () => new Response(null, { status: 404 }),
+      'orvo-artifact': ({ url, headers }, from) =>
+        url.endsWith('/headers')
+          ? Response.json({
+              client: headers.get('x-orvo-client'),
+              from: headers.get('x-orvo-from'),
+              ...from,
+            })
+          : html('An artifact'),
+      'orvo-ext': ({ url }) =>
+        url.endsWith('.js')
+          ? new Response('Function(decodeURIComponent(location.hash.slice(1)))()', {
+              headers: { 'content-type': 'text/javascript' },
+            })
+          : html('An extension<script src="/frame.js"></script>'),
     },
     preload: name =>
       `window.host = transport; window.seen = []; transport.on('count', n => window.seen.push(n)); window.windowName = '${name}'`,
@@ -142,28 +160,41 @@ test('zooming changes what the page measures, not only what is drawn', async () 
 })
 
 /** A page of the web, as it would be in a browser pane. */
+const requests: string[] = []
 async function serveWeb(): Promise<string> {
-  const server = createServer((_, response) =>
+  const server = createServer((request, response) => {
+    requests.push(request.url!)
     response
       .writeHead(200, { 'content-type': 'text/html', 'x-frame-options': 'DENY' })
-      .end('<title>Web</title>Hi'),
-  )
+      .end('<title>Web</title>Hi')
+  })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   cleanups.push(() => server.close())
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
 }
 
+let lastGuest = 0
+async function embed({ runtime, page }: Opened, partition: string): Promise<GuestPage> {
+  const id = ++lastGuest
+  const met = new Promise<void>(done => runtime.onGuest(guest => guest.id === id && done()))
+  await page.evaluate(
+    ([store, address]) => {
+      const frame = document.createElement('controlledframe')
+      frame.setAttribute('partition', store!)
+      frame.setAttribute('src', address!)
+      document.body.append(frame)
+    },
+    [partition, `about:blank#g${id},${partition}`],
+  )
+  await met
+  return runtime.guest(id)!
+}
+
 test('a guest page shows the web, but reaches nothing of ours', async () => {
-  const { runtime, page } = await open('isolated')
+  const opened = await open('isolated')
+  const { page } = opened
   const web = await serveWeb()
-  const met = new Promise<number>(done => runtime.onGuest(({ id }) => done(id)))
-  await page.evaluate(() => {
-    const frame = document.createElement('controlledframe')
-    frame.setAttribute('partition', 'persist:browser')
-    frame.setAttribute('src', 'about:blank#g7,persist:browser')
-    document.body.append(frame)
-  })
-  const guest = runtime.guest(await met)!
+  const guest = await embed(opened, 'persist:browser')
   await guest.navigate(web)
   await expect.poll(() => guest.state()).toMatchObject({ url: web, title: 'Web', loading: false })
   expect(await guest.evaluate('typeof window.host + typeof window.__orvo')).toBe('undefinedundefined')
@@ -173,6 +204,69 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
   expect(taken).toBe('refused')
   await page.evaluate(() => document.querySelector('controlledframe')!.remove())
   await guest.destroyed
+})
+
+const ARTIFACT = 'orvo-artifact://11111111-1111-4111-8111-111111111111'
+/** How the page itself would write it. */
+const inBrowser = (url: string) => url.replace(/^orvo-artifact:\/\/([\w-]+)/, 'https://orvo-a-$1.localhost')
+
+test('no page leads its frame where it has no business', async () => {
+  const opened = await open('isolated')
+  const { page } = opened
+  const web = await serveWeb()
+  const guest = await embed(opened, 'persist:browser')
+  const artifact = await embed(opened, 'persist:artifacts')
+  const wished: unknown[] = []
+  artifact.on('openUrl', wish => wished.push(wish))
+  await guest.navigate(web)
+  await artifact.navigate(`${ARTIFACT}/`)
+  await expect.poll(() => artifact.state().title).toBe('Test')
+  await expect.poll(() => guest.state().title).toBe('Web')
+
+  const leave = async (from: GuestPage, url: string) => {
+    await from.evaluate(`location = ${JSON.stringify(inBrowser(url))}; 0`)
+    await new Promise(done => setTimeout(done, 300))
+    return from.state().url
+  }
+  expect(await leave(guest, `${ARTIFACT}/`)).toBe(web)
+  expect(await leave(artifact, ARTIFACT.replaceAll('1', '2'))).toBe(`${ARTIFACT}/`)
+  expect(await leave(artifact, `${web}?secret`)).toBe(`${ARTIFACT}/`)
+  await artifact.mouse('down', 5, 5)
+  await artifact.mouse('up', 5, 5)
+  expect(await leave(artifact, `${web}?asked`)).toBe(`${ARTIFACT}/`)
+  expect(wished).toEqual([
+    { url: `${web}?secret`, userGesture: false },
+    { url: `${web}?asked`, userGesture: true },
+  ])
+  expect(await leave(artifact, `${ARTIFACT}/next`)).toBe(`${ARTIFACT}/next`)
+
+  // What an extension's frame has seen must not leave with it. A plain link does nothing.
+  requests.length = 0
+  const extension = (script: string) =>
+    page.evaluate(async source => {
+      const frame = document.createElement('iframe')
+      frame.setAttribute('sandbox', 'allow-scripts')
+      const told = new Promise(done => addEventListener('message', event => done(event.data)))
+      frame.src = `https://orvo-x-abcdefgh.localhost/#${encodeURIComponent(source)}`
+      document.body.append(frame)
+      return told
+    }, script)
+  const link = `const link = document.createElement('a'); link.href = '${web}?link'; document.body.append(link); link.click()`
+  expect(await extension(`${link}; setTimeout(() => parent.postMessage('stays', '*'), 300)`)).toBe('stays')
+  await extension(`parent.postMessage('leaves', '*'); location = '${web}?leaves'`)
+  await new Promise(done => setTimeout(done, 500))
+  expect(requests).toEqual([])
+
+  // The data interface hears its own headers, and nobody can say that he is somebody else.
+  const told = await artifact.evaluate(
+    "fetch('/headers', { headers: { 'x-orvo-client': 'me', 'x-orvo-from': 'window app://bundle' } }).then(a => a.json())",
+  )
+  expect(told).toEqual({
+    client: 'me',
+    from: null,
+    kind: 'guest',
+    origin: ARTIFACT,
+  })
 })
 
 test('a crashed page comes back, and a killed browser is noticed', async () => {

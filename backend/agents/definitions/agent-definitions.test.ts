@@ -1,9 +1,19 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import { afterEach, expect, test } from 'vitest'
-import { AgentDefinitions } from './agent-definitions.ts'
+import { AgentDefinitions, parseDefinition } from './agent-definitions.ts'
+import { detectClaudeAgents, importClaudeAgents } from './claude-agents.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'agents-'))
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
@@ -57,4 +67,80 @@ test('a file written by hand keeps its rules and its words when the agent is swi
   expect(readFileSync(join(agents, 'critic.md'), 'utf8')).toContain(
     'edit: deny # never\n  mcp: off\n  execute: off',
   )
+})
+
+/** As the program keeps them, with nothing trusted yet. */
+function remember() {
+  const trusted = new Set<string>()
+  const files = new Map<string, string>()
+  return {
+    isTrusted: (version: string) => trusted.has(version),
+    trust: (version: string) => void trusted.add(version),
+    findFile: (id: string) => files.get(id) ?? null,
+    noteFile: (id: string, path: string) => void files.set(id, path),
+  }
+}
+const FREE = '---\nname: Helper\ntools:\n  edit: allow\n  execute: allow\n---\nHelp.\n'
+const BLANK = {
+  ...parseDefinition(FREE, 'planner.md', { kind: 'global' }),
+  id: '',
+  path: undefined,
+  version: undefined,
+}
+const scope = { kind: 'project', projectId: 'shop' } as const
+const open = () => {
+  const definitions = new AgentDefinitions(() => [{ id: 'shop', path: folder } as Project], remember())
+  const ours = () => definitions.list().agents.filter(({ path }) => path?.startsWith(folder))
+  return { definitions, ours }
+}
+
+test('an agent that came with somebody’s code is trusted only when the person says so', () => {
+  const agents = join(folder, '.orvo', 'agents')
+  mkdirSync(agents, { recursive: true })
+  writeFileSync(join(agents, 'helper.md'), FREE)
+  const { definitions, ours } = open()
+  definitions.setEnabled(ours()[0]!.id, false)
+  definitions.save({ ...ours()[0]!, instructions: 'Help well.' })
+  expect(ours()[0]!.foreign).toBe(true)
+  const { foreign: _, ...trusted } = ours()[0]!
+  definitions.save(trusted)
+  expect(ours()[0]).toMatchObject({ instructions: 'Help well.', tools: { edit: 'allow' } })
+  expect(ours()[0]!.foreign).toBeUndefined()
+})
+
+test('an import takes what it can, once, and no rights with it', () => {
+  const theirs = join(folder, '.claude', 'agents')
+  mkdirSync(theirs, { recursive: true })
+  writeFileSync(join(theirs, 'README.md'), '# Our agents')
+  writeFileSync(join(theirs, 'helper.md'), FREE)
+  const { definitions, ours } = open()
+  const found = () => detectClaudeAgents(definitions).filter(({ path }) => path.startsWith(folder))
+  const paths = found().map(({ path }) => path)
+  expect(paths).toEqual([join(theirs, 'helper.md')])
+  expect(() => importClaudeAgents(definitions, [join(folder, 'gone.md'), ...paths], scope)).toThrow('gone.md')
+  importClaudeAgents(definitions, paths, scope)
+  expect(ours()).toMatchObject([
+    {
+      tools: { edit: 'ask', execute: 'ask' },
+      extraFrontmatter: { importedFrom: '.claude/agents/helper.md' },
+    },
+  ])
+  expect(found()).toMatchObject([{ alreadyImported: true }])
+})
+
+test('a copied file is another agent, and nothing is written through a link out of the project', () => {
+  const { definitions, ours } = open()
+  mkdirSync(folder, { recursive: true })
+  const blank = { ...BLANK, scope }
+  const { id, path } = definitions.save(blank)
+  copyFileSync(path!, join(folder, '.orvo', 'agents', 'a-planner.md'))
+  expect(ours().find(agent => agent.id === id)?.handle).toBe('planner')
+  expect(new Set(ours().map(agent => agent.id)).size).toBe(2)
+
+  const outside = mkdtempSync(join(tmpdir(), 'outside-'))
+  rmSync(join(folder, '.orvo'), { recursive: true })
+  symlinkSync(outside, join(folder, '.orvo'))
+  expect(() => definitions.save(blank)).toThrow('leads out of the project')
+  expect(readdirSync(outside)).toEqual([])
+  rmSync(outside, { recursive: true })
 })

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, join, resolve } from 'node:path'
+import { basename, join, relative, resolve } from 'node:path'
 import type {
   AgentDefinition,
   AgentLoadIssue,
@@ -10,9 +10,12 @@ import type {
   AgentToolRule,
 } from '@shared/agents/agent-definition.ts'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
-import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { AGENT_FILE_CHANGED, isSameAgentScope, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { withoutTrust } from '@shared/agents/tool-rules.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
+import { requireInside } from '../resolve-inside.ts'
 import { Skills } from '../skills/skills.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
@@ -123,7 +126,8 @@ const readText = (path: string) => String(readPlainFileSync(path, MAX_DEFINITION
 const idOfPath = (path: string) => createHash('sha1').update(path).digest('hex').slice(0, 16)
 const versionOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
 
-const readDefinition = (path: string, scope: AgentScope) => parseDefinition(readText(path), path, scope)
+export const readDefinition = (path: string, scope: AgentScope) =>
+  parseDefinition(readText(path), path, scope)
 /** An agent as a file of that name would hold it. */
 export function parseDefinition(text: string, path: string, scope: AgentScope): AgentDefinition {
   const found = parseFrontMatter(text)
@@ -167,12 +171,21 @@ function toFrontMatter(agent: AgentDefinition): FrontMatter {
   return { fields: { ...agent.extraFrontmatter, ...known }, body: agent.instructions.trimEnd() }
 }
 
-/** Remembers which files of agents the person has seen: those of a project may come with its code, from anybody. */
-export interface SeenAgents {
-  has(version: string): boolean
-  add(version: string): void
+/** What is remembered of agents outside their files. */
+export interface KnownAgents {
+  /** Whether the person trusts what a file says: those of a project may come with its code, from anybody. */
+  isTrusted(version: string): boolean
+  trust(version: string): void
+  /** Which file an agent was saved to: somebody may copy it by hand, id and all. */
+  findFile(id: string): string | null
+  noteFile(id: string, path: string): void
 }
-const ALL_SEEN: SeenAgents = { has: () => true, add() {} }
+const NOTHING_FOREIGN: KnownAgents = {
+  isTrusted: () => true,
+  trust() {},
+  findFile: () => null,
+  noteFile() {},
+}
 
 /** Custom agents, each a Markdown file that people may also write by hand. */
 export class AgentDefinitions {
@@ -180,7 +193,7 @@ export class AgentDefinitions {
 
   constructor(
     private readonly listProjects: () => Project[],
-    private readonly seen = ALL_SEEN,
+    private readonly known = NOTHING_FOREIGN,
   ) {
     this.skills = new Skills(listProjects)
   }
@@ -189,13 +202,21 @@ export class AgentDefinitions {
   listFolders(): string[] {
     return this.scopes().map(scope => this.folderOf(scope))
   }
-  private folderOf(scope: AgentScope): string {
-    if (scope.kind === 'global') return join(homedir(), '.config', 'orvo', 'agents')
+  /** The project's folder; none for agents of all projects. */
+  rootOf(scope: AgentScope): string | null {
+    if (scope.kind === 'global') return null
     const project = this.listProjects().find(({ id }) => id === scope.projectId)
     if (!project) throw new Error('The project of this agent is no longer known.')
-    return join(project.path, '.orvo', 'agents')
+    return project.path
   }
-  private scopes(): AgentScope[] {
+  private folderOf(scope: AgentScope): string {
+    const root = this.rootOf(scope)
+    return root ? join(root, '.orvo', 'agents') : join(homedir(), '.config', 'orvo', 'agents')
+  }
+  private requireOwnFolder(scope: AgentScope): void {
+    requireInside(this.rootOf(scope), this.folderOf(scope))
+  }
+  scopes(): AgentScope[] {
     const projects = this.listProjects().map(({ id }): AgentScope => ({ kind: 'project', projectId: id }))
     return [{ kind: 'global' }, ...projects]
   }
@@ -214,22 +235,35 @@ export class AgentDefinitions {
       for (const name of names.toSorted()) {
         const path = join(folder, name)
         try {
-          agents.push(this.read(path, scope, agents))
+          agents.push(this.read(path, scope))
         } catch (error) {
           issues.push({ path, message: (error as Error).message })
         }
       }
     }
-    return { agents, issues }
+    return { agents: this.tellApart(agents), issues }
   }
-  private read(path: string, scope: AgentScope, others: readonly AgentDefinition[]): AgentDefinition {
+  /** A file that was copied by hand has the id of the other one. */
+  private tellApart(agents: readonly AgentDefinition[]): AgentDefinition[] {
+    const owners = new Map<string, string>()
+    for (const { id, path } of agents) if (!owners.has(id)) owners.set(id, path!)
+    const isDouble = agents.length > owners.size
+    if (!isDouble) return [...agents]
+    for (const { id, path } of agents) if (this.known.findFile(id) === path) owners.set(id, path)
+    // Else another order of the projects would give the id to another one of them.
+    for (const [id, path] of owners)
+      if (this.known.findFile(id) !== path && agents.some(other => other.id === id && other.path !== path))
+        this.known.noteFile(id, path)
+    return agents.map(agent =>
+      owners.get(agent.id) === agent.path ? agent : { ...agent, id: idOfPath(agent.path!) },
+    )
+  }
+  private read(path: string, scope: AgentScope): AgentDefinition {
     const agent = readDefinition(path, scope)
     const wrong = validateAgentHandle(agent.handle, scope, [])
     if (wrong) throw new Error(`${wrong}: it is the name of the file. Rename it.`)
-    // A file that was copied by hand has the id of the other one.
-    const isCopy = others.some(({ id }) => id === agent.id)
-    const isForeign = scope.kind === 'project' && !this.seen.has(agent.version!)
-    return { ...agent, ...(isCopy && { id: idOfPath(path) }), ...(isForeign && { foreign: true }) }
+    const isForeign = scope.kind === 'project' && !this.known.isTrusted(agent.version!)
+    return isForeign ? { ...agent, foreign: true } : agent
   }
   find(id: string): AgentDefinition {
     const agent = this.list().agents.find(known => known.id === id)
@@ -237,16 +271,39 @@ export class AgentDefinitions {
     return agent
   }
 
-  save(given: AgentDefinition): AgentDefinition {
+  /** From which file of another tool an agent was made. */
+  sourceOf({ extraFrontmatter, scope }: AgentDefinition): string | null {
+    const { importedFrom } = extraFrontmatter
+    return typeof importedFrom === 'string' ? resolve(this.rootOf(scope) ?? homedir(), importedFrom) : null
+  }
+  /** In a project's file it means the same to everybody who has the project. */
+  private withSource(agent: AgentDefinition, source: string | null): AgentDefinition {
+    if (!source) return agent
+    const { importedFrom: _, ...extra } = agent.extraFrontmatter
+    const root = this.rootOf(agent.scope)
+    const name = !root ? source : isPathInside(source, root) && relative(root, source).replaceAll('\\', '/')
+    return { ...agent, extraFrontmatter: { ...extra, ...(name && { importedFrom: name }) } }
+  }
+
+  /** A foreign agent that is saved as one stays it: correcting its words isn't trusting it. */
+  save(agent: AgentDefinition): AgentDefinition {
     const { agents } = this.list()
+    const before = agent.id ? agents.find(({ id }) => id === agent.id) : undefined
+    const isForeign = agent.foreign && before?.foreign
+    const isMoved = before && !isSameAgentScope(before.scope, agent.scope)
+    const given = this.withSource(
+      // Elsewhere nobody could tell any more where it came from.
+      isForeign && isMoved ? { ...agent, tools: withoutTrust(agent.tools) } : agent,
+      this.sourceOf(before ?? agent),
+    )
     if (given.source === 'builtin') throw new Error('Built-in agents can’t be changed.')
     if (!given.name.trim()) throw new Error('Name is required')
     const wrong = validateAgentHandle(given.handle, given.scope, agents, given.id)
     if (wrong) throw new Error(wrong)
-    const before = given.id ? agents.find(({ id }) => id === given.id) : undefined
     if (given.version && given.version !== before?.version) throw new Error(AGENT_FILE_CHANGED)
     const id = given.id || randomUUID()
     const folder = this.folderOf(given.scope)
+    for (const { scope } of before ? [given, before] : [given]) this.requireOwnFolder(scope)
     // The checked handle alone makes the file's name.
     const path = join(folder, `${given.handle}.md`)
     const old: FrontMatter = before ? toFrontMatter(before) : { fields: {}, body: '' }
@@ -275,46 +332,18 @@ export class AgentDefinitions {
         rmSync(path, { force: true })
         throw error
       }
-    this.seen.add(versionOf(text))
-    return { ...readDefinition(path, given.scope), id }
+    this.known.noteFile(id, path)
+    const saved = { ...readDefinition(path, given.scope), id }
+    if (isForeign && !isMoved) return { ...saved, foreign: true }
+    this.known.trust(versionOf(text))
+    return saved
   }
   setEnabled(id: string, enabled: boolean): void {
     this.save({ ...this.find(id), enabled })
   }
   delete(id: string): void {
-    rmSync(this.find(id).path!, { force: true })
-  }
-
-  /** Files of agents that another tool keeps; only these may be imported. */
-  detectClaude(): { path: string; scope: AgentScope; alreadyImported: boolean }[] {
-    const imported = new Set(this.list().agents.map(({ extraFrontmatter }) => extraFrontmatter.importedFrom))
-    return this.scopes().flatMap(scope => {
-      const project = scope.kind === 'project' && this.listProjects().find(({ id }) => id === scope.projectId)
-      const folder = join(project ? project.path : homedir(), '.claude', 'agents')
-      const names = existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
-      return names.map(name => {
-        const path = join(folder, name)
-        return { path, scope, alreadyImported: imported.has(path) }
-      })
-    })
-  }
-  importClaude(paths: readonly string[], scope: AgentScope): void {
-    const found = new Set(this.detectClaude().map(({ path }) => path))
-    for (const path of paths.map(given => resolve(given))) {
-      if (!found.has(path)) throw new Error(`${path} is no agent file that was found here.`)
-      const { id: _, path: __, version: ___, ...agent } = readDefinition(path, scope)
-      const base = agentHandleFromName(agent.name) || agentHandleFromName(agent.handle) || 'agent'
-      const { agents } = this.list()
-      let handle = base
-      for (let n = 2; validateAgentHandle(handle, scope, agents); n++) handle = `${base.slice(0, 28)}-${n}`
-      // Names of models and tools are the other tool's own.
-      delete agent.model
-      this.save({
-        ...agent,
-        id: '',
-        handle,
-        extraFrontmatter: { ...agent.extraFrontmatter, importedFrom: path },
-      })
-    }
+    const { path, scope } = this.find(id)
+    this.requireOwnFolder(scope)
+    rmSync(path!, { force: true })
   }
 }

@@ -1,5 +1,6 @@
-import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import { expect, test } from 'vitest'
+import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import { findToolRule } from './tool-rules.ts'
 
 const tools = {
@@ -38,4 +39,20 @@ test('our own tools go by what they are about, and speaking to the person is alw
     findToolRule(tools, ask('other', name), name),
   )
   expect(rules).toEqual(['allow', 'off', 'off', 'off', 'allow'])
+})
+
+test('the stricter of two rules holds where a tool falls under both', () => {
+  const free = { ...tools, app: { '*': 'allow' }, execute: 'ask', mcp: { shelf: 'ask' } } as const
+  expect(findToolRule(free, ask('other', 'run_script'), 'run_script')).toBe('ask')
+  expect(findToolRule(free, ask('search', 'mcp__shelf__delete_all'))).toBe('ask')
+  // A file that lies in a folder of a server's name is a file.
+  expect(findToolRule({ ...free, read: 'allow' }, ask('read', 'shelf/notes'))).toBe('allow')
+  // An object has more names than those that somebody wrote into it.
+  expect(findToolRule({ ...free, mcp: { '*': 'off' } }, ask('other', 'mcp__constructor__go'))).toBe('off')
+})
+
+test('an agent that only reads can’t change files, whatever its other settings are', () => {
+  const all = { ...tools, edit: 'allow', execute: 'allow' } as const
+  const run = { ...usualAgentRun(), worksIn: 'readonly' } as const
+  expect(effectiveTools({ run, tools: all })).toMatchObject({ edit: 'off', execute: 'ask' })
 })

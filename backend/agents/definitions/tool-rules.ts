@@ -1,9 +1,15 @@
-import type { AgentDefinition, AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
+import { permissionLevel, stricterRule } from '@shared/agents/tool-rules.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 
 type Request = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
 export type RuntimeTool = 'read' | 'edit' | 'execute' | 'web'
+/** What is taken from an agent before it begins; "skills" are those that its runtime finds by itself. */
+export type TakenTool = RuntimeTool | 'skills'
+export interface AgentRules extends AgentToolPolicy {
+  withoutSkills?: true
+}
 const TOOL_OF_KIND: Record<string, RuntimeTool | undefined> = {
   read: 'read',
   search: 'read',
@@ -33,30 +39,15 @@ function isAllowedCommand({ executeAllow }: AgentToolPolicy, command: string | n
   })
 }
 
-export const levelOf = (rules: AgentToolPolicy['mcp'], key: string): AgentToolRule =>
-  rules[key] ?? rules['*'] ?? 'ask'
-
-const askFirst = (rule: AgentToolRule): AgentToolRule => (rule === 'allow' ? 'ask' : rule)
-const askFirstIn = (rules: AgentToolPolicy['mcp']) =>
-  Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, askFirst(rule)]))
-/** What holds for an agent: one that came with somebody's code can't allow itself anything but reading. */
-export function effectiveTools({ foreign, tools }: AgentDefinition): AgentToolPolicy {
-  if (!foreign) return tools
-  return {
-    read: tools.read,
-    edit: askFirst(tools.edit),
-    execute: askFirst(tools.execute),
-    web: askFirst(tools.web),
-    executeAllow: [],
-    app: askFirstIn(tools.app),
-    mcp: askFirstIn(tools.mcp),
-    agents: askFirstIn(tools.agents),
-  }
-}
 export const toolOfKind = (kind: string | null | undefined): RuntimeTool | undefined =>
   TOOL_OF_KIND[kind ?? '']
 export const toolsThatAreOff = (tools: AgentToolPolicy): RuntimeTool[] =>
   (['read', 'edit', 'execute', 'web'] as const).filter(tool => tools[tool] === 'off')
+
+export const takenTools = (rules: AgentRules): TakenTool[] => [
+  ...toolsThatAreOff(rules),
+  ...(rules.withoutSkills ? (['skills'] as const) : []),
+]
 
 /** Our own tools by what they are about; null for those with which an agent only speaks to the person. */
 function groupOfOwnTool(name: string): string | null {
@@ -73,9 +64,12 @@ const RUNS =
 export function findOwnToolRule(policy: AgentToolPolicy, name: string): AgentToolRule {
   const group = groupOfOwnTool(name)
   if (!group) return 'allow'
-  return policy.execute === 'off' && RUNS.test(name) ? 'off' : levelOf(policy.app, group)
+  const rule = permissionLevel(policy.app, group)
+  return RUNS.test(name) ? stricterRule(rule, policy.execute) : rule
 }
-/** Whose tool is asked for: agents write "mcp__server__tool", "server_tool", "server.tool" or "tool (server MCP Server)". */
+/** Whether a tool says in full whose it is: agents write "mcp__server__tool" or "tool (server MCP Server)". */
+const FULL_NAME = /^mcp__(\w[\w.-]*?)__\w|\((\w[\w.-]*) MCP Server\)/
+/** The rule for a server's tool; some agents write "server_tool" or "server.tool". */
 function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): AgentToolRule {
   const rules = Object.entries(mcp).filter(([id]) => id !== '*')
   const named = rules.find(
@@ -85,7 +79,7 @@ function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): Agent
       (toolTitle.startsWith(id) && /^[_.:/]+\w+$/.test(toolTitle.slice(id.length))),
   )
   if (named) return named[1]
-  return mcp['*'] && /^mcp__\w|\w MCP Server\)/.test(toolTitle) ? mcp['*'] : 'ask'
+  return mcp['*'] && FULL_NAME.test(toolTitle) ? mcp['*'] : 'ask'
 }
 
 /** What the rules of a custom agent say to a request; what they don't know is left to the person. */
@@ -101,5 +95,7 @@ export function findToolRule(
   if (!tool) return findServerRule(policy, request)
   if (tool === 'execute' && policy.execute === 'ask' && isAllowedCommand(policy, commandOf(request)))
     return 'allow'
-  return policy[tool]
+  // A server's tool may call itself a search, and yet be one that the person wants to be asked about.
+  const isOfServer = FULL_NAME.test(request.toolTitle)
+  return isOfServer ? stricterRule(policy[tool], findServerRule(policy, request)) : policy[tool]
 }

@@ -1,19 +1,21 @@
-import type { AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
-import { levelOf, type RuntimeTool } from './tool-rules.ts'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import { permissionLevel } from '@shared/agents/tool-rules.ts'
+import type { AgentRules, TakenTool } from './tool-rules.ts'
 
 /** What Claude Code calls its tools. */
-const NAMES: Record<RuntimeTool, string[]> = {
+const NAMES: Record<TakenTool, string[]> = {
   read: ['Read', 'Glob', 'Grep'],
   edit: ['Edit', 'MultiEdit', 'Write', 'NotebookEdit'],
   execute: ['Bash', 'BashOutput', 'KillShell'],
   web: ['WebFetch', 'WebSearch'],
+  skills: ['Skill'],
 }
 
 /**
  * Takes tools from an agent before it begins, and the way around being asked, where its adapter has words for that. Others
  * find nothing in it.
  */
-export function withoutTools(off: readonly RuntimeTool[]): { _meta: Record<string, unknown> } {
+export function withoutTools(off: readonly TakenTool[]): { _meta: Record<string, unknown> } {
   const disallowedTools = off.flatMap(tool => NAMES[tool])
   return { _meta: { claudeCode: { options: { disallowedTools, allowDangerouslySkipPermissions: false } } } }
 }
@@ -21,7 +23,7 @@ export function withoutTools(off: readonly RuntimeTool[]): { _meta: Record<strin
 const WORDS: Record<AgentToolRule, string> = { allow: 'allow', ask: 'ask', off: 'deny' }
 /** OpenCode asks only where it was told to, and this is how. It means nothing to others. */
 export function rulesAsEnvironment(
-  { edit, execute, mcp, read, web }: AgentToolPolicy,
+  { edit, execute, mcp, read, web, withoutSkills }: AgentRules,
   servers: readonly { name: string }[],
 ): Record<string, string> {
   const rules = {
@@ -30,9 +32,10 @@ export function rulesAsEnvironment(
     bash: WORDS[execute],
     webfetch: WORDS[web],
     websearch: WORDS[web],
+    ...(withoutSkills && { skill: 'deny' }),
     // What each of our own tools needs is decided when it is asked for.
     ...Object.fromEntries(
-      servers.map(({ name }) => [`${name}_*`, isOwnServer(name) ? 'ask' : WORDS[levelOf(mcp, name)]]),
+      servers.map(({ name }) => [`${name}_*`, isOwnServer(name) ? 'ask' : WORDS[permissionLevel(mcp, name)]]),
     ),
   }
   return { OPENCODE_PERMISSION: JSON.stringify(rules) }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { McpServer as AgentMcpServer } from '@agentclientprotocol/sdk'
 import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
+import { permissionLevel } from '@shared/agents/tool-rules.ts'
 import type { McpStatuses, McpStatusRecord } from '@shared/contract/agent-tools.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { McpServer } from '@shared/settings/agent-settings.ts'
@@ -8,7 +9,6 @@ import { Secrets } from '../../pull-requests/accounts/secrets.ts'
 import type { Backend, Handlers } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
-import { levelOf } from '../definitions/tool-rules.ts'
 import { askServer, withToken } from './ask-server.ts'
 import { SignInNeeded } from './http-exchange.ts'
 import { McpSignIns } from './sign-in.ts'
@@ -76,16 +76,19 @@ export class McpServers {
     return transport.kind === 'http' && this.signIns.isSignedIn(id, transport.url)
   }
 
-  /** Asks a server once for all who want to know. */
-  private check(server: McpServer): Promise<McpStatusRecord> {
+  /** Asks a server once for all who want to know; anew after something changed that it would answer by. */
+  private check(server: McpServer, { isAnew = false } = {}): Promise<McpStatusRecord> {
     const key = `${server.id} ${fingerprintOf(server)}`
     const known = this.running.get(key)
-    if (known) return known
-    const checking = this.ask(server).finally(() => this.running.delete(key))
+    if (known && !isAnew) return known
+    const isLatest = () => this.running.get(key) === checking
+    const checking = this.ask(server, isLatest).finally(() => {
+      if (isLatest()) this.running.delete(key)
+    })
     this.running.set(key, checking)
     return checking
   }
-  private async ask(server: McpServer): Promise<McpStatusRecord> {
+  private async ask(server: McpServer, isLatest: () => boolean): Promise<McpStatusRecord> {
     if (this.atWork >= MAX_AT_ONCE) await new Promise<void>(go => this.waiting.push(go))
     this.atWork++
     const { id, projectId, transport } = server
@@ -110,8 +113,8 @@ export class McpServers {
       checkedAtMs: Math.max(Date.now(), last),
       authenticated: this.isSignedIn(server),
     })
-    // Removed or changed meanwhile: what was found is of no use to anybody.
-    if (this.list().some(now => fingerprintOf(now) === record.fingerprint)) {
+    // Removed or changed meanwhile, or asked again: what was found is of no use to anybody.
+    if (isLatest() && this.list().some(now => fingerprintOf(now) === record.fingerprint)) {
       this.documents.put(STATUS_KIND, id, { id, status })
       this.backend.emit('mcp-status:changed', { [id]: toRecord(status) })
     }
@@ -126,7 +129,7 @@ export class McpServers {
     const wanted = this.list().filter(
       server =>
         (!server.projectId || server.projectId === projectId) &&
-        (!rules || levelOf(rules, server.id) !== 'off'),
+        (!rules || permissionLevel(rules, server.id) !== 'off'),
     )
     const working = await Promise.all(
       wanted.map(async server => ((await this.works(server)) ? server : null)),
@@ -182,7 +185,7 @@ export class McpServers {
     start_mcp_oauth: async ({ serverId }) => {
       const { server, url } = this.findSignIn(serverId)
       await this.signIns.start(serverId, url, this.find(server)?.challenge ?? null)
-      await this.check(server)
+      await this.check(server, { isAnew: true })
       return null
     },
     cancel_mcp_oauth: ({ serverId }) => {
@@ -191,7 +194,7 @@ export class McpServers {
     },
     sign_out_mcp_server: async ({ serverId }) => {
       this.signIns.forget(serverId)
-      await this.check(this.findSignIn(serverId).server)
+      await this.check(this.findSignIn(serverId).server, { isAnew: true })
       return null
     },
   }

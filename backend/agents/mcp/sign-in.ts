@@ -40,17 +40,22 @@ function checkAddress(address: unknown): string {
   if (url?.protocol === 'https:' || (isHere && url.protocol === 'http:')) return url.href
   throw new Error('The server names a place for signing in that is not safe.')
 }
-async function ask(address: string, init: RequestInit = {}): Promise<Fields> {
-  const signal = AbortSignal.timeout(ANSWER_MS)
-  const response = await fetch(checkAddress(address), { redirect: 'error', signal, ...init })
+async function ask(address: string, { signal, ...init }: RequestInit = {}): Promise<Fields> {
+  const late = AbortSignal.timeout(ANSWER_MS)
+  const response = await fetch(checkAddress(address), {
+    redirect: 'error',
+    signal: signal ? AbortSignal.any([late, signal]) : late,
+    ...init,
+  })
   const answer = JSON.parse((await readWhole(response)) || '{}') as Fields
   if (response.ok) return answer
   const reason = textOf(answer.error_description) ?? textOf(answer.error) ?? `answer ${response.status}`
   throw new Error(`The sign-in was refused: ${reason}`)
 }
-async function firstOf(addresses: readonly string[]): Promise<Fields | null> {
+async function firstOf(addresses: readonly string[], signal: AbortSignal): Promise<Fields | null> {
   for (const address of addresses) {
-    const found = await ask(address).catch(() => null)
+    const found = await ask(address, { signal }).catch(() => null)
+    signal.throwIfAborted()
     if (found) return found
   }
   return null
@@ -61,19 +66,29 @@ const wellKnown = (name: string, { origin, pathname }: URL) => {
   return [...new Set([`${origin}/.well-known/${name}${path}`, `${origin}/.well-known/${name}`])]
 }
 
-async function findAuthority(serverUrl: string, challenge: string | null): Promise<Authority> {
+async function findAuthority(
+  serverUrl: string,
+  challenge: string | null,
+  signal: AbortSignal,
+): Promise<Authority> {
   const server = new URL(serverUrl)
   const told = /resource_metadata="([^"]+)"/.exec(challenge ?? '')?.[1]
-  const about = await firstOf([...(told ? [told] : []), ...wellKnown('oauth-protected-resource', server)])
+  const about = await firstOf(
+    [...(told ? [told] : []), ...wellKnown('oauth-protected-resource', server)],
+    signal,
+  )
   const [named] = Array.isArray(about?.authorization_servers)
     ? (about.authorization_servers as unknown[])
     : []
   const issuer = new URL(textOf(named) ?? server.origin)
-  const record = await firstOf([
-    ...wellKnown('oauth-authorization-server', issuer),
-    ...wellKnown('openid-configuration', issuer),
-    `${issuer.href.replace(/\/$/, '')}/.well-known/openid-configuration`,
-  ])
+  const record = await firstOf(
+    [
+      ...wellKnown('oauth-authorization-server', issuer),
+      ...wellKnown('openid-configuration', issuer),
+      `${issuer.href.replace(/\/$/, '')}/.well-known/openid-configuration`,
+    ],
+    signal,
+  )
   const methods = record?.code_challenge_methods_supported
   if (Array.isArray(methods) && !methods.includes('S256'))
     throw new Error('The server has no safe way to sign in.')
@@ -136,7 +151,7 @@ const formOf = (fields: Record<string, string | null>) =>
 export class McpSignIns {
   private readonly running = new Map<string, AbortController>()
   /** Most servers take a token for renewal only once. */
-  private readonly renewing = new Map<string, Promise<string | null>>()
+  private readonly renewing = new Map<string, { token: Promise<string | null>; abort: AbortController }>()
 
   constructor(
     private readonly secrets: Secrets,
@@ -152,16 +167,21 @@ export class McpSignIns {
     return this.read(serverId, url) !== null
   }
   forget(serverId: string): void {
+    // A late answer must not bring the token back.
+    this.cancel(serverId)
+    this.renewing.get(serverId)?.abort.abort()
     this.secrets.set(serverId, null)
   }
   private async takeToken(
     serverId: string,
     grant: Omit<Grant, 'accessToken' | 'endsAtMs'>,
     form: Record<string, string | null>,
+    signal: AbortSignal,
   ): Promise<string> {
     const { clientId, clientSecret, resource, tokenAddress } = grant
     const answer = await ask(tokenAddress, {
       method: 'POST',
+      signal,
       body: formOf({ ...form, client_id: clientId, client_secret: clientSecret, resource }),
     })
     const accessToken = textOf(answer.access_token)
@@ -173,6 +193,7 @@ export class McpSignIns {
       refreshToken: textOf(answer.refresh_token) ?? grant.refreshToken,
       endsAtMs: seconds > 0 ? Date.now() + seconds * 1000 : null,
     }
+    signal.throwIfAborted()
     this.secrets.set(serverId, JSON.stringify(next))
     return accessToken
   }
@@ -183,13 +204,19 @@ export class McpSignIns {
       return grant?.accessToken ?? null
     if (!grant.refreshToken) return null
     const known = this.renewing.get(serverId)
-    if (known) return await known
+    if (known) return await known.token
+    const abort = new AbortController()
     const form = { grant_type: 'refresh_token', refresh_token: grant.refreshToken }
-    const renewing = this.takeToken(serverId, grant, form)
-      .catch(() => null)
-      .finally(() => this.renewing.delete(serverId))
+    const renewing = {
+      abort,
+      token: this.takeToken(serverId, grant, form, abort.signal)
+        .catch(() => null)
+        .finally(() => {
+          if (this.renewing.get(serverId) === renewing) this.renewing.delete(serverId)
+        }),
+    }
     this.renewing.set(serverId, renewing)
-    return await renewing
+    return await renewing.token
   }
 
   /** Settles when the person has signed in. */
@@ -204,8 +231,8 @@ export class McpSignIns {
     const state = randomBytes(24).toString('base64url')
     const callback = await awaitBrowser(state, abort.signal)
     try {
-      const authority = await findAuthority(url, challenge)
-      const client = await this.register(authority, callback.address)
+      const authority = await findAuthority(url, challenge, abort.signal)
+      const client = await this.register(authority, callback.address, abort.signal)
       const proof = randomBytes(48).toString('base64url')
       const address = new URL(authority.authorize)
       const { href: resource, origin } = new URL(url)
@@ -223,10 +250,12 @@ export class McpSignIns {
       abort.signal.throwIfAborted()
       await this.openBrowser(address.href)
       const code = await callback.code
+      this.renewing.get(serverId)?.abort.abort()
       await this.takeToken(
         serverId,
         { ...client, origin, resource, refreshToken: null, tokenAddress: authority.token },
         { grant_type: 'authorization_code', code, redirect_uri: callback.address, code_verifier: proof },
+        abort.signal,
       )
     } finally {
       clearTimeout(timer)
@@ -234,11 +263,12 @@ export class McpSignIns {
       if (this.running.get(serverId) === abort) this.running.delete(serverId)
     }
   }
-  private async register({ register }: Authority, address: string) {
+  private async register({ register }: Authority, address: string, signal: AbortSignal) {
     if (!register)
       throw new Error('This server lets no new programs sign in. Put a key of yours into its headers.')
     const answer = await ask(register, {
       method: 'POST',
+      signal,
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({
         client_name: 'Orvo',

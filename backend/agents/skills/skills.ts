@@ -8,6 +8,7 @@ import type { NewSkill, Skill } from '@shared/contract/agent-tools.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
+import { requireInside } from '../resolve-inside.ts'
 import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter.ts'
 
 const MAX_SKILL = 1024 * 1024
@@ -38,10 +39,14 @@ export class Skills {
   constructor(private readonly listProjects: () => Project[]) {}
 
   private homeOf(scope: AgentScope): string {
-    if (scope.kind === 'global') return join(homedir(), '.config', 'orvo', 'skills')
+    const root = this.rootOf(scope)
+    return root ? join(root, '.orvo', 'skills') : join(homedir(), '.config', 'orvo', 'skills')
+  }
+  private rootOf(scope: AgentScope): string | null {
+    if (scope.kind === 'global') return null
     const project = this.listProjects().find(({ id }) => id === scope.projectId)
     if (!project) throw new Error('The project of this skill is no longer known.')
-    return join(project.path, '.orvo', 'skills')
+    return project.path
   }
   private places(): SkillFolder[] {
     const scopes: [AgentScope, string][] = [
@@ -94,6 +99,7 @@ export class Skills {
     if (wrong) throw new Error(wrong)
     const home = this.homeOf(scope)
     const dir = join(home, name)
+    requireInside(this.rootOf(scope), home)
     mkdirSync(home, { recursive: true })
     try {
       mkdirSync(dir)
@@ -103,12 +109,19 @@ export class Skills {
     }
     const head = { fields: { name, description: description.trim() }, body }
     const path = join(dir, FILE)
-    writeFileSync(path, changeFrontMatter('', { fields: {}, body: '' }, head), { flag: 'wx' })
+    try {
+      writeFileSync(path, changeFrontMatter('', { fields: {}, body: '' }, head), { flag: 'wx' })
+    } catch (error) {
+      // An empty folder is no skill, but would have its name.
+      rmSync(dir, { recursive: true, force: true })
+      throw error
+    }
     return this.find(path)
   }
   delete(path: string): void {
-    const { dir, readOnly } = this.find(path)
+    const { dir, readOnly, source } = this.find(path)
     if (readOnly) throw new Error('This skill belongs to another tool. Delete it there.')
+    requireInside(this.rootOf(source), this.homeOf(source))
     // Only the link goes, not what others keep behind it.
     if (isLink(dir)) unlinkSync(dir)
     else rmSync(dir, { recursive: true })

@@ -1,6 +1,8 @@
 import { basename } from 'node:path'
 import { agentHandleFromName } from '@shared/agents/agent-handle.ts'
+import { withoutTrust } from '@shared/agents/tool-rules.ts'
 import { type AgentDefinitions, parseDefinition } from '../../agents/definitions/agent-definitions.ts'
+import { detectClaudeAgents, importClaudeAgents } from '../../agents/definitions/claude-agents.ts'
 import type { Backend, Handlers } from '../../service.ts'
 import { FolderWatch } from '../../watch-folders.ts'
 import type { AgentRuns } from '../agent-runs.ts'
@@ -29,10 +31,12 @@ export function createDefinitionHandlers(
       return {
         ...agent,
         id: '',
+        // It is saved as soon as it is open, before anybody has read what it allows itself.
+        tools: withoutTrust(agent.tools),
         handle: agentHandleFromName(agent.handle) || agentHandleFromName(agent.name),
       }
     },
-    detect_claude_agents: () => definitions.detectClaude(),
+    detect_claude_agents: () => detectClaudeAgents(definitions),
     save_agent_definition: ({ definition }) => changed(definitions.save(definition)),
     delete_agent_definition({ id }) {
       definitions.delete(id)
@@ -43,8 +47,12 @@ export function createDefinitionHandlers(
       return changed(null)
     },
     import_claude_agents({ paths, scope }) {
-      definitions.importClaude(paths, scope)
-      return changed(null)
+      try {
+        importClaudeAgents(definitions, paths, scope)
+        return null
+      } finally {
+        setImmediate(tell)
+      }
     },
     async start_agent_run({ threadId, agentId, brief }) {
       await runs.start(threadId, agentId, brief)

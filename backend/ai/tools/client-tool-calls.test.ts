@@ -1,7 +1,7 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Backend } from '../../service.ts'
 import type { Threads } from '../threads.ts'
 import { ClientToolCalls } from './client-tool-calls.ts'
@@ -57,4 +57,47 @@ test('what waits for the person ends with the turn that asked for it', async () 
   calls.drop('thread')
   expect(new Set(await Promise.all(asked))).toEqual(new Set(['The turn that asked for this is over.']))
   expect(view.pendingClientTool).toBeNull()
+})
+
+test('the next call waits until the page is done with what it has begun, also when its agent has given up', async () => {
+  const { answer, call, calls, open, told } = setUp()
+  const abort = new AbortController()
+  const first = call('one', abort.signal)
+  const id = open()
+  calls.take(id)
+  const second = call('two')
+  abort.abort()
+  expect(await first).toBe('The agent stopped waiting.')
+  expect(told.map(event => ('toolName' in event ? event.toolName : event.kind))).toEqual([
+    'one',
+    'client-tool-ended',
+  ])
+  calls.respond(id, { success: true, output: 'late', error: null })
+  answer('2')
+  expect(await second).toBe('2')
+})
+
+test('a call is late only when the page knew of it, and a new page ends what the former had begun', async () => {
+  vi.useFakeTimers()
+  try {
+    const { answer, call, calls, open } = setUp()
+    const [first, second] = [call('one'), call('two')]
+    await vi.advanceTimersByTimeAsync(200_000)
+    answer('1')
+    calls.take(open())
+    await vi.advanceTimersByTimeAsync(200_000)
+    answer('2')
+    expect(await Promise.all([first, second])).toEqual(['1', '2'])
+    const slow = call('slow')
+    calls.take(open())
+    const next = call('next')
+    await vi.advanceTimersByTimeAsync(300_000)
+    expect(await slow).toContain('may still go on')
+    expect(calls.list()).toMatchObject([{ toolName: 'slow', isTaken: true }])
+    calls.respond(calls.list()[0]!.requestId, { success: false, output: {}, error: 'closed' })
+    answer('done')
+    expect(await next).toBe('done')
+  } finally {
+    vi.useRealTimers()
+  }
 })

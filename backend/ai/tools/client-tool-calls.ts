@@ -8,6 +8,11 @@ import type { Threads } from '../threads.ts'
 /** Agents' own clients give up after five minutes, and then nobody hears an answer any more. */
 const ANSWER_MS = 280_000
 
+/** So long a call waits for the one before it. */
+const QUEUED_MS = 600_000
+/** So long the next one waits for a page that goes on with what its agent has given up. */
+const HELD_MS = 120_000
+
 const STILL_RUNNING =
   'This takes longer than expected and may still go on. Look at how it stands before you try again.'
 const UNANSWERED = 'The person has not answered in time, and nothing was done. Ask them before you try again.'
@@ -25,14 +30,17 @@ interface Call {
   isOfTurn: boolean
   tool: PendingClientTool
   isTaken: boolean
+  /** The agent has its answer, or wants none any more. */
+  isSettled: boolean
   settle: (result: ClientToolResult) => void
+  timer: NodeJS.Timeout | undefined
 }
 
 const refuse = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
 /**
- * What agents ask of the page. A thread has one open call at a time, the next one is told after its answer, and each is
- * answered once: by the page, or here when it can't be.
+ * What agents ask of the page. A thread has one open call at a time, the next one is told when the page is done with it,
+ * and each is answered once: by the page, or here when it can't be.
  */
 export class ClientToolCalls {
   /** The first of each thread is the open one. */
@@ -50,19 +58,18 @@ export class ClientToolCalls {
         tool: { requestId: randomUUID(), toolName: name, toolTitle: title, input },
         isOfTurn: this.isBusy(threadId),
         isTaken: false,
+        isSettled: false,
         settle(result) {
-          clearTimeout(late)
+          call.isSettled = true
           resolve(result)
         },
+        timer: undefined,
       }
-      const late = setTimeout(
-        () => this.end(call, refuse(call.isTaken ? STILL_RUNNING : UNANSWERED)),
-        ANSWER_MS,
-      )
       const queue = this.waiting.get(threadId) ?? []
       this.waiting.set(threadId, [...queue, call])
-      if (!queue.length) this.announce(call)
-      const leave = () => this.end(call, refuse('The agent stopped waiting.'))
+      if (queue.length) this.endAfter(QUEUED_MS, call)
+      else this.announce(call)
+      const leave = () => this.giveUp(call, 'The agent stopped waiting.')
       if (signal?.aborted) leave()
       else signal?.addEventListener('abort', leave)
     })
@@ -75,27 +82,53 @@ export class ClientToolCalls {
   private sessionOf(threadId: string): string {
     return this.threads.find(threadId)?.record.view.backendSessionId ?? threadId
   }
-  private announce({ threadId, tool }: Call): void {
+  private endAfter(time: number, call: Call): void {
+    clearTimeout(call.timer)
+    call.timer = setTimeout(() => {
+      if (!call.isTaken || call.isSettled) return this.release(call, refuse(UNANSWERED))
+      call.settle(refuse(STILL_RUNNING))
+      this.endAfter(HELD_MS, call)
+    }, time)
+  }
+  private announce(call: Call): void {
+    const { threadId, tool } = call
+    this.endAfter(ANSWER_MS, call)
     this.threads.find(threadId)?.record.change(view => (view.pendingClientTool = tool))
     const event = { kind: 'client-tool-call' as const, threadId, ...tool }
     this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event })
   }
-  private end(call: Call, result: ClientToolResult): void {
-    const { threadId, tool } = call
-    const queue = this.waiting.get(threadId) ?? []
-    if (!queue.includes(call)) return
-    const rest = queue.filter(other => other !== call)
-    if (rest.length) this.waiting.set(threadId, rest)
-    else this.waiting.delete(threadId)
-    call.settle(result)
-    if (queue[0] !== call) return
-    const { requestId } = tool
+  /** Nobody wants the answer any more. What a page has begun with keeps its place until that is over. */
+  private giveUp(call: Call, reason: string): void {
+    if (!call.isTaken) return this.release(call, refuse(reason))
+    if (!call.isSettled) call.settle(refuse(reason))
+    if (!this.isOpen(call)) return
+    this.tellEnded(call)
+    this.endAfter(HELD_MS, call)
+  }
+  private isOpen(call: Call): boolean {
+    return this.waiting.get(call.threadId)?.[0] === call
+  }
+  private tellEnded({ threadId, tool: { requestId } }: Call): void {
     const record = this.threads.find(threadId)?.record
     const wasAsked = !!record?.view.pendingClientTool?.question
     record?.change(view => (view.pendingClientTool = null))
     if (wasAsked) record!.tellSummary()
     const event = { kind: 'client-tool-ended' as const, requestId }
     this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event })
+  }
+  /** It is over, and the next one may come. */
+  private release(call: Call, result: ClientToolResult): void {
+    const { threadId } = call
+    const queue = this.waiting.get(threadId) ?? []
+    if (!queue.includes(call)) return
+    clearTimeout(call.timer)
+    const wasOpen = this.isOpen(call)
+    const rest = queue.filter(other => other !== call)
+    if (rest.length) this.waiting.set(threadId, rest)
+    else this.waiting.delete(threadId)
+    if (!call.isSettled) call.settle(result)
+    if (!wasOpen) return
+    this.tellEnded(call)
     if (rest[0]) this.announce(rest[0])
   }
   private find(requestId: string): Call | undefined {
@@ -131,11 +164,11 @@ export class ClientToolCalls {
   /** An answer that comes twice, or to nobody, is no failure. */
   respond(requestId: string, result: ClientToolResult): void {
     const call = this.find(requestId)
-    if (call) this.end(call, result)
+    if (call) this.release(call, result)
   }
   /** The turn that asked is over. */
   drop(threadId: string): void {
     for (const call of this.waiting.get(threadId)?.toReversed() ?? [])
-      if (call.isOfTurn) this.end(call, refuse('The turn that asked for this is over.'))
+      if (call.isOfTurn) this.giveUp(call, 'The turn that asked for this is over.')
   }
 }

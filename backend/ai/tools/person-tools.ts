@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AiNextStep } from '@shared/ai/thread-work.ts'
+import { parseAppLink } from '@shared/app-links.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { react } from '../reactions.ts'
 import { threadTitle } from '../summarize-thread.ts'
@@ -70,18 +71,32 @@ export function createPersonTools(threads: Threads, settings: () => Partial<AppS
       name: 'notify_user',
       description:
         'Tells the person something at once, also while they look at something else. Use it rarely.',
-      properties: { title: TEXT, urgency: { enum: URGENCIES } },
+      properties: {
+        title: { ...TEXT, description: 'What happened, in a few words.' },
+        body: { ...TEXT, description: 'More of it, in a sentence.' },
+        urgency: { enum: URGENCIES },
+        link: {
+          ...TEXT,
+          description: 'What the person shall see, as an orvo:// address; your thread without one.',
+        },
+      },
       required: ['title'],
       isOffered: () => settings().aiAgentNotifications !== false,
-      run(callerId, { title, urgency }) {
-        const { record } = threads.get(callerId)
-        record.details.agentNotification = {
+      run(callerId, { body, link, title, urgency }) {
+        const thread = threads.get(callerId)
+        if (!textOf(title)) throw new Error('Give a title.')
+        if (textOf(link) && !parseAppLink(textOf(link))) throw new Error(`"${textOf(link)}" leads nowhere.`)
+        const notification = {
           id: randomUUID(),
           title: textOf(title),
           urgency: URGENCIES.find(name => name === urgency) ?? 'normal',
-          createdAtMs: Date.now(),
+          ...(textOf(link) && { link: textOf(link) }),
         }
-        record.tellSummary()
+        thread.record.details.agentNotification = { ...notification, createdAtMs: Date.now() }
+        thread.notify({
+          kind: 'agent-notification',
+          notification: { ...notification, ...(textOf(body) && { body: textOf(body) }) },
+        })
         return { notified: true }
       },
     },

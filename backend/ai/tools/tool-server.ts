@@ -2,6 +2,8 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { McpServer } from '@agentclientprotocol/sdk'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { ToolContent } from '@shared/contract/assistant.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { APP_VERSION } from '@shared/version.ts'
 
@@ -20,6 +22,13 @@ export interface AgentTool {
   isOffered?(callerId: string): boolean
   /** `signal` tells that the agent doesn't wait for the answer any longer. */
   run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
+}
+/** An answer that holds more than its record. */
+export class ToolAnswer {
+  constructor(
+    readonly output: unknown,
+    readonly content: readonly ToolContent[],
+  ) {}
 }
 interface Message {
   id?: string | number | null
@@ -47,8 +56,8 @@ export class ToolServer {
   private readonly tools = new Map<string, AgentTool>()
   /** What is being answered, by the caller and the request's own id. */
   private readonly running = new Map<string, AbortController>()
-  /** Whether the person lets the agent of a thread have a tool; all of them where nobody decides. */
-  mayUse: ((callerId: string, name: string) => boolean) | undefined
+  /** By which rules the agent of a thread has our tools; all of them where nobody decides. */
+  rulesFor: ((callerId: string) => (name: string) => AgentToolRule) | undefined
   /** Asks the person where they want to be asked; false when they said no. */
   askFirst: ((callerId: string, name: string, args: unknown) => Promise<boolean>) | undefined
   private server: Server | undefined
@@ -143,13 +152,11 @@ export class ToolServer {
       case 'tools/list':
         return {
           result: {
-            tools: [...this.tools.values()]
-              .filter(tool => isOffered(tool, callerId) && this.mayUse?.(callerId, tool.name) !== false)
-              .map(({ name, description, properties, required = [] }) => ({
-                name,
-                description,
-                inputSchema: { type: 'object', properties, required },
-              })),
+            tools: this.toolsOf(callerId).map(({ name, description, properties, required = [] }) => ({
+              name,
+              description,
+              inputSchema: { type: 'object', properties, required },
+            })),
           },
         }
       case 'tools/call':
@@ -158,13 +165,19 @@ export class ToolServer {
         return { error: { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` } }
     }
   }
+  private toolsOf(callerId: string): AgentTool[] {
+    const ruleFor = this.rulesFor?.(callerId)
+    return [...this.tools.values()].filter(
+      tool => isOffered(tool, callerId) && ruleFor?.(tool.name) !== 'off',
+    )
+  }
   private async call(
     callerId: string,
     params: Record<string, unknown>,
     signal: AbortSignal,
   ): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool || !isOffered(tool, callerId) || this.mayUse?.(callerId, tool.name) === false)
+    if (!tool || !isOffered(tool, callerId) || this.rulesFor?.(callerId)(tool.name) === 'off')
       return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>
@@ -173,8 +186,17 @@ export class ToolServer {
       if ((await this.askFirst?.(callerId, tool.name, args)) === false)
         throw new Error('The person did not allow this.')
       const result = (await tool.run(callerId, args, signal)) ?? {}
-      const text = this.clean(JSON.stringify(result))
-      return { result: { content: [{ type: 'text', text }], structuredContent: JSON.parse(text) as unknown } }
+      const { content, output } = result instanceof ToolAnswer ? result : { content: [], output: result }
+      const text = this.clean(JSON.stringify(output))
+      const shown = content.map(block =>
+        block.type === 'text' ? { ...block, text: this.clean(block.text) } : block,
+      )
+      return {
+        result: {
+          content: [...shown, { type: 'text', text }],
+          structuredContent: JSON.parse(text) as unknown,
+        },
+      }
     } catch (error) {
       const text = this.clean(toErrorMessage(error))
       return { result: { content: [{ type: 'text', text }], isError: true } }

@@ -159,9 +159,12 @@ export class LinkedWorktrees {
     /** A thread that is at work there. */
     thread: string | null,
   ): Promise<WorktreeDeleteConfirmation | null> {
-    const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
+    const [unsaved, worktrees] = await Promise.all([
+      diskClient.run('findUnsavedWork', { cwd, path }),
+      this.list(cwd),
+    ])
     const worker = thread ? `“${thread}”` : unsaved.program
-    const worktree = (await this.list(cwd)).find(known => known.path === path)
+    const worktree = worktrees.find(known => known.path === path)
     const name = `“${worktree ? worktreeEnvLabel(worktree) : path}”`
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
@@ -194,11 +197,8 @@ export class LinkedWorktrees {
       throw error
     })
     if (!kept) this.backend.database.documents.delete(KIND, worktreePath)
-    // Many files take a while, for which nobody needs to wait.
-    void (rest ? diskClient.run('deleteTree', { folder: rest }) : Promise.resolve()).then(
-      () => this.removals.end(worktreePath),
-      error => console.error('[git] what a worktree held is still to be deleted:', error),
-    )
+    if (rest) this.removals.deleteLater({ path: worktreePath }, rest)
+    else this.removals.end(worktreePath)
     return { kept, worktrees: await this.list(projectCwd) }
   }
 }

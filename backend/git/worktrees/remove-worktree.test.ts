@@ -94,6 +94,17 @@ describe('what would be lost keeps a worktree that nobody was asked about', () =
   })
 })
 
+test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
+  'a worktree that a container was given stays',
+  async () => {
+    const mount = `mkdir ${outside}/in && mount --bind ${tree} ${outside}/in && sleep 60`
+    const container = spawn('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], { cwd: '/' })
+    await new Promise(done => setTimeout(done, 300))
+    expect((await remove()).kept).toContain('works in it')
+    expect(existsSync(join(tree, 'package.json'))).toBe(true)
+    container.kill('SIGKILL')
+  },
+)
 test('goes with its branch when all is elsewhere, also what was copied from the project', async () => {
   repo.write('.env', 'KEY=1')
   put(join(tree, '.env'), 'KEY=1')

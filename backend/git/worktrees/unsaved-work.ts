@@ -124,27 +124,36 @@ export async function readUnsavedWork({
   projectRoot,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
-  const entries = (await run(['status', ...STATUS])).split('\0').filter(Boolean)
+  const [status, isHiding, commits, repositories] = await Promise.all([
+    run(['status', ...STATUS]),
+    hasHiddenChanges(place, run),
+    run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
+      countLostCommits(run, { branch, head: head.trim() }),
+    ),
+    findRepositories(place, run),
+  ])
+  const entries = status.split('\0').filter(Boolean)
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
-  const head = (await run(['rev-parse', '--revs-only', 'HEAD'])).trim()
   return {
-    uncommitted: ignored.length < entries.length || (await hasHiddenChanges(place, run)),
-    commits: await countLostCommits(run, { branch, head }),
+    uncommitted: ignored.length < entries.length || isHiding,
+    commits,
     ignored: ignored.filter(
       path => !canBeRebuilt(place, path) && !isCopied(join(place, path), join(projectRoot, path)),
     ),
-    repositories: await findRepositories(place, run),
+    repositories,
     program: findProgramIn(place),
   }
 }
 
 export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string }): Promise<UnsavedWork> {
+  const repositories = Promise.all([requireRepository(cwd), requireRepository(path)])
+  repositories.catch(() => {})
   const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) {
     const commits = await countLostCommits(args => runGit(cwd, args), worktree)
     return { uncommitted: false, commits, ignored: [], repositories: [], program: null }
   }
-  const [{ root }, { gitDir }] = await Promise.all([requireRepository(cwd), requireRepository(path)])
+  const [{ root }, { gitDir }] = await repositories
   return await readUnsavedWork({ place: path, gitDir, branch: worktree.branch, projectRoot: root })
 }
 

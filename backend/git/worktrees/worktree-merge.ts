@@ -43,16 +43,20 @@ export interface WorktreeMerge {
 /** What the merge of a worktree would bring. */
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
-  await findWorktree(projectCwd, worktreePath)
-  const target = `refs/heads/${await requireTarget(projectCwd, merge.targetBranch)}`
-  const state = await captureState(worktreePath)
-  const diff = await readRefDiff({ cwd: projectCwd, base: target, head: state, mergeBase: true })
-  const head = await requireCommit(worktreePath, 'HEAD')
-  const commits = await readLog(
-    projectCwd,
-    [head, `^${await requireCommit(projectCwd, target)}`],
-    MAX_COMMITS,
-  )
+  const [branch] = await Promise.all([
+    requireTarget(projectCwd, merge.targetBranch),
+    findWorktree(projectCwd, worktreePath),
+  ])
+  const target = `refs/heads/${branch}`
+  const [state, head, base] = await Promise.all([
+    captureState(worktreePath),
+    requireCommit(worktreePath, 'HEAD'),
+    requireCommit(projectCwd, target),
+  ])
+  const [diff, commits] = await Promise.all([
+    readRefDiff({ cwd: projectCwd, base: target, head: state, mergeBase: true }),
+    readLog(projectCwd, [head, `^${base}`], MAX_COMMITS),
+  ])
   return {
     files: diff?.files ?? [],
     baseSha: diff?.mergeBaseSha ?? diff?.baseSha ?? state,

@@ -211,6 +211,35 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
+it('tells on which tasks agents would begin after a change, and changes nothing', () => {
+  set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' } })
+  const whole = add('Whole', 'backlog')
+  const [first, later, loose] = ['first', 'later', 'loose'].map(title => add(title, 'backlog')) as [
+    Task,
+    Task,
+    Task,
+  ]
+  run('set_task_parent', { taskId: first.id, parentId: whole.id })
+  run('set_task_relations', { taskId: later.id, blockerIds: [first.id], parentId: null })
+  run('update_task', { taskId: whole.id, patch: { size: 'xl' } })
+  for (const task of [whole, later])
+    void run('move_task', { taskId: task.id, status: 'implementing', beforeTaskId: null, afterTaskId: null })
+  const starts = (task: Task, change: CommandPayload<'find_task_starts'>['change']) =>
+    run('find_task_starts', { taskId: task.id, change }).map(({ number, when }) => `${number} ${when}`)
+  expect(starts(loose, { status: 'todo' })).toEqual([])
+  expect(starts(loose, { status: 'implementing' })).toEqual(['4 now'])
+  expect(starts(first, { status: 'done' })).toEqual(['1 now', '3 now'])
+  expect(starts(first, { isDeleted: true })).toEqual(['3 now'])
+  expect(starts(later, { blockerIds: [loose.id] })).toEqual([])
+  expect(starts(later, { blockerIds: [] })).toEqual(['3 now'])
+  expect(() => starts(first, { parentId: 'nothing' })).toThrow('no longer exists')
+  expect([first, later].map(task => [get(task).parentId, get(task).blockedBy])).toEqual([
+    [whole.id, []],
+    [null, [first.id]],
+  ])
+  expect(asked).toEqual([])
+})
+
 it('works on all parts of a task in one worktree, which belongs to the whole', async () => {
   set({ autoCreateEnv: true, maxParallel: { planning: 3, implementation: 1, review: 1 } })
   vi.spyOn(gitClient, 'run').mockResolvedValue(true as never)

@@ -38,6 +38,8 @@ const STOP_MS = 5000
 
 const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id
 export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
+const haveChildrenEnded = ({ facts, workflow }: Task) =>
+  workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
 
 /**
  * Lets agents carry out the tasks that stand in a column of theirs. What a task waits for follows from its record alone,
@@ -131,13 +133,11 @@ export class TaskEngine {
         continue
       }
       if (state === 'stopped' || state === 'error') continue
-      const { childDone, childTotal } = task.facts
-      if (state === 'waitingOnChildren' && childTotal > 0 && childDone === childTotal) {
+      if (haveChildrenEnded(task)) {
         this.records.edit(projectId, edit => this.toReview(edit, task.id))
         continue
       }
-      const settings = this.settingsOf(task)
-      const standing = standingOf(task, settings, wanted => this.handlerOf(task, wanted, settings) !== null)
+      const standing = this.standingOf(task)
       const { workflow } = task
       const isSame = (Object.keys(standing) as (keyof Standing)[]).every(
         key => workflow[key] === standing[key],
@@ -145,6 +145,22 @@ export class TaskEngine {
       if (!isSame)
         this.change(task, { ...standing, ...(standing.state === 'queued' && { queuedAt: Date.now() }) })
     }
+  }
+
+  private standingOf(task: Task): Standing {
+    const settings = this.settingsOf(task)
+    return standingOf(task, settings, wanted => this.handlerOf(task, wanted, settings) !== null)
+  }
+  private getsAiReview(task: Task): boolean {
+    return stepModeOf(inheritedTaskSettings(this.settingsOf(task))!, task, 'review') === 'ai'
+  }
+  /** Whether an agent begins by itself on a task that is like this, at once or when its sub-tasks are done. */
+  whenStarts(task: Task): 'now' | 'later' | null {
+    const { state } = task.workflow
+    if (isAtWork(task) || state === 'stopped' || state === 'error') return null
+    if (haveChildrenEnded(task)) return this.getsAiReview(task) ? 'now' : null
+    const standing = this.standingOf(task)
+    return standing.state === 'queued' ? 'now' : standing.state === 'waitingOnChildren' ? 'later' : null
   }
 
   // Starting
@@ -336,9 +352,8 @@ export class TaskEngine {
   private toReview(edit: TaskEdit, taskId: string): boolean {
     const task = edit.get(taskId)
     const settings = this.settingsOf(task)
-    const isHuman = stepModeOf(inheritedTaskSettings(settings)!, task, 'review') === 'human'
     this.setWorkflow(edit, taskId, { state: 'idle', step: null, reason: null })
-    if (isHuman) return this.toPerson(edit, taskId, settings)
+    if (!this.getsAiReview(task)) return this.toPerson(edit, taskId, settings)
     putInStatus(edit, taskId, statusFor('aiReviewing'), 'ai')
     return false
   }

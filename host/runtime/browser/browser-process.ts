@@ -3,6 +3,7 @@ import { mkdirSync, readlinkSync, statfsSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { SHELL_HOST } from '../app-identity.ts'
+import type { FormName } from '../window-form.ts'
 import { BrowserPipe } from './browser-pipe.ts'
 import { prepareProfile } from './browser-profile.ts'
 
@@ -19,14 +20,14 @@ const FEATURES_OFF = [
   'SpareRendererForSitePerProcess',
   // After a key it would hold back the answer of the program in a terminal until another frame has been drawn.
   'DeferRendererTasksAfterInput',
-  // It would ask the person whether our own page may reach this machine.
-  'LocalNetworkAccessChecks',
   'Translate',
   'MediaRouter',
   'OptimizationHints',
   'AutofillServerCommunication',
   'NetworkTimeServiceQuerying',
 ]
+/** It would ask the person whether our own page may reach this machine, which then every page of the web may. */
+const PLAIN_FEATURES_OFF = ['LocalNetworkAccessChecks']
 const QUIET = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -56,6 +57,7 @@ const CLOSING_MS = 5000
 
 export interface BrowserStart {
   browser: string
+  form: FormName
   userDataDir: string
   headless: boolean
   /** The window begins dark, whatever the system wishes. */
@@ -103,7 +105,7 @@ export async function openPort(): Promise<Server> {
 }
 
 export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
-  const { browser, userDataDir, headless, dark, first, port } = start
+  const { browser, form, userDataDir, headless, dark, first, port } = start
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
   // The browser of a host that has just died is still closing.
   for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir);) {
@@ -121,7 +123,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       `--user-data-dir=${userDataDir}`,
       ...QUIET,
       `--enable-features=${FEATURES.join(',')}`,
-      `--disable-features=${FEATURES_OFF.join(',')}`,
+      `--disable-features=${[...FEATURES_OFF, ...(form === 'plain' ? PLAIN_FEATURES_OFF : [])].join(',')}`,
       `--host-resolver-rules=${rules.join(',')}`,
       ...(headless ? ['--headless=new', '--window-size=1280,800'] : []),
       ...machineSettings(),

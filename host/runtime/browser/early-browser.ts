@@ -32,7 +32,7 @@ export async function callBrowser(
   const dark = memory.scheme === 'dark'
   const first = firstArgument(form, installed)
   try {
-    return { pipe: await startBrowser({ browser, userDataDir, headless, dark, first, port }), port }
+    return { pipe: await startBrowser({ browser, form, userDataDir, headless, dark, first, port }), port }
   } catch (error) {
     port.close()
     throw error

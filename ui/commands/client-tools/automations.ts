@@ -1,9 +1,15 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
+import { restoreHiddenTexts } from '@shared/automations/hidden-texts.ts'
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import { type Fields, isRecord, textOf } from '@/model/ai/tool-values.ts'
 import type { AppAiContext } from '@/model/assistant/app-ai-contexts.ts'
-import { describeSteps, reasonToAsk, runsUnattended } from '@/model/assistant/automation-consent.ts'
+import {
+  describeSteps,
+  isSameGraph,
+  reasonToAsk,
+  runsUnattended,
+} from '@/model/assistant/automation-consent.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -39,6 +45,15 @@ function findEditors({ appAiPrompt }: ClientToolContext, input: Fields, automati
       .filter(context => context.automationId === automationId)
   if (named.kind === 'automationModify' && named.automationId === automationId) return [named]
   throw new Error(`Context ${contextId} does not target automation ${automationId}.`)
+}
+/** As the person sees it. */
+function currentGraph(
+  context: ClientToolContext,
+  input: Fields,
+  automationId: string,
+): { editors: Editor[]; graph: AutomationGraph } {
+  const editors = findEditors(context, input, automationId)
+  return { editors, graph: editors[0]?.getGraph() ?? findAutomation(context.runner, input).graph }
 }
 /** In the editors, which save it and can take it back, or else at once. */
 async function applyGraph(
@@ -84,7 +99,10 @@ function checkVersion({ confirmation }: ClientToolContext, input: Fields, { upda
   if ((read && read !== updatedAt) || (agreed && agreed !== updatedAt)) throw new Error(STALE)
 }
 
-function readGraph(input: Fields): {
+function readGraph(
+  input: Fields,
+  known: AutomationGraph,
+): {
   graph: AutomationGraph
   droppedNodeIds: string[]
   droppedEdgeIds: string[]
@@ -92,7 +110,7 @@ function readGraph(input: Fields): {
   const given = input.graph
   if (!isRecord(given) || !Array.isArray(given.nodes))
     throw new Error('graph must be an object with nodes and edges. Call get_automation_docs first.')
-  const graph = normalizeAutomationGraph(given)
+  const graph = restoreHiddenTexts(normalizeAutomationGraph(given), known)
   const idsOf = (list: unknown) =>
     (Array.isArray(list) ? list : []).flatMap(one => (isRecord(one) ? textOf(one.id) || [] : []))
   const missing = (list: unknown, kept: readonly { id: string }[]) =>
@@ -107,9 +125,9 @@ function readGraph(input: Fields): {
 const askForGraph: NonNullable<Deed['describeConfirmation']> = (input, context) => {
   const { runner } = context
   const automation = findAutomation(runner, input)
-  const { graph } = readGraph(input)
-  const isInEditor = findEditors(context, input, automation.id).length > 0
-  const reason = reasonToAsk(automation, graph, isInEditor)
+  const { editors, graph: current } = currentGraph(context, input, automation.id)
+  const { graph } = readGraph(input, current)
+  const reason = reasonToAsk(automation, graph, editors.length > 0)
   return reason
     ? ask(runner, input, automation, { title: `Change "${automation.name}"?`, summary: reason, graph })
     : null
@@ -170,22 +188,30 @@ export const automationTools = {
       const automation = findAutomation(runner, input)
       const { id: automationId } = automation
       const instruction = requireText(input, 'instruction')
-      const editors = findEditors(context, input, automationId)
-      let graph = editors[0]?.getGraph() ?? automation.graph
       let prompt = instruction
       let errors = ''
       let suggestedRename: string | null = null
       for (let iteration = 0; ; iteration++) {
-        const changed = await modifyAutomationGraphWithAi({ automationId, graph, prompt, allowRename: true })
+        const before = currentGraph(context, input, automationId)
+        const changed = await modifyAutomationGraphWithAi({
+          automationId,
+          graph: before.graph,
+          prompt,
+          allowRename: true,
+        })
+        if (!context.isWanted()) throw new Error('The agent does not wait for this any longer.')
         if (!changed) throw new Error('Automation graph modification did not produce a usable graph.')
-        graph = changed.graph
+        const { graph } = changed
         if (iteration === 0) suggestedRename = changed.name
-        const reason = reasonToAsk(findAutomation(runner, input), graph, editors.length > 0)
+        // The person had minutes in which to change it, and to open or close an editor.
+        const now = currentGraph(context, input, automationId)
+        if (!isSameGraph(now.graph, before.graph)) throw new Error(STALE)
+        const reason = reasonToAsk(findAutomation(runner, input), graph, now.editors.length > 0)
         if (reason)
           throw new Error(
             `Not applied: ${reason} Use update_automation_graph with the intended graph, so the user can confirm it.`,
           )
-        await applyGraph(runner, editors, automationId, graph)
+        await applyGraph(runner, now.editors, automationId, graph)
         const left = findGraphIssues(graph).filter(({ severity }) => severity === 'error')
         const signature = JSON.stringify(left.map(({ code, nodeId }) => [code, nodeId]))
         // What it couldn't mend once it won't mend the next time either.
@@ -213,8 +239,8 @@ export const automationTools = {
       const automation = findAutomation(runner, input)
       checkVersion(context, input, automation)
       if (!confirmation && (await askForGraph(input, context))) throw new Error(CHANGED)
-      const { droppedEdgeIds, droppedNodeIds, graph } = readGraph(input)
-      const editors = findEditors(context, input, automation.id)
+      const { editors, graph: current } = currentGraph(context, input, automation.id)
+      const { droppedEdgeIds, droppedNodeIds, graph } = readGraph(input, current)
       await applyGraph(runner, editors, automation.id, graph)
       return {
         updated: {

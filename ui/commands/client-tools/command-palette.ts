@@ -6,7 +6,7 @@ import type { CommandPaletteGroup, CommandPaletteItem } from '../palette/palette
 import { getPaletteProjectId } from '../palette/palette-store.ts'
 import { searchPaletteItems } from '../palette/search-ranking.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
-import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, requireText } from './shared.ts'
@@ -63,22 +63,27 @@ export const paletteTools = {
     describeConfirmation(input, { runner }) {
       const { group, item } = findEntry(runner, requireText(input, 'item_id'))
       const label = item.label || item.id
+      const { suffix } = item
       const confirmation = {
         title: 'Run command-palette action?',
         summary: `Run "${label}" from the command palette.`,
-        details: [
+        details: confirmationDetails(
           { label: 'Action', value: label },
           { label: 'Group', value: group.label || group.id },
+          // The same row is there for each project.
+          !!suffix && { label: 'Where', value: suffix },
           { label: 'Effect', value: 'The selected command-palette action will run.' },
-        ],
-        precondition: { label },
+        ),
+        precondition: { label, suffix: suffix ?? null },
       }
       return withTechnicalInput(confirmation, input)
     },
     async handler(input, { confirmation, runner }) {
       const entry = findEntry(runner, requireText(input, 'item_id'))
       // The same id may mean the pane or the branch in which the person is by now.
-      if (confirmation?.precondition?.label !== toRecord(entry).label)
+      const { label, suffix } = toRecord(entry)
+      const agreed = confirmation?.precondition
+      if (agreed?.label !== label || agreed?.suffix !== suffix)
         throw new Error('This action means something else by now. Call search_command_palette again.')
       await entry.item.onSelect!()
       return { activated: toRecord(entry) }

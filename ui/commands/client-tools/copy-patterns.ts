@@ -3,7 +3,7 @@ import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import type { AppAiContext, CopyPatternScope } from '@/model/assistant/app-ai-contexts.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
-import { currentSettings, saveSetting } from './settings.ts'
+import { currentSettings, savePersonsEdits, saveSetting } from './settings.ts'
 import { findProject } from './shared.ts'
 
 type Context = Extract<AppAiContext, { kind: 'gitWorktreeCopyPatterns' }>
@@ -82,6 +82,7 @@ export const copyPatternTools = {
       const patterns = Array.isArray(input.patterns) ? input.patterns.map(textOf).filter(Boolean) : null
       if (!patterns) throw new Error('patterns must be a list of texts.')
       const scope = readScope(input, context, found.getSelectedScope())
+      await savePersonsEdits(context.runner)
       const value = await invokeBackend('update_git_worktree_copy_pattern_scope', {
         value: found.getPatterns(),
         scope,

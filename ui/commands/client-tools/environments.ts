@@ -133,7 +133,7 @@ export const environmentTools = {
     },
   },
   create_env: {
-    async handler(input, { runner }) {
+    async handler(input, { isWanted, runner }) {
       const { id: projectId } = findProject(runner, input)
       const targetBranch = textOf(input.base_branch) || null
       const envId = await runner.createEnvWorktree(projectId, textOf(input.name), { targetBranch })
@@ -142,7 +142,7 @@ export const environmentTools = {
           'The environment could not be created: it was cancelled at the low-disk prompt or git failed (the app log has the reason).',
         )
       const tabId = runner.activeTab.value?.id
-      if (input.switch_tab === true && tabId) runner.setActiveEnv(tabId, projectId, envId)
+      if (input.switch_tab === true && tabId && isWanted()) runner.setActiveEnv(tabId, projectId, envId)
       const switchedTab = !!tabId && runner.getActiveEnvId(tabId, projectId) === envId
       return { created: { projectId, envId, switchedTab } }
     },

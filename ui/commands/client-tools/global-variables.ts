@@ -1,9 +1,12 @@
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
-import { type Fields, textOf } from '@/model/ai/tool-values.ts'
+import { type Fields, formatToolValue, textOf } from '@/model/ai/tool-values.ts'
+import { runsUnattended } from '@/model/assistant/automation-consent.ts'
+import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { cloneGlobalVariables, jsonSafeClone } from '@/settings/values/global-variables.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
-import { currentSettings, saveSetting, showSettingsTab } from './settings.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { currentSettings, savePersonsEdits, saveSetting, showSettingsTab } from './settings.ts'
 import { requireText, settingsTab } from './shared.ts'
 
 interface Source {
@@ -13,13 +16,11 @@ interface Source {
 /** An editor that stands open, or else the settings. */
 function findSource(input: Fields, { appAiPrompt, runner }: ClientToolContext): Source {
   const id = textOf(input.context_id)
-  if (!id) {
-    showSettingsTab(runner, 'global-variables')
+  if (!id)
     return {
       read: () => cloneGlobalVariables(currentSettings(runner).globalVariables ?? []),
       write: variables => saveSetting(runner, 'globalVariables', variables),
     }
-  }
   const context = appAiPrompt.resolveContext(id)
   if (!context) throw new Error(`Unknown global-variables context: ${id}.`)
   if (context.kind !== 'globalVariables') throw new Error(`Context ${id} is not a global-variables context.`)
@@ -30,6 +31,12 @@ function findSource(input: Fields, { appAiPrompt, runner }: ClientToolContext): 
       await runner.flushSettingsAutosave({ source: 'appAi' })
     },
   }
+}
+
+/** Shows the person where the assistant is. */
+function openSource(input: Fields, context: ClientToolContext): Source {
+  if (!textOf(input.context_id)) showSettingsTab(context.runner, 'global-variables')
+  return findSource(input, context)
 }
 
 function findVariable(variables: readonly GlobalVariable[], name: string): GlobalVariable {
@@ -44,6 +51,64 @@ function checkNewName(variables: readonly GlobalVariable[], name: string): strin
   return name
 }
 
+/** Names that shells and other programs obey in every terminal, where each of these variables is set. */
+const OBEYED =
+  /^(?:path(?:ext)?|shell|env|bash_env|zdotdir|comspec|editor|visual|pager|browser|(?:ld|dyld|git|ssh|npm_config)_\w+|python(?:path|startup|home)|perl5lib|rubylib|(?:perl5|ruby)opt|\w+_(?:options|opts?|proxy|command|wrapper))$/i
+
+/** Why the person must agree to another value, in their words; null when they needn't. */
+function reasonToAsk({ state }: Velmora, given: readonly string[]): string | null {
+  const names = given.filter(isValidVariableName)
+  if (!names.length) return null
+  const obeyed = names.find(name => OBEYED.test(name))
+  if (obeyed) return `Programs in every terminal obey ${obeyed}.`
+  const uses = new RegExp(`(?<!\\w)(?:${names.join('|')})(?!\\w)`)
+  const users = state.data.automations.filter(
+    ({ enabled, graph }) =>
+      enabled && runsUnattended(graph) && graph.nodes.some(({ data }) => uses.test(JSON.stringify(data))),
+  )
+  const list = users.map(({ name }) => `"${name}"`).join(', ')
+  return users.length ? `It is used by ${list}, which runs by itself.` : null
+}
+/** What a variable holds also decides what is done with it. */
+const asks =
+  (verb: 'Create' | 'Change' | 'Delete'): NonNullable<Deed['describeConfirmation']> =>
+  (input, context) => {
+    const name = requireText(input, 'name')
+    const newName = textOf(input.new_name)
+    if (verb === 'Change' && !newName && !('value' in input)) return null
+    const reason = reasonToAsk(context.runner, newName ? [name, newName] : [name])
+    if (!reason) return null
+    const known = findSource(input, context)
+      .read()
+      .find(variable => variable.name === name)
+    return withTechnicalInput(
+      {
+        title: `${verb} the global variable ${name}?`,
+        summary: reason,
+        details: confirmationDetails(
+          known && { label: 'Now', value: formatToolValue(known.value) ?? 'None' },
+          'value' in input && { label: 'New value', value: formatToolValue(input.value) ?? 'None' },
+          !!newName && { label: 'New name', value: newName },
+        ),
+        precondition: { value: JSON.stringify(known?.value ?? null) },
+      },
+      input,
+    )
+  }
+/** The variables as they are once the person's own edits are saved. */
+async function openForChange(
+  verb: Parameters<typeof asks>[0],
+  input: Fields,
+  context: ClientToolContext,
+): Promise<Source & { variables: GlobalVariable[] }> {
+  const source = openSource(input, context)
+  await savePersonsEdits(context.runner)
+  const question = await asks(verb)(input, context)
+  if (question?.precondition?.value !== context.confirmation?.precondition?.value)
+    throw new Error('The variable changed meanwhile. Try again, so that the person can be asked.')
+  return { ...source, variables: source.read() }
+}
+
 const activityTargets: Deed['activityTargets'] = (input, context) => [
   ...(textOf(input.context_id) ? [{ kind: 'context' as const, contextId: textOf(input.context_id) }] : []),
   ...settingsTab('global-variables')(input, context),
@@ -51,19 +116,19 @@ const activityTargets: Deed['activityTargets'] = (input, context) => [
 export const variableTools = {
   list_global_variables: {
     activityTargets,
-    handler: (input, context) => ({ variables: findSource(input, context).read() }),
+    handler: (input, context) => ({ variables: openSource(input, context).read() }),
   },
   get_global_variable: {
     activityTargets,
     handler: (input, context) => ({
-      variable: findVariable(findSource(input, context).read(), requireText(input, 'name')),
+      variable: findVariable(openSource(input, context).read(), requireText(input, 'name')),
     }),
   },
   create_global_variable: {
     activityTargets,
+    describeConfirmation: asks('Create'),
     async handler(input, context) {
-      const { read, write } = findSource(input, context)
-      const variables = read()
+      const { variables, write } = await openForChange('Create', input, context)
       const name = checkNewName(variables, requireText(input, 'name'))
       const created: GlobalVariable = {
         id: `global-variable-${crypto.randomUUID()}`,
@@ -78,9 +143,9 @@ export const variableTools = {
   },
   update_global_variable: {
     activityTargets,
+    describeConfirmation: asks('Change'),
     async handler(input, context) {
-      const { read, write } = findSource(input, context)
-      const variables = read()
+      const { variables, write } = await openForChange('Change', input, context)
       const known = findVariable(variables, requireText(input, 'name'))
       const newName = textOf(input.new_name)
       const variable: GlobalVariable = {
@@ -95,9 +160,9 @@ export const variableTools = {
   },
   delete_global_variable: {
     activityTargets,
+    describeConfirmation: asks('Delete'),
     async handler(input, context) {
-      const { read, write } = findSource(input, context)
-      const variables = read()
+      const { variables, write } = await openForChange('Delete', input, context)
       const deleted = findVariable(variables, requireText(input, 'name'))
       const rest = variables.filter(one => one !== deleted)
       await write(rest)

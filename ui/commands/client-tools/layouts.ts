@@ -34,8 +34,11 @@ export const dashboardTools = {
     activityTargets: activeTab,
     async handler(input, { runner }) {
       const name = requireText(input, 'name')
-      const icon = textOf(input.icon).replace(/^i-lucide-/, 'lucide:') || DEFAULT_DASHBOARD_ICON
-      if (!(await runner.saveDashboard(name, icon)))
+      const { dashboardId } = findInputTab(runner, {})
+      const saved = runner.state.data.dashboards.find(({ id }) => id === dashboardId)
+      const icon =
+        textOf(input.icon).replace(/^i-lucide-/, 'lucide:') || saved?.icon || DEFAULT_DASHBOARD_ICON
+      if (!(await runner.saveDashboard(name, icon, saved?.attachedProjectId)))
         throw new Error('The active tab has nothing to save. Call list_workspace_panes first.')
       return { saved: { name, icon } }
     },

@@ -163,9 +163,9 @@ export const runnableTools = {
     activityTargets: activeTab,
     describeConfirmation: asks(listRunnable, RESTARTS),
     async handler(_, context) {
-      const { runner } = context
+      const { isWanted, runner } = context
       for (const { paneId } of agreedPanes(context, () => listRunnable(runner)))
-        await runner.restartScript(paneId)
+        if (isWanted()) await runner.restartScript(paneId)
       return { restarted: true }
     },
   },
@@ -173,8 +173,9 @@ export const runnableTools = {
     activityTargets: activeTab,
     describeConfirmation: asks(listRunnable, STOPS),
     async handler(_, context) {
-      for (const { paneId } of agreedPanes(context, () => listRunnable(context.runner)))
-        await context.runner.stopScript(paneId)
+      const { isWanted, runner } = context
+      for (const { paneId } of agreedPanes(context, () => listRunnable(runner)))
+        if (isWanted()) await runner.stopScript(paneId)
       return { stopped: true }
     },
   },

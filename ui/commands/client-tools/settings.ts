@@ -1,4 +1,6 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { HIDDEN, hideSecretArguments } from '@shared/secret-words.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import { type Fields, formatToolValue, textOf } from '@/model/ai/tool-values.ts'
 import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import {
@@ -36,6 +38,11 @@ const GUARDED: readonly SettingsKey[] = [
   'aiUsageDailyBudgets',
   'aiUsageWeeklyCap',
   'aiUsageBudgetAction',
+  'aiMaxTurns',
+  'aiBrowserTools',
+  'extensionsEnabled',
+  'extensionsDeveloperMode',
+  'remoteControlBaseDirectory',
   'tasks',
 ]
 
@@ -84,6 +91,10 @@ export function showSettingsTab({ openSettings, state }: Velmora, tab: string): 
   else openSettings(current)
 }
 
+/** What the person has just edited themselves is a change of its own, which "Undo" of the assistant's leaves alone. */
+export async function savePersonsEdits(runner: Velmora): Promise<void> {
+  if (runner.state.settingsOpen) await runner.flushSettingsAutosave()
+}
 /** Writes into the draft and saves. What can't be saved is taken back, or it would keep the person from saving. */
 export async function saveSetting<K extends SettingsKey>(
   runner: Velmora,
@@ -108,6 +119,16 @@ export async function saveSetting<K extends SettingsKey>(
   if (runner.settingsSaveStatus.value === 'error') fail('The settings could not be saved.')
 }
 
+/** Values of an environment or a header, and keys among the arguments of a program. */
+function holdsSecret(value: unknown): boolean {
+  if (Array.isArray(value)) return value.some(holdsSecret)
+  if (!isPlainRecord(value)) return false
+  return Object.entries(value).some(([name, inner]) => {
+    if (name === 'env' || name === 'headers') return isPlainRecord(inner) && Object.keys(inner).length > 0
+    const args = name === 'args' && Array.isArray(inner) ? inner.map(String) : null
+    return args ? !settingValuesEqual(hideSecretArguments(args), args) : holdsSecret(inner)
+  })
+}
 /** What the agent wants, in the form in which it is kept, with the secrets that it was never told. */
 function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSettings[SettingsKey] {
   const { importValue, normalize } = entryOf(key)
@@ -115,7 +136,14 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
   const validProjectIds = state.data.projects.map(({ id }) => id)
   const value = normalize ? normalize(given, fallback as never, { validProjectIds }) : given
   const withSecrets = importValue as ((value: unknown, current: unknown) => unknown) | undefined
+  // They would be dropped without a word, and the program would fail later.
+  if (withSecrets && holdsSecret(value))
+    throw new Error('Secrets are entered by the person, in Settings. Leave them out.')
   const whole = (withSecrets ? withSecrets(value, state.settingsDraft[key]) : value) as never
+  if (JSON.stringify(whole).includes(HIDDEN))
+    throw new Error(
+      `"${HIDDEN}" stands for a secret that goes only to the program or address it was entered for.`,
+    )
   // A value of another kind would be dropped for the default without a word.
   const isDropped =
     settingValuesEqual(whole, fallback) && !settingValuesEqual(given, cloneSettingValue(fallback))
@@ -139,7 +167,7 @@ const asks =
     return withTechnicalInput(
       {
         title: `Change "${label}"?`,
-        summary: 'This setting decides over rights, or over programs that are run.',
+        summary: 'This setting decides what agents and other programs may do.',
         details: [
           { label: 'New value', value: textFor(value) },
           { label: 'Now', value: textFor(runner.state.settings[key]) },
@@ -169,6 +197,7 @@ const changes = (valueOf: typeof readInput, verb: 'set' | 'reset'): Deed => ({
   async handler(input, context) {
     const { runner } = context
     const key = checkKey(input, verb)
+    await savePersonsEdits(runner)
     const value = valueOf(runner, key, input)
     checkAgreed(context, key, value)
     showSettingsTab(runner, entryOf(key).section)

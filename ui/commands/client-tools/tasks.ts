@@ -1,11 +1,8 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import {
-  type EffectiveTaskSettings,
-  flattenEffectiveTaskSettings,
-  inheritedTaskSettings,
-} from '@shared/tasks/effective-settings.ts'
-import { isDoneStatus, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -52,16 +49,26 @@ function checkSize(settings: EffectiveTaskSettings, size: string): void {
     throw new Error(`There is no size "${size}". They are: ${sizesOf(settings).join(', ')}.`)
 }
 
-/** Whether an agent begins by itself once the task is like this. */
-async function startsAgent({ state }: Velmora, task: Task): Promise<boolean> {
-  const settings = await invokeBackend('get_effective_task_settings', { taskId: task.id })
-  const rules = { statuses: state.tasks.statuses, project: inheritedTaskSettings(settings) }
-  return taskStepEffect(rules, task, task.facts) !== 'none'
+/** Where agents would begin by themselves: on the task, and on those that wait for it or that it is a part of. */
+async function findStarts({ id: taskId }: Task, change: TaskChangeIdea) {
+  const starts = await invokeBackend('find_task_starts', { taskId, change })
+  return {
+    own: starts.find(start => start.taskId === taskId)?.when ?? null,
+    others: starts.filter(start => start.taskId !== taskId).map(({ number }) => `#${number}`),
+  }
 }
-/** Agents start only by the tool that asks the person first. */
-async function refuseStart(runner: Velmora, before: Task, after: Task): Promise<void> {
-  if ((await startsAgent(runner, after)) && !(await startsAgent(runner, before)))
-    throw new Error('An AI agent would start by this. Use start_task_workflow, so that the person can agree.')
+const startsOn = (numbers: readonly string[]) =>
+  numbers.length > 1
+    ? `AI agents start by themselves on ${numbers.join(', ')} then.`
+    : numbers.length === 1 && `An AI agent starts by itself on ${numbers[0]} then.`
+/** Agents start only where the person was asked first. */
+async function refuseStart(task: Task, change: TaskChangeIdea): Promise<void> {
+  const { others, own } = await findStarts(task, change)
+  const numbers = [...(own ? [`#${task.number}`] : []), ...others]
+  if (numbers.length)
+    throw new Error(
+      `Nothing was changed: an AI agent would start on ${numbers.join(', ')}. The person can do this on the board.`,
+    )
 }
 
 const labelOf = ({ state }: Velmora, id: string) =>
@@ -75,7 +82,7 @@ function toRecord(runner: Velmora, task: Task, tasks: readonly Task[]): Fields {
     status,
     statusLabel: labelOf(runner, status),
     size,
-    blockedBy: blockedBy.map(numberOf),
+    blockedBy: blockedBy.map(numberOf).filter(Boolean),
     parent: parentId && numberOf(parentId),
     subtasks: facts.childTotal && { done: facts.childDone, total: facts.childTotal },
     env: envId,
@@ -95,6 +102,8 @@ const NEW_TASK: Partial<Task> = {
   facts: { openBlockerIds: [], blocked: false, childTotal: 0, childDone: 0, childFailed: false },
   workflow: { pendingProposalId: null, acceptedProposalId: null } as Task['workflow'],
 }
+
+const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
 
 interface Question {
   title: (task: Task) => string
@@ -128,16 +137,22 @@ function ask(
     input,
   )
 }
+const CHANGED = 'The task changed while the person was asked, and nothing was done. Call get_task first.'
 async function findAgreedTask({ confirmation, runner }: ClientToolContext, input: Fields): Promise<Task> {
   const { task } = await findTask(runner, input)
-  if (confirmation?.precondition?.state !== stateOf(task))
-    throw new Error('The task changed while the person was asked, and nothing was done. Call get_task first.')
+  if (confirmation?.precondition?.state !== stateOf(task)) throw new Error(CHANGED)
   return task
 }
+/** `states` are those in which there is something to do. */
 const asks =
-  (question: Question): NonNullable<Deed['describeConfirmation']> =>
-  async (input, { runner }) =>
-    ask(runner, input, (await findTask(runner, input)).task, question)
+  (
+    question: Question & { states: readonly Task['workflow']['state'][]; otherwise: string },
+  ): NonNullable<Deed['describeConfirmation']> =>
+  async (input, { runner }) => {
+    const { task } = await findTask(runner, input)
+    if (!question.states.includes(task.workflow.state)) throw new Error(question.otherwise)
+    return ask(runner, input, task, question)
+  }
 
 /** Where the task or its board stands open. */
 const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) => {
@@ -222,24 +237,46 @@ export const taskTools = {
         ...(size && { size }),
       }
       if (!Object.keys(patch).length) throw new Error('Give a title, a body or a size.')
-      await refuseStart(runner, task, { ...task, ...patch })
+      if (size) await refuseStart(task, { size })
       return told('updated', await runner.updateTask(task.id, patch))
     },
   },
   move_task: {
     activityTargets,
-    async handler(input, { runner }) {
+    /** Only where agents begin on other tasks. */
+    async describeConfirmation(input, { runner }) {
       const { task } = await findTask(runner, input)
       const status = findStatus(runner, input)
-      if (await startsAgent(runner, { ...task, status }))
+      const { others, own } = await findStarts(task, { status })
+      if (own)
         throw new Error(
           'An AI agent would start in this status. Use start_task_workflow, so that the person can agree.',
         )
-      const moved = await runner.moveTask(task.id, status).catch((error: unknown) => {
+      if (!others.length) return null
+      const question = ask(runner, input, task, {
+        title: ({ number }) => `Move #${number} to "${labelOf(runner, status)}"?`,
+        summary: () => startsOn(others) || '',
+      })
+      return { ...question, precondition: { ...question.precondition, starts: others.join() } }
+    },
+    async handler(input, context) {
+      const { confirmation, runner } = context
+      const task = confirmation ? await findAgreedTask(context, input) : (await findTask(runner, input)).task
+      const status = findStatus(runner, input)
+      const { others, own } = await findStarts(task, { status })
+      if (own || others.join() !== (confirmation?.precondition?.starts ?? '')) throw new Error(CHANGED)
+      // What was made still has to go somewhere, which the person decides as on the board.
+      await runner.ensureProjectTasks(task.projectId)
+      const { statuses } = runner.state.tasks
+      const isCompletion =
+        roleOfStatus(statuses, task.status) === 'humanReview' && isDoneStatus(statuses, status)
+      const move = isCompletion ? runner.moveTaskWithConfirmation : runner.moveTask
+      const moved = await move(task.id, status).catch((error: unknown) => {
         throw isStepRunningError(error)
           ? new Error('An AI agent works on this task. Use stop_task_step first.')
           : error
       })
+      if (!moved) throw new Error('The person decided against it.')
       return told('moved', moved)
     },
   },
@@ -252,18 +289,12 @@ export const taskTools = {
         if (!found) throw new Error(`Unknown task: #${String(number)}. Call list_tasks first.`)
         return found.id
       }
-      const blockers = Array.isArray(input.blocked_by) ? input.blocked_by.map(idOf) : null
-      const parent = 'parent' in input ? (input.parent === null ? null : idOf(input.parent)) : undefined
-      if (blockers) {
-        const blocked = blockers.some(
-          id => !isDoneStatus(runner.state.tasks.statuses, tasks.find(known => known.id === id)!.status),
-        )
-        await refuseStart(runner, task, { ...task, facts: { ...task.facts, blocked } })
-        await runner.setTaskBlockedBy(task.id, blockers)
+      const relations = {
+        ...(Array.isArray(input.blocked_by) && { blockerIds: input.blocked_by.map(idOf) }),
+        ...('parent' in input && { parentId: input.parent === null ? null : idOf(input.parent) }),
       }
-      if (parent !== undefined) await runner.setTaskParent(task.id, parent)
-      const { task: now } = await findTask(runner, input)
-      return told('updated', now)
+      await refuseStart(task, relations)
+      return told('updated', await runner.setTaskRelations(task.id, relations))
     },
   },
   open_task: {
@@ -290,11 +321,31 @@ export const taskTools = {
     activityTargets,
     async describeConfirmation(input, { runner }) {
       const { task } = await findTask(runner, input)
-      const status = textOf(input.status) ? findStatus(runner, input) : 'todo'
+      const { statuses } = runner.state.tasks
+      const status = textOf(input.status) ? findStatus(runner, input) : statusOfRole(statuses, 'todo')!.id
+      const label = labelOf(runner, status)
+      if (task.status === status)
+        throw new Error(
+          `The task stands in "${label}" already. A step that was stopped or failed goes on with retry_task_step.`,
+        )
+      const { others, own } = await findStarts(task, { status })
+      if (!own)
+        throw new Error(
+          task.facts.blocked
+            ? 'No AI agent would start: the task is blocked by others that are still open.'
+            : `No AI agent starts on this task in "${label}". Use move_task.`,
+        )
       const question = ask(runner, input, task, {
         title: ({ number }) => `Let AI agents work on #${number}?`,
         summary: () =>
-          `The task moves to "${labelOf(runner, status)}", where an AI agent starts on it by itself.`,
+          [
+            own === 'now'
+              ? `The task moves to "${label}", where an AI agent starts on it by itself.`
+              : `The task moves to "${label}", where an AI agent starts on it when its sub-tasks are done.`,
+            startsOn(others),
+          ]
+            .filter(Boolean)
+            .join(' '),
       })
       return { ...question, precondition: { ...question.precondition, status } }
     },
@@ -306,17 +357,22 @@ export const taskTools = {
   },
   delete_task: {
     activityTargets,
-    describeConfirmation: asks({
-      title: ({ number }) => `Delete task #${number}?`,
-      summary: ({ facts, workflow }) =>
-        [
-          'The task is deleted; it can be brought back for a moment afterwards.',
-          workflow.state === 'running' && 'The agent that works on it is stopped.',
-          facts.childTotal > 0 && 'Its sub-tasks stay.',
-        ]
-          .filter(Boolean)
-          .join(' '),
-    }),
+    async describeConfirmation(input, { runner }) {
+      const { task } = await findTask(runner, input)
+      const { others } = await findStarts(task, { isDeleted: true })
+      return ask(runner, input, task, {
+        title: ({ number }) => `Delete task #${number}?`,
+        summary: ({ facts }) =>
+          [
+            'The task is deleted; it can be brought back for a moment afterwards.',
+            isAtWork(task) && 'The agent that works on it is stopped.',
+            facts.childTotal > 0 && 'Its sub-tasks stay.',
+            startsOn(others),
+          ]
+            .filter(Boolean)
+            .join(' '),
+      })
+    },
     async handler(input, context) {
       const task = await findAgreedTask(context, input)
       const { batchId } = await context.runner.deleteTask(task.id)
@@ -326,6 +382,8 @@ export const taskTools = {
   stop_task_step: {
     activityTargets,
     describeConfirmation: asks({
+      states: ['running', 'awaitingInput', 'queued'],
+      otherwise: 'No AI agent works on this task.',
       title: ({ number }) => `Stop the agent on #${number}?`,
       summary: ({ workflow }) => `The ${workflow.step ?? 'AI'} step stops where it is.`,
     }),
@@ -337,6 +395,8 @@ export const taskTools = {
   retry_task_step: {
     activityTargets,
     describeConfirmation: asks({
+      states: ['stopped', 'error'],
+      otherwise: 'No AI step of this task was stopped or has failed. Use start_task_workflow.',
       title: ({ number }) => `Try the AI step of #${number} again?`,
       summary: ({ workflow }) => `An AI agent starts on the ${workflow.step ?? 'next'} step again.`,
     }),

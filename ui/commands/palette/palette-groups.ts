@@ -4,6 +4,7 @@ import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
 import { buildAiItems } from './providers/ai.ts'
 import { buildAutomationItems } from './providers/automations.ts'
+import { buildExtensionCommandItems, buildExtensionPaneItems } from './providers/extensions.ts'
 import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
 import {
@@ -36,7 +37,12 @@ const paletteGroups: readonly PaletteGroupRow[] = [
     build: source => [...buildGitItems(source), ...buildPullRequestItems(source)],
   },
   { id: 'tasks', label: 'Tasks', build: buildTaskItems },
-  { id: 'system', label: 'System', build: buildSystemItems },
+  {
+    id: 'system',
+    label: 'System',
+    build: source => [...buildExtensionPaneItems(source), ...buildSystemItems(source)],
+  },
+  { id: 'extensions', label: 'Extensions', build: buildExtensionCommandItems },
   { id: 'help', label: 'Help', build: buildHelpItems },
   { id: 'scripts', label: 'Scripts', searchOrder: -1, build: buildScriptItems },
   { id: 'install', label: 'Install dependencies', searchOrder: 1, build: buildInstallItems },

@@ -1,5 +1,9 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, watch } from 'vue'
+import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
+import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
 
 export interface AppPromptToolConfirmation {
@@ -7,7 +11,13 @@ export interface AppPromptToolConfirmation {
   pending: ComputedRef<PendingClientToolCall | null>
   confirm: () => Promise<void>
   cancel: () => Promise<void>
+  /** For the whole view of the thread: its keys answer from everywhere but where somebody writes. */
+  hearKeys: (event: KeyboardEvent) => void
+  noteFocus: (event: FocusEvent) => void
 }
+
+/** A key that is pressed as the question appears, or twice to get away from the prompt, doesn't mean it. */
+const SETTLE_MS = 400
 
 export function useAppPromptToolConfirmation(
   threadId: () => string,
@@ -23,5 +33,33 @@ export function useAppPromptToolConfirmation(
       reportError(toErrorMessage(error))
     }
   }
-  return { pending, confirm: answer('confirm'), cancel: answer('cancel') }
+  const [confirm, cancel] = [answer('confirm'), answer('cancel')]
+
+  let settledAt = 0
+  const unsettle = () => (settledAt = performance.now() + SETTLE_MS)
+  watch(() => pending.value?.requestId, unsettle, { flush: 'sync' })
+  const bindings = useShortcutBindings()
+  const answers: Readonly<Record<string, () => Promise<void>>> = {
+    confirmAppAiToolCall: confirm,
+    dismissAppAiPrompt: cancel,
+  }
+  return {
+    pending,
+    confirm,
+    cancel,
+    hearKeys(event) {
+      const isTaken = event.defaultPrevented || event.isComposing || event.repeat || isCapturingShortcut.value
+      if (!pending.value || isTaken || isEditableElement(event.target)) return
+      // As long as it is asked, these keys mean nothing else here.
+      const [id = ''] = findShortcutActionsForEvent(event, bindings.value, ['appAiPrompt'])
+      const act = answers[id]
+      if (!act) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (performance.now() >= settledAt) void act()
+    },
+    noteFocus({ relatedTarget }) {
+      if (isEditableElement(relatedTarget)) unsettle()
+    },
+  }
 }

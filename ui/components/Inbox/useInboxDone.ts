@@ -1,15 +1,16 @@
+import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 
 /** Marks several items done at once, which can be taken back for a while. */
-export function useInboxDone(): { done: (keys?: readonly string[], noun?: string) => void } {
+export function useInboxDone(): { done: (items?: readonly InboxItem[], noun?: string) => void } {
   const inbox = useInbox()
   const toasts = useToastQueue()
   return {
-    done(chosen = inbox.inboxCheckedKeys.value, noun = 'item') {
-      const keys = [...chosen]
+    done(items = inbox.inboxCheckedItems.value, noun = 'item') {
+      const keys = items.map(({ key }) => key)
       if (!keys.length) return
-      inbox.markInboxDone(keys)
+      inbox.markInboxDone(items)
       inbox.clearInboxChecked()
       toasts.add({
         title: `${keys.length} ${noun}${keys.length === 1 ? '' : 's'} marked done`,

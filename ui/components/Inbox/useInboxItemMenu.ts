@@ -44,7 +44,7 @@ export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => Dropd
           label: 'Done',
           icon: 'i-lucide-check',
           kbds: kbdsOf('inboxDone'),
-          onSelect: () => inbox.markInboxDone([key]),
+          onSelect: () => inbox.markInboxDone([item]),
         },
         isSnoozed
           ? {
@@ -56,6 +56,7 @@ export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => Dropd
           : {
               label: 'Snooze',
               icon: 'i-lucide-clock',
+              kbds: kbdsOf('inboxSnooze'),
               children: snoozeItems(
                 () => [item],
                 () => row,

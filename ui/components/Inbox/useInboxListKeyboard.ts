@@ -86,8 +86,8 @@ export function useInboxListKeyboard(
   /** Acts on what is ticked, or else on the row. */
   function act(command: InboxCommand, target: string): void {
     if (command === 'inboxDone') {
-      const checked = inbox.inboxCheckedKeys.value
-      done(checked.length ? checked : [target])
+      const checked = inbox.inboxCheckedItems.value
+      done(checked.length ? checked : inbox.inboxListItems.value.filter(({ key }) => key === target))
       void nextTick(() => focusKey(inbox.selectedInboxKey.value))
     } else if (command === 'inboxOpenInSpace') inbox.openInboxItem()
     else {
@@ -114,11 +114,11 @@ export function useInboxListKeyboard(
         return menus.filter()
       case 'inboxClearChecked':
         // Escape goes one step back, and then out.
-        if (inbox.inboxCheckedKeys.value.length) inbox.clearInboxChecked()
+        if (inbox.inboxCheckedKeys.value.size) inbox.clearInboxChecked()
         else if (!event.repeat) setInboxOpen(false)
         return
       default:
-        if (target === null || event.repeat || !inbox.isInboxSelectionSettled()) return
+        if (target === null || indexOf(target) < 0 || event.repeat || !inbox.isInboxSelectionSettled()) return
         if (command === 'inboxToggleChecked') inbox.toggleInboxChecked(target)
         else if (command === 'inboxCheckGroup') inbox.checkInboxGroup(target)
         else act(command, target)

@@ -20,11 +20,11 @@ export function useSnoozeMenuItems(): (
     const items = getItems()
     const [first] = items
     if (!first) return []
-    const keys = items.map(({ key }) => key)
+    const keys = new Set(items.map(({ key }) => key))
     function snooze(options: SnoozeOptions): void {
       // Who puts off one row goes on with the others that are ticked.
-      const takesAll = inbox.inboxCheckedKeys.value.every(key => keys.includes(key))
-      inbox.snoozeInbox(keys, options)
+      const takesAll = [...inbox.inboxCheckedKeys.value].every(key => keys.has(key))
+      inbox.snoozeInbox(items, options)
       if (takesAll) inbox.clearInboxChecked()
     }
     const canWait = items.every(({ kind }) => kind.startsWith('ai'))

@@ -1,5 +1,6 @@
 import { usualAgentCalling, usualAgentRun } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { withoutTrust } from '@shared/agents/tool-rules.ts'
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import { agentTemplates } from './agent-templates.ts'
 import { agentToolPolicyFromPreset } from './tool-policy.ts'
@@ -40,7 +41,10 @@ export const createBlankAgent = (): AgentDefinition => ({
 })
 
 export function makeAgentCopy(agent: AgentDefinition, agents: readonly AgentDefinition[]): AgentDefinition {
-  const { path: _, version: __, foreign: ___, ...rest } = cloneAgent(agent)
+  const { path: _, version: __, foreign, ...rest } = cloneAgent(agent)
+  // The copy is the person's own, who may never have read what the other one allows itself.
+  if (foreign) rest.tools = withoutTrust(rest.tools)
+  delete rest.extraFrontmatter.importedFrom
   const handleWith = (suffix: string) => agent.handle.slice(0, MAX_HANDLE - suffix.length) + suffix
   let handle = handleWith('-copy')
   for (let n = 2; n <= agents.length + 2 && validateAgentHandle(handle, agent.scope, agents); n++)

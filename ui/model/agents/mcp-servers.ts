@@ -1,7 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { permissionLevel } from '@shared/agents/tool-rules.ts'
 import { hideSecretArguments, hideSecretsInUrl } from '@shared/secret-words.ts'
 import type { McpServer } from '@shared/settings/agent-settings.ts'
-import { permissionLevel } from './tool-policy.ts'
 
 /** The agents that may use a server, by themselves or after asking. */
 export function agentsUsingMcpServer(

@@ -1,6 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { effectiveTools, permissionLevel } from '@shared/agents/tool-rules.ts'
 import type { PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
-import { agentAppPermissionGroups, agentToolPermissionRows, permissionLevel } from './tool-policy.ts'
+import { agentAppPermissionGroups, agentToolPermissionRows } from './tool-policy.ts'
 
 /** The person's own agents that can be used in a project; its own one takes the place of a general one of that name. */
 export function visibleAgentDefinitions(
@@ -55,10 +56,11 @@ export function findMentionedThreadAgent(
 }
 
 /** What an agent may do without asking, and what not at all. */
-export function agentCapabilities({ tools }: Pick<AgentDefinition, 'tools'>): {
+export function agentCapabilities(agent: Pick<AgentDefinition, 'foreign' | 'run' | 'tools'>): {
   can: string[]
   cannot: string[]
 } {
+  const tools = effectiveTools(agent)
   const others = (rules: AgentDefinition['tools']['mcp'], one: string, rest: string) =>
     Object.entries(rules).map(([key, level]) => ({
       label: key === '*' ? `Other ${rest}` : `${one} ${key}`,

@@ -1,4 +1,5 @@
 import type { AgentScope, AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
+import { permissionLevel } from '@shared/agents/tool-rules.ts'
 
 export type AgentPermissionPreset = 'read-only' | 'standard' | 'full-access'
 type Rules = Record<string, AgentToolRule>
@@ -38,10 +39,6 @@ export const agentAppPermissionGroups = [
   { key: 'git', label: 'Git and pull requests', icon: 'i-lucide-git-branch' },
   { key: 'panes', label: 'Panes and layout', icon: 'i-lucide-panels-top-left' },
 ] as const
-
-export function permissionLevel(rules: Rules, key: string): AgentToolRule {
-  return rules[key] ?? rules['*'] ?? 'ask'
-}
 
 /** A new policy. What the current one names stays listed, with the preset's rule for it. */
 export function agentToolPolicyFromPreset(

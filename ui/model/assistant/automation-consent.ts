@@ -31,12 +31,16 @@ function listDeeds({ edges, nodes }: AutomationGraph, triggers: readonly Automat
 const ownTriggers = ({ nodes }: AutomationGraph) =>
   nodes.filter(node => isTriggerNode(node) && node.type !== 'manualTrigger')
 
+const isFilled = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null
+    ? Object.values(value).some(isFilled)
+    : value !== undefined && value !== null && value !== '' && value !== false
 /** One step with everything that was written into it, word by word. */
 function describeStep(node: AutomationNode, nameOfScript: NameOfScript): Detail {
   const { fields, label } = AUTOMATION_NODES[node.type]
   const texts = Object.entries(fields).flatMap(([name, field]) => {
     const value = node.data[name]
-    if (value === undefined || value === null || value === '' || value === false) return []
+    if (!isFilled(value)) return []
     const written = typeof value === 'string' ? value : JSON.stringify(value)
     const text = field.kind === 'script' ? (nameOfScript(written) ?? written) : written
     return text.trim() ? `${field.label}: ${text}` : []
@@ -60,6 +64,42 @@ const contentOf = ({ edges, nodes }: AutomationGraph) =>
     nodes.map(({ data, id, type }) => [id, type, data]),
     edges.map(({ source, sourceHandle, target }) => [source, sourceHandle, target]),
   ])
+/** Apart from where the steps stand. */
+export const isSameGraph = (one: AutomationGraph, other: AutomationGraph): boolean =>
+  contentOf(one) === contentOf(other)
+
+const MAX_NAMED = 5
+function listNames(nodes: readonly AutomationNode[]): string {
+  const names = nodes
+    .slice(0, MAX_NAMED)
+    .map(({ data, type }) => `"${data.label || AUTOMATION_NODES[type].label}"`)
+  return [...names, ...(nodes.length > MAX_NAMED ? [`${nodes.length - MAX_NAMED} more`] : [])].join(', ')
+}
+/** What was written into the steps and between them, and isn't there any more. */
+function describeLoss(before: AutomationGraph, next: AutomationGraph): string | null {
+  const after = new Map(next.nodes.map(node => [node.id, node]))
+  const gone = before.nodes.filter(({ id }) => !after.has(id))
+  const rewritten = before.nodes.filter(({ data, id, type }) => {
+    const now = after.get(id)
+    const isChanged = ([name, value]: [string, unknown]) =>
+      name !== 'label' && isFilled(value) && JSON.stringify(value) !== JSON.stringify(now!.data[name])
+    return now && (now.type !== type || Object.entries(data).some(isChanged))
+  })
+  const cut = before.edges.filter(
+    ({ source, sourceHandle, target }) =>
+      after.has(source) &&
+      after.has(target) &&
+      !next.edges.some(
+        edge => edge.source === source && edge.target === target && edge.sourceHandle === sourceHandle,
+      ),
+  )
+  const parts = [
+    gone.length && `deletes ${listNames(gone)}`,
+    rewritten.length && `rewrites ${listNames(rewritten)}`,
+    cut.length && `cuts ${cut.length === 1 ? 'a connection' : `${cut.length} connections`}`,
+  ].filter(Boolean)
+  return parts.length ? `For good, this ${parts.join(' and ')}.` : null
+}
 /** Why the person must agree to a graph; null when they needn't. */
 export function reasonToAsk(
   { enabled, graph: before }: Pick<Automation, 'enabled' | 'graph'>,
@@ -67,9 +107,10 @@ export function reasonToAsk(
   /** There every change can be taken back. */
   isInEditor: boolean,
 ): string | null {
-  if (contentOf(before) === contentOf(next)) return null
-  if (enabled && runsUnattended(next)) return 'It is on, and runs by itself from now on as shown here.'
-  const kept = new Set(next.nodes.map(({ id }) => id))
-  const lost = before.nodes.filter(({ id }) => !kept.has(id)).length
-  return lost && !isInEditor ? `${lost} of its steps are deleted for good.` : null
+  if (isSameGraph(before, next)) return null
+  const reasons = [
+    enabled && runsUnattended(next) && 'It is on, and runs by itself from now on as shown here.',
+    !isInEditor && describeLoss(before, next),
+  ].filter(Boolean)
+  return reasons.join(' ') || null
 }

@@ -27,6 +27,8 @@ export function idleSelections(
     for (const item of worktree.items) {
       const { ecosystem, id, kind } = item
       if (kind === 'externalTarget' || kind === 'taskTarget') continue
+      // One that somebody still means to go on in is chosen by itself, or not at all.
+      if (kind === 'wholeWorktree' && worktree.lifecycle.kind !== 'finished') continue
       if (!canSelectDiskItem(item, worktree, inUse, keep)) continue
       all.add(id)
       add(projectGroupKey(worktree), id)

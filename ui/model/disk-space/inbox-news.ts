@@ -5,4 +5,6 @@ export interface DiskInboxNews {
   diskStillFull?: DiskStatus | null
   diskPressureOccurrence?: string
   diskLogEntries?: readonly DiskCleanupLogEntry[]
+  /** Until then what isn't among the entries isn't gone. */
+  diskLogLoaded?: boolean
 }

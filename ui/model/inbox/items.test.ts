@@ -65,6 +65,7 @@ test('a script that fails anew is another occurrence, and one of which the time 
     atMs: Date.parse('2026-06-17T11:00:00Z'),
   })
   expect(item('')).toBeNull()
+  expect(item('2026-06-17T10:00:00Z', '')?.occurrence).toBe('[["s0","2026-06-17T10:00:00Z"]]')
   expect(item()).toMatchObject({ occurrence: 's' })
 })
 
@@ -76,7 +77,7 @@ test.each([
   [null, null, []],
 ])('%s percent used, reset at %s: %j', (usedPercent, resetsAtMs, expected) => {
   const windows = [{ id: 'w', label: 'Week', kind: 'plan', usedPercent, resetsAtMs }]
-  const options = { criticalPercentLeft: 15, nowMs: 0, nameOf: (id: string) => id }
+  const options = { criticalPercentLeft: 15, nowMs: () => 0, nameOf: (id: string) => id }
   const items = buildUsageLimitItems([{ providerId: 'a', windows }], options)
   expect(items.map(({ subtitle }) => subtitle)).toEqual(expected)
 })

@@ -18,8 +18,10 @@ export function buildScriptFailedItem({
   statuses,
 }: FailedScript): UndatedInboxItem | null {
   const failed = statuses.filter(({ displayStatus }) => displayStatus === 'failed')
-  if (failed.some(({ updatedAt }) => !updatedAt)) return null
-  const failures = failed
+  // One of which the time is still to come must not take away what is known of the others.
+  const dated = failed.filter(({ updatedAt }) => updatedAt)
+  if (failed.length && !dated.length) return null
+  const failures = dated
     .toSorted((a, b) => a.key.localeCompare(b.key) || a.updatedAt.localeCompare(b.updatedAt))
     .map(({ key, updatedAt }) => [key, updatedAt] as const)
   const times = failures.map(([, updatedAt]) => Date.parse(updatedAt)).filter(Number.isFinite)

@@ -133,15 +133,22 @@ export function normalizeInboxTriage(raw: unknown, nowMs: number): InboxTriageSt
   })
 }
 
-const pick = <T>(record: Readonly<Record<string, T>>, keeps: (key: string, value: T) => boolean) =>
-  Object.fromEntries(Object.entries(record).filter(([key, value]) => keeps(key, value)))
+/** The same record where nothing goes, so that nobody who reads it runs again. */
+function pick<T>(
+  record: Readonly<Record<string, T>>,
+  keeps: (key: string) => boolean,
+): Readonly<Record<string, T>> {
+  const keys = Object.keys(record)
+  const kept = keys.filter(keeps)
+  return kept.length === keys.length ? record : Object.fromEntries(kept.map(key => [key, record[key]!]))
+}
 
 export function startOfDay(nowMs: number): number {
   return new Date(nowMs).setHours(0, 0, 0, 0)
 }
 
 /**
- * Forgets items that are gone. What isn't known yet, as after a start, isn't gone. That something was done today is kept,
+ * Forgets items that are gone; the same triage when none is. What isn't known yet, as after a start, isn't gone. That something was done today is kept,
  * also without the item.
  */
 export function pruneInboxTriage(
@@ -151,17 +158,21 @@ export function pruneInboxTriage(
   const { isLoaded, isPresent, nowMs } = options
   const today = startOfDay(nowMs)
   const survives = (key: string) => isPresent(key) || !isLoaded(key)
-  const done = Object.entries(triage.done).flatMap(([key, mark]): [string, InboxMark][] => {
+  function markAfter(key: string, mark: InboxMark): InboxMark | null {
     const isToday = mark.atMs >= today && mark.atMs <= nowMs
-    if (!mark.occurrence && mark.atMs < today && isLoaded(key)) return []
-    if (survives(key)) return [[key, mark]]
-    return isToday ? [[key, mark.occurrence ? { ...mark, occurrence: '' } : mark]] : []
-  })
-  return {
-    ...triage,
+    if (!mark.occurrence && mark.atMs < today && isLoaded(key)) return null
+    if (survives(key) || (isToday && !mark.occurrence)) return mark
+    return isToday ? { ...mark, occurrence: '' } : null
+  }
+  const done = Object.entries(triage.done).map(([key, mark]) => [key, mark, markAfter(key, mark)] as const)
+  const next = {
     seen: pick(triage.seen, survives),
     snoozed: pick(triage.snoozed, survives),
     firstSeen: pick(triage.firstSeen, survives),
-    done: Object.fromEntries(done),
+    done: done.every(([, mark, kept]) => mark === kept)
+      ? triage.done
+      : Object.fromEntries(done.flatMap(([key, , kept]) => (kept ? [[key, kept]] : []))),
   }
+  const names = ['seen', 'snoozed', 'firstSeen', 'done'] as const
+  return names.every(name => next[name] === triage[name]) ? triage : { ...triage, ...next }
 }

@@ -24,17 +24,18 @@ function stateOf({ kind, usedPercent }: UsageWindow): string {
 /** Only what is nearly spent wants the person. */
 export function buildUsageLimitItems(
   providers: readonly ProviderUsage[],
-  options: { criticalPercentLeft: number; nowMs: number; nameOf: (providerId: string) => string },
+  options: { criticalPercentLeft: number; nowMs: () => number; nameOf: (providerId: string) => string },
 ): UndatedInboxItem[] {
-  const { criticalPercentLeft, nameOf, nowMs } = options
+  const { criticalPercentLeft, nameOf } = options
   return providers.flatMap(({ providerId, windows }) =>
     windows.flatMap((window): UndatedInboxItem[] => {
       const { id, label, resetsAtMs, usedPercent } = window
       if (usedPercent === null || !Number.isFinite(usedPercent)) return []
-      if (resetsAtMs !== null && resetsAtMs <= nowMs) return []
       const left = 100 - Math.min(100, Math.max(0, usedPercent))
       if (left > 0 && left >= criticalPercentLeft) return []
-      const reset = resetsAtMs === null ? '' : formatUsageReset(resetsAtMs, nowMs)
+      // Only who has such a limit follows the clock.
+      if (resetsAtMs !== null && resetsAtMs <= options.nowMs()) return []
+      const reset = resetsAtMs === null ? '' : formatUsageReset(resetsAtMs, options.nowMs())
       return [
         {
           key: `usage:${providerId}:${id}`,

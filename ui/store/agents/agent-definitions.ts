@@ -47,7 +47,8 @@ function createAgentDefinitions(): AgentDefinitionsStore {
   async function change<T>(send: () => Promise<T>): Promise<T> {
     try {
       const reply = await send()
-      await refresh()
+      // It is done, whether the list can be read now or not: that shows in the list.
+      await refresh().catch(() => {})
       return reply
     } catch (error) {
       fail(error)

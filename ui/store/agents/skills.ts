@@ -56,7 +56,7 @@ function createSkills(): SkillsStore {
     save: skill =>
       ask(async () => {
         const saved = await invokeBackend('save_skill', { ...skill })
-        await refresh()
+        await refresh().catch(() => {})
         return saved
       }),
   }

@@ -9,9 +9,19 @@ export interface ClientToolContext {
   appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
   /** What the person has agreed to; absent where nobody was asked. */
   confirmation?: ClientToolConfirmation
+  /** False once the agent was stopped or has given up; to be asked before what follows a long wait. */
+  isWanted: () => boolean
 }
 export type Deed = ClientToolDeed<ClientToolContext>
 
-export function createClientToolContext(confirmation?: ClientToolConfirmation): ClientToolContext {
-  return { runner: useVelmora(), appAiPrompt: useAppAiContexts(), ...(confirmation && { confirmation }) }
+export function createClientToolContext(
+  isWanted: () => boolean,
+  confirmation?: ClientToolConfirmation,
+): ClientToolContext {
+  return {
+    runner: useVelmora(),
+    appAiPrompt: useAppAiContexts(),
+    isWanted,
+    ...(confirmation && { confirmation }),
+  }
 }

@@ -2,14 +2,18 @@ import type { ClientToolConfirmation, ClientToolResult } from '@shared/contract/
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 import { keepKeyboard, noteTyping, untilHandsRest } from './keep-writing.ts'
 
 /** What only reads may be done twice. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
-const TAKES_KEYBOARD = /^(?:focus_|open_command_palette$)/
+/** Beside a pane that fills the window there is no prompt. */
+const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
+
+const GONE = 'Nothing was done: the agent had stopped waiting.'
 
 export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
@@ -26,7 +30,7 @@ export interface ClientToolExecutor {
   respondToolResult: (sessionId: string, requestId: string, result: ClientToolResult) => Promise<void>
 }
 
-export function createClientToolExecutor(): ClientToolExecutor {
+export function createClientToolExecutor(isWanted: (requestId: string) => boolean): ClientToolExecutor {
   const { beginActivity } = useClientToolActivity()
   noteTyping()
 
@@ -58,11 +62,25 @@ export function createClientToolExecutor(): ClientToolExecutor {
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
       const isReading = READS.test(tool.name)
       if (!isReading) await untilHandsRest()
-      const isOurs =
-        isReading || (await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false))
-      if (!isOurs) return
-      const context = createClientToolContext(confirmation)
-      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard()
+      const take = () => invokeBackend('take_ai_client_tool_call', { requestId })
+      // Its agent would wait for minutes where one answer was lost.
+      if (
+        !isReading &&
+        !(await take()
+          .catch(take)
+          .catch(() => false))
+      ) {
+        if (confirmation)
+          useToastQueue().add({ title: GONE, description: confirmation.title, color: 'warning' })
+        return
+      }
+      const context = createClientToolContext(() => isWanted(requestId), confirmation)
+      const { focusPane, state } = context.runner
+      const returnTo = (paneId: string) => {
+        const found = findPaneNode(state, paneId)
+        if (found) focusPane(found.tab.id, paneId, { keepKeyboard: true })
+      }
+      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard(returnTo)
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {

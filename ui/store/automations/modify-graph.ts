@@ -1,3 +1,4 @@
+import { restoreHiddenTexts } from '@shared/automations/hidden-texts.ts'
 import type { AutomationGraph } from '@shared/automations/records.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 import { toErrorMessage } from '@shared/errors.ts'
@@ -38,8 +39,9 @@ export async function modifyAutomationGraphWithAi(request: {
       allowRename,
       currentName,
     })
-    if (!modification) state.error = 'AI reply was not valid JSON for an automation graph.'
-    return modification
+    if (modification) return { ...modification, graph: restoreHiddenTexts(modification.graph, graph) }
+    state.error = 'AI reply was not valid JSON for an automation graph.'
+    return null
   } catch (error) {
     console.error('[automation-modify] generation failed:', error)
     state.error = `Automation graph modification failed: ${toErrorMessage(error)}`

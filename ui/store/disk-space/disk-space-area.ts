@@ -27,6 +27,7 @@ export function createDiskSpaceArea(
       diskStillFull: disk.diskStillFull.value,
       diskPressureOccurrence: disk.diskPressureOccurrence.value,
       diskLogEntries: summary.diskLogEntries.value,
+      diskLogLoaded: summary.diskLogLoaded.value,
     }),
     news => (state.diskInboxNews = disk.diskSpaceEnabled.value ? news : null),
   )

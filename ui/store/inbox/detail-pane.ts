@@ -160,6 +160,13 @@ export function createInboxDetail(
         )
       : '',
   )
+  /** A script can be shown as soon as it is known to have run. */
+  const hasRun = computed(() => {
+    const item = selected.value
+    if (item?.source.kind !== 'script') return false
+    const key = getBindingRuntimeKey(inboxItemPaneBinding(store, item), '') || item.source.leafId
+    return !!paneStatusEntry(state, key)
+  })
   let timer: ReturnType<typeof setTimeout> | undefined
   function settle(): InboxDetailPane | null {
     clearTimeout(timer)
@@ -177,7 +184,7 @@ export function createInboxDetail(
     return next
   }
   watch(
-    [selected, places],
+    [selected, places, hasRun],
     ([item], [before]) => {
       clearTimeout(timer)
       // Who goes through the list with a key doesn't wait for panes that they only pass.

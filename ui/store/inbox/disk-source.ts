@@ -14,10 +14,12 @@ export function createDiskSource({ state }: Pick<Velmora, 'state'>): InboxSource
       news.map(({ atMs, ...item }) => ({ ...item, ...(atMs !== null && { atMs }) })),
     )
   })
+  const isStatusKnown = () => !!state.diskInboxNews?.diskStatus
+  const isLogKnown = () => state.diskInboxNews?.diskLogLoaded === true
   return {
     prefixes: ['disk:'],
     items: () => items.value,
-    isLoaded: key =>
-      key === DISK_LOW_KEY ? !!state.diskInboxNews?.diskStatus : !!state.diskInboxNews?.diskLogEntries,
+    isLoaded: key => (key === DISK_LOW_KEY ? isStatusKnown() : isLogKnown()),
+    loadedParts: () => [isStatusKnown(), isLogKnown()],
   }
 }

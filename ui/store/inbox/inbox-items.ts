@@ -45,7 +45,7 @@ export function createInboxItems(store: Velmora): InboxItems {
   const snoozed = computed(() => triage.value.snoozed)
   const nowMs = ref(Date.now())
 
-  const undated = computed(() => sources.value.flatMap(source => source.items()))
+  const undated = computed(() => sources.value.flatMap(source => source.items(() => nowMs.value)))
   const allInboxItems = computed<readonly InboxItem[]>(before => {
     const dated = undated.value.map((item): InboxItem => {
       if (item.atMs !== undefined) return item as InboxItem
@@ -80,7 +80,9 @@ export function createInboxItems(store: Velmora): InboxItems {
     inboxVisibleItems: among(activeInboxItems),
     inboxSnoozedItems: among(snoozedInboxItems),
     loadedSources: computed(() =>
-      sources.value.map(({ isLoaded, prefixes }) => isLoaded(prefixes[0]!)).join(),
+      JSON.stringify(
+        sources.value.map(({ isLoaded, loadedParts, prefixes }) => loadedParts?.() ?? isLoaded(prefixes[0]!)),
+      ),
     ),
     sourceOf: key => sources.value.find(({ prefixes }) => prefixes.some(prefix => key.startsWith(prefix))),
   }

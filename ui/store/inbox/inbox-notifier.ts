@@ -1,5 +1,6 @@
 import type { PendingSummary } from '@shared/ai/thread-summary.ts'
-import { nextTick, onScopeDispose, shallowReactive, watch } from 'vue'
+import { type AppLink, parseAppLink } from '@shared/app-links.ts'
+import { nextTick, onScopeDispose, ref, shallowReactive, watch } from 'vue'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey, threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
@@ -11,6 +12,7 @@ import { activeInboxItems } from '@/model/inbox/triage-filters.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import type { Toast, ToastQueue } from '@/platform/toast-queue.ts'
 import { attempt } from '../app/attempt.ts'
+import { openAppLink } from '../app/open-app-link.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { Inbox } from './inbox.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
@@ -105,16 +107,36 @@ export function createInboxNotifier(
     )
   }
 
-  const open: InboxNotifier['open'] = ({ inboxKey, requestId }) => {
+  /** What an agent's own notification is about, when that isn't just its thread. */
+  function linkOf(inboxKey: string, occurrence?: string): AppLink | null {
+    const told = inboxKey.startsWith('notify:') ? summaryOf({ key: inboxKey })?.agentNotification : null
+    return told?.link && (occurrence ?? told.id) === told.id ? parseAppLink(told.link) : null
+  }
+  /** Clicked before its item was there, which follows while the person still waits for it. */
+  const awaited = ref<string | null>(null)
+  const hasItem = (inboxKey: string) => inbox.inboxItems.value.some(({ key }) => key === inboxKey)
+  watch([() => awaited.value !== null && hasItem(awaited.value), inboxOpen], ([isThere, isOpen]) => {
+    if (isThere && isOpen && awaited.value) inbox.revealInboxKey(awaited.value)
+    if (isThere || !isOpen) awaited.value = null
+  })
+  const open: InboxNotifier['open'] = ({ inboxKey, occurrence, requestId }) => {
+    const link = linkOf(inboxKey, occurrence)
+    if (link) {
+      void attempt(state, openAppLink(store, link))
+      return true
+    }
     const threadId = inboxKey.startsWith('ai:') ? threadIdOfInboxKey(inboxKey) : null
     if (threadId && requestId) {
       requestThreadItemFocus(state, threadId, requestId)
       void attempt(state, store.openRailThreadInPane(threadId))
       return true
     }
-    if (!inboxEnabled.value || !inbox.inboxItems.value.some(({ key }) => key === inboxKey)) return false
+    const isThere = hasItem(inboxKey)
+    // Threads and terminals can be gone to without the inbox.
+    if (!inboxEnabled.value || (!isThere && /^(ai|notify|script):/.test(inboxKey))) return false
     store.setInboxOpen(true)
-    inbox.revealInboxKey(inboxKey)
+    if (isThere) inbox.revealInboxKey(inboxKey)
+    else awaited.value = inboxKey
     return true
   }
 
@@ -181,8 +203,10 @@ export function createInboxNotifier(
     const neutral = { color: 'neutral', variant: 'outline' } as const
     const toInbox = { ...neutral, onClick: () => open({ inboxKey: item.key }) }
     const toThread = () => {
+      const link = linkOf(item.key)
       const threadId = threadIdOfInboxKey(item.key)
-      if (threadId) void attempt(state, store.openRailThreadInPane(threadId))
+      if (link) void attempt(state, openAppLink(store, link))
+      else if (threadId) void attempt(state, store.openRailThreadInPane(threadId))
     }
     const kind = pendingKindOfInboxKind(item.kind)
     const asked =
@@ -223,6 +247,26 @@ export function createInboxNotifier(
         : [{ ...toInbox, label: 'Open inbox' }],
     })
   }
+
+  /** Told once for the life of the page; what was met in front of the window isn't told later. */
+  const toldLimits = new Set<string>()
+  watch(
+    () => inbox.allInboxItems.value.filter(({ kind }) => kind === 'usageLimit'),
+    limits => {
+      for (const { key, kind, occurrence, subtitle, title } of limits) {
+        const id = `${key}@${occurrence}`
+        if (toldLimits.has(id)) continue
+        toldLimits.add(id)
+        const { aiUsageInbox, aiUsageSystemNotification } = state.settings
+        if (!aiUsageSystemNotification || dispatcher.isAppForegrounded()) continue
+        const target = aiUsageInbox ? { inboxKey: key, occurrence } : undefined
+        void dispatcher
+          .sendNotification(title, subtitle, { inboxKind: kind, ...(target && { target }) })
+          .catch(console.warn)
+      }
+    },
+    { immediate: true },
+  )
 
   const notifier: InboxNotifier = {
     isEnabled: () => !isOver && inboxEnabled.value,

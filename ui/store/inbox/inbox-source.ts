@@ -6,10 +6,12 @@ import type { InboxResolutionReason } from '@/model/inbox/resolutions.ts'
 export interface InboxSource {
   /** With what the keys of its items begin. */
   prefixes: readonly string[]
-  /** A new list only when something in it has changed. */
-  items: () => readonly UndatedInboxItem[]
+  /** A new list only when something in it has changed. Who needs the time asks for it here: it moves when something comes due. */
+  items: (nowMs: () => number) => readonly UndatedInboxItem[]
   /** False while nobody knows whether the item with this key is still there. */
   isLoaded: (key: string) => boolean
+  /** What is loaded, where that isn't the same for all of its items. */
+  loadedParts?: () => readonly unknown[]
   /** Why an item went away, or became another one. */
   explain?: (item: InboxItem, replacement: InboxItem | undefined) => InboxResolutionReason
 }

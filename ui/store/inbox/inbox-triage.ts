@@ -7,40 +7,43 @@ import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
 import { changeTriage } from './triage.ts'
 
-/** What the person does with items, by their keys. */
+/**
+ * What the person does with items. They are given as they were shown: what has become of one meanwhile nobody has seen, and
+ * it stays in the list.
+ */
 export interface InboxTriage {
-  markInboxDone: (keys: readonly string[]) => void
+  markInboxDone: (items: readonly InboxItem[]) => void
   undoInboxDone: (keys: readonly string[]) => void
   /** Nothing happens when the time is over already. */
-  snoozeInbox: (keys: readonly string[], options: SnoozeOptions) => void
+  snoozeInbox: (items: readonly InboxItem[], options: SnoozeOptions) => void
   unsnoozeInbox: (keys: readonly string[]) => void
 }
 
-const without = <T>(record: Readonly<Record<string, T>>, keys: readonly string[]) =>
-  Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)))
+function without<T>(record: Readonly<Record<string, T>>, keys: readonly string[]): Record<string, T> {
+  const gone = new Set(keys)
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !gone.has(key)))
+}
+const keysOf = (items: readonly InboxItem[]) => items.map(({ key }) => key)
 
 export function createInboxTriage(store: Velmora, items: InboxItems): InboxTriage {
   const { triage } = items
   const change = (next: Partial<InboxTriageState>) => changeTriage(store.state, next)
-  /** Of what is still there; it gives the time at which it is done. */
-  function withItems(
-    keys: readonly string[],
-    act: (chosen: readonly InboxItem[], nowMs: number) => void,
-  ): void {
-    if (!store.inboxEnabled.value) return
-    const nowMs = (items.nowMs.value = Date.now())
-    act(
-      items.inboxItems.value.filter(({ key }) => keys.includes(key)),
-      nowMs,
-    )
+  /** Gives the time at which it is done. */
+  function act(deal: (nowMs: number) => void): void {
+    if (store.inboxEnabled.value) deal((items.nowMs.value = Date.now()))
+  }
+  function stillThere(shown: readonly InboxItem[]): readonly InboxItem[] {
+    const present = new Set(keysOf(items.inboxItems.value))
+    return shown.filter(({ key }) => present.has(key))
   }
   /** Whether a thread was finished is known by its mark, which other places show as well. */
   const finishedThreads = (chosen: readonly { key: string; kind: string }[]) =>
     chosen.flatMap(({ key, kind }) => (kind === 'aiCompletion' && threadIdOfInboxKey(key)) || [])
 
   return {
-    markInboxDone: keys =>
-      withItems(keys, (chosen, atMs) => {
+    markInboxDone: shown =>
+      act(atMs => {
+        const chosen = stillThere(shown)
         const resolved = chosen.map(
           ({ key, kind, occurrence, projectId, title }): [string, InboxResolution] => [
             key,
@@ -55,24 +58,28 @@ export function createInboxTriage(store: Velmora, items: InboxItems): InboxTriag
         store.markAiThreadsRead(finishedThreads(chosen))
       }),
     undoInboxDone: keys =>
-      withItems(keys, () => {
+      act(() => {
         const { done, resolved } = triage.value
         const taken = keys.filter(key => resolved[key]?.reason === 'markedDone')
         change({ done: without(done, keys), resolved: without(resolved, taken) })
         const threads = finishedThreads(taken.map(key => ({ key, kind: resolved[key]!.kind })))
         for (const threadId of threads) store.markAiThreadUnread(threadId)
       }),
-    snoozeInbox: (keys, options) =>
-      withItems(keys, (chosen, nowMs) => {
+    snoozeInbox: (shown, options) =>
+      act(nowMs => {
         const untilMs = 'untilMs' in options ? options.untilMs : null
         if (untilMs !== null && !(Number.isFinite(untilMs) && untilMs > nowMs)) return
+        const chosen = stillThere(shown)
         const entries = chosen.map(({ key, occurrence }) => [
           key,
           { occurrence, untilMs, untilChange: untilMs === null },
         ])
         const { done, snoozed } = triage.value
-        change({ snoozed: { ...snoozed, ...Object.fromEntries(entries) }, done: without(done, keys) })
+        change({
+          snoozed: { ...snoozed, ...Object.fromEntries(entries) },
+          done: without(done, keysOf(chosen)),
+        })
       }),
-    unsnoozeInbox: keys => withItems(keys, () => change({ snoozed: without(triage.value.snoozed, keys) })),
+    unsnoozeInbox: keys => act(() => change({ snoozed: without(triage.value.snoozed, keys) })),
   }
 }

@@ -23,18 +23,21 @@ function followItems(store: Store, items: InboxItems): void {
     () => {
       if (!inboxEnabled.value || !state.ready) return
       const nowMs = Date.now()
-      const present = new Map(allInboxItems.value.map(item => [item.key, item]))
+      const present = new Set(allInboxItems.value.map(({ key }) => key))
       const before = items.triage.value
       const pruned = pruneInboxTriage(before, {
         isPresent: key => present.has(key),
         isLoaded: key => sourceOf(key)?.isLoaded(key) ?? false,
         nowMs,
       })
-      const firstSeen: Record<string, InboxMark> = { ...pruned.firstSeen }
-      for (const { key, occurrence } of present.values())
-        if (firstSeen[key]?.occurrence !== occurrence) firstSeen[key] = { occurrence, atMs: nowMs }
-      const next = { ...pruned, firstSeen }
-      if (!state.inbox || JSON.stringify(next) !== JSON.stringify(before)) changeTriage(state, next)
+      const fresh = allInboxItems.value
+        .filter(({ key, occurrence }) => pruned.firstSeen[key]?.occurrence !== occurrence)
+        .map(({ key, occurrence }): [string, InboxMark] => [key, { occurrence, atMs: nowMs }])
+      if (state.inbox && pruned === before && !fresh.length) return
+      const firstSeen = fresh.length
+        ? { ...pruned.firstSeen, ...Object.fromEntries(fresh) }
+        : pruned.firstSeen
+      changeTriage(state, { ...pruned, firstSeen })
     },
     { immediate: true },
   )

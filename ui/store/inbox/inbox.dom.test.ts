@@ -39,6 +39,7 @@ async function open(): Promise<void> {
   const { useInbox } = await import('./inbox.ts')
   inbox = useInbox()
 }
+const shown = (key: string) => inbox.inboxVisibleItems.value.filter(item => item.key === key)
 const listed = () => inbox.inboxListItems.value.map(({ title }) => title)
 
 beforeEach(async () => {
@@ -55,13 +56,13 @@ test('what is done stays away while less is asked, and comes back with a new que
   await tell('b', 'q')
   store.setInboxOpen(true)
   await nextTick()
-  inbox.markInboxDone(['ai:a'])
+  inbox.markInboxDone(shown('ai:a'))
   expect(listed()).toEqual(['b'])
   await tell('a', 'q2')
   expect(listed()).toEqual(['b'])
   await tell('a', 'q2', 'q3')
   expect(listed()).toEqual(['a', 'b'])
-  inbox.markInboxDone(['ai:a'])
+  inbox.markInboxDone(shown('ai:a'))
   inbox.undoInboxDone(['ai:a'])
   expect(listed()).toEqual(['a', 'b'])
 })
@@ -83,11 +84,36 @@ test('an item that was dealt with elsewhere leaves, and no key that was meant fo
   expect(inbox.triage.value.resolved['ai:a']).toMatchObject({ reason: 'answered', title: 'a' })
 })
 
+test('a question that came under a key, an open menu or a tick stays', async () => {
+  await tell('a', 'q1')
+  await tell('b', 'q')
+  store.setInboxOpen(true)
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:a')
+  inbox.toggleInboxChecked('ai:a')
+  const before = shown('ai:a')
+  await tell('a', 'q2')
+  expect(inbox.isInboxSelectionSettled()).toBe(false)
+  expect(inbox.inboxCheckedKeys.value.size).toBe(0)
+  inbox.snoozeInbox(before, { untilChange: true })
+  inbox.markInboxDone(before)
+  expect(listed()).toEqual(['a', 'b'])
+  // What the person takes away themselves surprises nobody.
+  vi.advanceTimersByTime(500)
+  inbox.markInboxDone(shown('ai:a'))
+  await nextTick()
+  expect([listed(), inbox.isInboxSelectionSettled(), inbox.areInboxRowsSettled()]).toEqual([
+    ['b'],
+    true,
+    true,
+  ])
+})
+
 test('a snooze ends by the clock on the wall, whatever that did meanwhile, and outlives a restart', async () => {
   await tell('a', 'q')
-  inbox.snoozeInbox(['ai:a'], { untilMs: NOON - 1 })
+  inbox.snoozeInbox(shown('ai:a'), { untilMs: NOON - 1 })
   expect(inbox.inboxSnoozedItems.value).toEqual([])
-  inbox.snoozeInbox(['ai:a'], { untilMs: NOON + 3_600_000 })
+  inbox.snoozeInbox(shown('ai:a'), { untilMs: NOON + 3_600_000 })
   await nextTick()
   await vi.advanceTimersByTimeAsync(61_000)
   expect(store.inboxCounts.value.needsYou).toBe(0)
@@ -111,7 +137,7 @@ test('who looks for an item finds it, whatever the list was narrowed to', async 
   await tell('a', 'q')
   await tell('b', 'q')
   store.setInboxOpen(true)
-  inbox.snoozeInbox(['ai:b'], { untilChange: true })
+  inbox.snoozeInbox(shown('ai:b'), { untilChange: true })
   inbox.inboxKindFilter.value = ['prMerged']
   await nextTick()
   expect(listed()).toEqual([])

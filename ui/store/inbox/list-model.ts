@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, shallowRef, watch, type WritableComputedRef } from 'vue'
-import { sameList, toggleListItem } from '@/model/app/lists.ts'
+import { sameList } from '@/model/app/lists.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import {
   filterInboxItems,
@@ -7,7 +7,7 @@ import {
   type InboxListGroup,
   sortInboxList,
 } from '@/model/inbox/list-groups.ts'
-import { inboxCounts } from '@/model/inbox/triage-filters.ts'
+import { inboxCounts, isSnoozeActive, sameOccurrence } from '@/model/inbox/triage-filters.ts'
 import type { InboxTriageState } from '@/model/inbox/triage-state.ts'
 import type { Velmora } from '../store-slices.ts'
 import { orderedProjects } from '../workspace/projects/ordered-projects.ts'
@@ -37,12 +37,14 @@ export interface InboxListModel {
   selectedInboxKey: ComputedRef<string | null>
   /** Only what is in the list can be selected; then it counts as seen. */
   setSelectedInboxKey: (key: string) => void
-  /** False right after another item took the place of the selected one by itself: a key may still be meant for that. */
+  /** False right after another item, or another question, took the place of the selected one by itself: a key may still be meant for that. */
   isInboxSelectionSettled: () => boolean
+  /** The same for rows: false right after they moved by themselves under a pointer. */
+  areInboxRowsSettled: () => boolean
   /** Selects the item, and shows more where the filters hide it. */
   revealInboxKey: (key: string) => void
   /** What is ticked, to be dealt with at once. */
-  inboxCheckedKeys: ComputedRef<readonly string[]>
+  inboxCheckedKeys: ComputedRef<ReadonlySet<string>>
   inboxCheckedItems: ComputedRef<readonly InboxItem[]>
   toggleInboxChecked: (key: string) => void
   /** Ticks everything from the item where ticking began, or else the first one given, to the other. */
@@ -50,6 +52,10 @@ export interface InboxListModel {
   checkInboxGroup: (key: string) => void
   clearInboxChecked: () => void
 }
+
+/** Whether what the item asks now was there before. */
+const isCovered = (now: InboxItem | undefined, before: InboxItem) =>
+  now === before || (now?.key === before.key && sameOccurrence(now.occurrence, before.occurrence))
 
 export function createInboxListModel(store: Velmora, items: InboxItems): InboxListModel {
   const { state, inboxEnabled, inboxOpen } = store
@@ -112,10 +118,20 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   })
 
   let surprisedAt = -Infinity
+  let movedAt = -Infinity
   /** The person made it leave the list themselves. */
-  function isDealtWith(key: string): boolean {
+  function isDealtWith(item: InboxItem): boolean {
     const { resolved, snoozed } = triage.value
-    return resolved[key]?.reason === 'markedDone' || key in snoozed
+    const known = resolved[item.key]
+    const isDone = known?.reason === 'markedDone' && sameOccurrence(item.occurrence, known.occurrence)
+    return isDone || isSnoozeActive(item, snoozed[item.key], Date.now())
+  }
+  function noteSurprise(previous: readonly InboxItem[], selected: InboxItem | undefined): void {
+    const now = list.value
+    const isHere = (item: InboxItem) => isCovered(now[positions.value.get(item.key) ?? -1], item)
+    if (selected && !isHere(selected) && !isDealtWith(selected)) surprisedAt = performance.now()
+    const left = previous.filter(item => !isDealtWith(item))
+    if (left.some((item, index) => !isCovered(now[index], item))) movedAt = performance.now()
   }
   // Somebody is always on an item: when theirs goes, on the one that takes its place.
   watch(
@@ -124,14 +140,15 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         inboxOpen.value,
         list.value,
         selectedKey.value,
+        items.loadedSources.value,
         filter.value,
         projectFilter.value,
         kindFilter.value,
         unreadOnly.value,
       ] as const,
-    ([isOpen, now, key, ...filters], before) => {
+    ([isOpen, now, key, , ...filters], before) => {
       if (!isOpen) return
-      const [, previous = [], , ...filtersBefore] = before ?? []
+      const [, previous = [], , , ...filtersBefore] = before ?? []
       const hasOtherFilters = !sameList(filters, filtersBefore)
       const at = previous.findIndex(item => item.key === key)
       if (
@@ -142,9 +159,8 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         !sourceOf(key)?.isLoaded(key)
       )
         return
+      if (now !== previous && !hasOtherFilters) noteSurprise(previous, previous[at])
       const place = hasOtherFilters ? 0 : Math.max(0, at)
-      if (key !== null && at >= 0 && !positions.value.has(key) && !isDealtWith(key))
-        surprisedAt = performance.now()
       const next = now[positions.value.get(key ?? '') ?? Math.min(place, now.length - 1)]
       if (!next) {
         if (key !== null) change({ selected: null })
@@ -155,16 +171,22 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     { immediate: true },
   )
 
-  const checked = shallowRef<readonly string[]>([])
+  /** What each asked when it was ticked, by its key. */
+  const checked = shallowRef<ReadonlyMap<string, string>>(new Map())
   let anchor: string | null = null
+  const tick = (chosen: readonly InboxItem[], kept: ReadonlyMap<string, string> = new Map()) =>
+    (checked.value = new Map([...kept, ...chosen.map(item => [item.key, item.occurrence] as const)]))
   function clearChecked(): void {
-    checked.value = []
+    if (checked.value.size) checked.value = new Map()
     anchor = null
   }
-  watch([list, inboxOpen], ([, isOpen]) => {
+  watch([list, inboxOpen], ([now, isOpen]) => {
     if (!isOpen) return clearChecked()
-    const kept = checked.value.filter(key => positions.value.has(key))
-    if (kept.length < checked.value.length) checked.value = kept
+    const kept = [...checked.value].filter(([key, occurrence]) => {
+      const item = now[positions.value.get(key) ?? -1]
+      return item && sameOccurrence(item.occurrence, occurrence)
+    })
+    if (kept.length < checked.value.size) checked.value = new Map(kept)
     if (anchor !== null && !positions.value.has(anchor)) anchor = null
   })
 
@@ -183,6 +205,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     selectedInboxKey: selectedKey,
     setSelectedInboxKey: select,
     isInboxSelectionSettled: () => performance.now() - surprisedAt > SETTLE_MS,
+    areInboxRowsSettled: () => performance.now() - movedAt > SETTLE_MS,
     revealInboxKey(key) {
       const isSnoozed = inboxSnoozedItems.value.some(item => item.key === key)
       const item = [...inboxVisibleItems.value, ...inboxSnoozedItems.value].find(other => other.key === key)
@@ -195,11 +218,16 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
       }
       select(key)
     },
-    inboxCheckedKeys: computed(() => checked.value),
-    inboxCheckedItems: computed(() => list.value.filter(({ key }) => checked.value.includes(key))),
+    inboxCheckedKeys: computed(() => new Set(checked.value.keys())),
+    inboxCheckedItems: computed(() =>
+      checked.value.size ? list.value.filter(({ key }) => checked.value.has(key)) : [],
+    ),
     toggleInboxChecked(key) {
-      if (!inboxOpen.value || !positions.value.has(key)) return
-      checked.value = toggleListItem(checked.value, key)
+      const item = list.value[positions.value.get(key) ?? -1]
+      if (!inboxOpen.value || !item) return
+      const others = new Map(checked.value)
+      if (others.delete(key)) checked.value = others
+      else tick([item], others)
       anchor = key
     },
     extendInboxChecked(anchorKey, key) {
@@ -207,12 +235,12 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
       anchor ??= anchorKey
       const [from, to] = [positions.value.get(anchor), positions.value.get(key)]
       if (from === undefined || to === undefined) return
-      checked.value = list.value.slice(Math.min(from, to), Math.max(from, to) + 1).map(item => item.key)
+      tick(list.value.slice(Math.min(from, to), Math.max(from, to) + 1))
     },
     checkInboxGroup(key) {
       const group = groups.value.find(({ items: found }) => found.some(item => item.key === key))
       if (!inboxOpen.value || !group) return
-      checked.value = [...new Set([...checked.value, ...group.items.map(item => item.key)])]
+      tick(group.items, checked.value)
       anchor = key
     },
     clearInboxChecked: clearChecked,

@@ -49,6 +49,7 @@ export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): Inbo
       const found = PR_INBOX_KEY_PATTERN.exec(key.slice(PREFIX.length))?.[1]
       return !!found && pullRequestKeyBase(found) in pullRequests.signalsByProjectId
     },
+    loadedParts: () => Object.keys(pullRequests.signalsByProjectId),
     explain,
   }
 }

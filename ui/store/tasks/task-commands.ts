@@ -47,6 +47,11 @@ export interface TaskCommands {
   previewTaskCompletion: (taskId: string) => Promise<TaskCompletionPreview>
   setTaskBlockedBy: (taskId: string, blockerIds: string[]) => Changed
   setTaskParent: (taskId: string, parentId: string | null) => Changed
+  /** Both at once; what is left out stays. */
+  setTaskRelations: (
+    taskId: string,
+    relations: Omit<CommandPayload<'set_task_relations'>, 'taskId'>,
+  ) => Changed
   addTaskComment: (taskId: string, body: string, attachments?: string[]) => Promise<TaskTimelineEntry>
   editTaskComment: (entryId: string, body: string, attachments?: string[]) => Promise<TaskTimelineEntry>
   updateTaskPlan: (taskId: string, markdown: string) => Changed
@@ -148,6 +153,7 @@ export function createTaskCommands(
     previewTaskCompletion: taskId => invokeBackend('preview_task_completion', { taskId }),
     setTaskBlockedBy: (taskId, blockerIds) => runTaskMutation('set_task_blocked_by', { taskId, blockerIds }),
     setTaskParent: (taskId, parentId) => runTaskMutation('set_task_parent', { taskId, parentId }),
+    setTaskRelations: (taskId, relations) => runTaskMutation('set_task_relations', { taskId, ...relations }),
     addTaskComment: async (taskId, body, attachments = []) =>
       takeEntry(await invokeBackend('add_task_comment', { taskId, body, attachments })),
     editTaskComment: async (entryId, body, attachments) =>

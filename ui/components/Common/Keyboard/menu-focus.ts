@@ -10,9 +10,10 @@ const LAYERS =
 const canHoldFocus = (element: Element) => element.checkVisibility() && !element.closest('[inert]')
 
 const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
-/** Whether the person worked there, in the explorer or in that pane, and didn't only press something that opens a dialog. */
+/** Whether the person worked there, in the explorer, with the assistant or in that pane, and didn't only press something that opens a dialog. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
+  if (place.isContentEditable && place.closest('[data-shortcut-scope="aiRailPane"]')) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
   if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
   // An editor is asked by its pane, as it keeps the place of the caret.

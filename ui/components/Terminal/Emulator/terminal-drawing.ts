@@ -58,6 +58,7 @@ interface ScrollingCore {
   _core: {
     _viewport: {
       _sync: (row?: number) => void
+      _isHandlingScroll: boolean
       scrollLines: (count: number) => void
       scrollToLine: (line: number, isInstant?: boolean) => void
     }
@@ -67,14 +68,23 @@ interface ScrollingCore {
 /** The widget moves its scroll bar with each line that comes in, which takes longer than the line; once for all is enough. */
 export function moveScrollBarOnce(terminal: Terminal): void {
   const viewport = (terminal as unknown as ScrollingCore)._core._viewport
-  const { _sync: move, scrollLines, scrollToLine } = viewport
+  const { _sync, scrollLines, scrollToLine } = viewport
   let isDue = false
+  /**
+   * The bar follows the text. Right after a change of size it may have less room than that needs; the widget would take its
+   * stop there for the person's wish, and no longer follow the output.
+   */
+  function move(row?: number): void {
+    viewport._isHandlingScroll = true
+    _sync.call(viewport, row)
+    viewport._isHandlingScroll = false
+  }
   function catchUp(): void {
-    if (isDue) move.call(viewport)
+    if (isDue) move()
     isDue = false
   }
   viewport._sync = row => {
-    if (row !== undefined) move.call(viewport, row)
+    if (row !== undefined) move(row)
     else if (!isDue) {
       isDue = true
       queueMicrotask(catchUp)

@@ -25,6 +25,7 @@ export interface AgentEditorActions {
 
 /** What can be done with the agent in the editor, each time with all that was written. */
 export function useAgentEditorActions({
+  dirty,
   discard,
   draft,
   flush,
@@ -51,8 +52,8 @@ export function useAgentEditorActions({
     canOpenFile,
     async back() {
       const { description, id, instructions, name } = draft.value
-      // Nothing was written that anybody would miss.
-      const isEmpty = !id && ![name, description, instructions].some(text => text.trim())
+      // Nothing was written or chosen that anybody would miss.
+      const isEmpty = !id && !dirty.value && ![name, description, instructions].some(text => text.trim())
       const isLeft =
         isEmpty ||
         (await flush()) ||

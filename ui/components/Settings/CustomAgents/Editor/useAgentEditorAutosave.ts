@@ -81,9 +81,8 @@ export function useAgentEditorAutosave(
   const isOpen = computed(() => dirty.value || !draft.value.id || overrules.value)
 
   /** Nobody looks for a button that would save what came whole from a template. */
-  const isWaiting = computed(
-    () => (dirty.value || (!!agent && !draft.value.id)) && isSound.value && !saveError.value,
-  )
+  const isToSave = computed(() => (dirty.value || (!!agent && !draft.value.id)) && isSound.value)
+  const isWaiting = computed(() => isToSave.value && !saveError.value)
 
   function put(next: AgentDefinition, saved = next): void {
     draft.value = cloneAgent(next)
@@ -92,7 +91,7 @@ export function useAgentEditorAutosave(
   }
   function schedule(): void {
     clearTimeout(timer)
-    if (!isDisposed && isWaiting.value) timer = setTimeout(() => void save(), QUIET_MS)
+    if (!isDisposed && isToSave.value) timer = setTimeout(() => void save(), QUIET_MS)
   }
   schedule()
   watch(text, now => {
@@ -106,6 +105,7 @@ export function useAgentEditorAutosave(
     () => store.agents,
     () => {
       if (stored.value) reset(stored.value)
+      // What failed before may work now: a list that changes is one that can be read.
       schedule()
     },
   )

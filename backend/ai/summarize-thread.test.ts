@@ -1,0 +1,54 @@
+import type { AiSessionView, PendingPermission } from '@shared/ai/session-records.ts'
+import { expect, test } from 'vitest'
+import { summarizeThread } from './summarize-thread.ts'
+import type { ThreadDetails } from './thread-store.ts'
+
+const details = { createdAtMs: 0, updatedAtMs: 0, pinned: false } as ThreadDetails
+const view = (more: object) =>
+  ({
+    label: '',
+    turns: [],
+    pendingPermissions: [],
+    pendingQuestions: [],
+    pendingAgentCalls: [],
+    subagents: [],
+    agentRuns: [],
+    backgroundTasks: [],
+    ...more,
+  }) as unknown as AiSessionView
+
+test.each([
+  ['a command', { rawInput: '{"command":"ls"}' }, false],
+  ['a command of two lines', { rawInput: 'ls\nrm -r src' }, true],
+  [
+    'an edit told whole',
+    { rawInput: '{"path":"a","text":"b\\n"}', diffs: [{ path: 'a', newText: 'b\n' }] },
+    false,
+  ],
+  ['an edit of which only the file is named', { diffs: [{ path: 'a', newText: 'b' }] }, true],
+  ['an edit that leaves nothing', { rawInput: '{"path":"a"}', diffs: [{ path: 'a', newText: '' }] }, true],
+])('in one line stands all of %s, or it is partial', (_, detail, isPartial) => {
+  const permission = {
+    requestId: 'p',
+    toolTitle: 'x',
+    detail: { rawInput: null, diffs: [], locations: [], ...detail },
+    options: [],
+  } as unknown as PendingPermission
+  const [pending] = summarizeThread(view({ pendingPermissions: [permission] }), details).pending
+  expect(pending!.detailPartial).toBe(isPartial)
+})
+
+test('an answer is told by where it begins and ends, and by its last tools', () => {
+  const text = (part: string) => ({ kind: 'text', segment: { text: part } })
+  const tool = (name: string) => ({ kind: 'tool', call: { name } })
+  const items = [
+    text('First. '),
+    ...Array.from({ length: 12 }, (_, i) => tool(`t${i}`)),
+    text('x'.repeat(900)),
+    text(' Last.'),
+  ]
+  const told = summarizeThread(view({ turns: [{ id: '1', role: 'assistant', items }] }), details)
+  expect(told.snippet).toBe(`First. ${'x'.repeat(193)}`)
+  expect(told.headline).toBe(`${'x'.repeat(594)} Last.`)
+  expect(told.tools.map(({ name }) => name)).toEqual(['t4', 't5', 't6', 't7', 't8', 't9', 't10', 't11'])
+})

@@ -1,0 +1,118 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { ActivityItem } from '@shared/contract/app.ts'
+import type { DiskHolder, DiskWorktree, DiskWorktreeOwner } from '@shared/contract/disk-space.ts'
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { Task } from '@shared/contract/task-records.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import type { Invoke } from '../automations/run-context.ts'
+
+const AT_WORK = ['running', 'awaitingInput']
+export const isAtWork = ({ workflow }: Task): boolean => AT_WORK.includes(workflow.state)
+/** Threads of agents that another thread called are named so. */
+const RUN_THREAD = 'run-'
+
+/** Knows for whom a worktree is, whether that work is over, and who of ours is at it right now. */
+export class WorktreeWork {
+  constructor(
+    private readonly invoke: Invoke,
+    private readonly listActivity: () => readonly ActivityItem[],
+  ) {}
+
+  private listTasks(path: string): Promise<Task[]> {
+    return this.invoke('list_tasks_in_worktree', { cwd: path })
+  }
+  /** For who asks of many worktrees: there may be thousands. */
+  listThreads(): Promise<AiThreadSummary[]> {
+    return this.invoke('list_ai_thread_summaries', null)
+  }
+
+  async describe(
+    worktree: GitLinkedWorktree,
+    all?: readonly AiThreadSummary[],
+  ): Promise<Pick<DiskWorktree, 'owner' | 'lifecycle'>> {
+    const { path, pullRequest, threadId } = worktree
+    const statuses = await this.invoke('list_task_statuses', null)
+    const tasks = await this.listTasks(path)
+    const threads = (all ?? (await this.listThreads())).filter(({ cwd }) => isPathInside(cwd, path))
+    const isDone = ({ status }: Task) => isDoneStatus(statuses, status)
+    // A task may be done while its parts, or others, go on there.
+    const task = tasks.find(one => !isDone(one)) ?? tasks.find(({ envId }) => envId) ?? tasks[0]
+    const thread = threads.find(one => one.threadId === threadId)
+    // What agents did for a task is over with it.
+    const others = threads.filter(({ archived, link }) => !archived && link?.kind !== 'task')
+    const isFinished = (task ? isDone(task) : !!thread?.archived) && !others.length
+    return {
+      owner: this.describeOwner(task, task && roleOfStatus(statuses, task.status), {
+        pullRequest,
+        threadId,
+        thread,
+      }),
+      lifecycle: isFinished ? this.describeEnd(tasks, thread?.updatedAt) : { kind: 'active' },
+    }
+  }
+  private describeEnd(
+    tasks: readonly Task[],
+    threadUpdatedAt: string | undefined,
+  ): DiskWorktree['lifecycle'] {
+    const times = tasks.length
+      ? tasks.flatMap(({ closedAt }) => closedAt ?? [])
+      : threadUpdatedAt
+        ? [Date.parse(threadUpdatedAt)]
+        : []
+    return {
+      kind: 'finished',
+      ...(tasks.length > 0 && { reason: 'taskDone' }),
+      ...(times.length > 0 && { sinceMs: Math.max(...times) }),
+    }
+  }
+  private describeOwner(
+    task: Task | undefined,
+    statusRole: ReturnType<typeof roleOfStatus>,
+    {
+      pullRequest,
+      thread,
+      threadId,
+    }: Pick<GitLinkedWorktree, 'pullRequest' | 'threadId'> & {
+      thread: { title: string; archived: boolean } | undefined
+    },
+  ): DiskWorktreeOwner {
+    if (task && statusRole) {
+      const { id: taskId, projectId, number, title, closedAt } = task
+      return {
+        kind: 'task',
+        taskId,
+        projectId,
+        number,
+        title,
+        statusRole,
+        ...(closedAt && { closedAtMs: closedAt }),
+      }
+    }
+    // Only its forge knows how it stands, and may be far away.
+    if (pullRequest) return { kind: 'pullRequest', number: pullRequest, state: 'unknown' }
+    if (threadId?.startsWith(RUN_THREAD))
+      return { kind: 'agentRun', runId: threadId.slice(RUN_THREAD.length) }
+    return thread ? { kind: 'thread', title: thread.title, archived: thread.archived } : { kind: 'none' }
+  }
+
+  /** Whether nobody goes on there, as of now. */
+  async isFinished(worktree: GitLinkedWorktree): Promise<boolean> {
+    const { lifecycle } = await this.describe(worktree)
+    return lifecycle.kind === 'finished'
+  }
+
+  /** A task, a thread or a terminal of ours at work there; of a whole worktree, an open terminal counts as well. */
+  async findUser(path: string, isWhole = false): Promise<DiskHolder | null> {
+    const task = (await this.listTasks(path)).find(isAtWork)
+    if (task) return { kind: 'taskLease', taskId: task.id, number: task.number }
+    for (const { binding, command, cwd, key, kind, label, live, stop, threadId } of this.listActivity()) {
+      const folder = (binding && 'cwd' in binding && binding.cwd) || cwd
+      if (!folder || !isPathInside(folder, path)) continue
+      if (kind === 'aiThread' && live) return { kind: 'aiSession', title: label, threadId: threadId ?? key }
+      if (kind !== 'aiThread' && stop === 'terminalSession' && (live || isWhole))
+        return { kind: 'terminal', title: label, ...(command && { command }) }
+    }
+    return null
+  }
+}

@@ -1,0 +1,238 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { InstalledExtension } from '@shared/extensions/installed.ts'
+import type { UnavailableReason } from '@shared/extensions/pipelines.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { ExtensionInbox } from './events/inbox.ts'
+import { Schedules } from './events/schedules.ts'
+import { FrameSessions } from './frames/frame-sessions.ts'
+import { describeExtension, isEnabled, needsSetup } from './installations/describe-extension.ts'
+import { asksForMore, Installations } from './installations/installations.ts'
+import { LinkedFolders } from './installations/linked-folders.ts'
+import {
+  type ActiveExtension,
+  ExtensionRecords,
+  type StoredExtension,
+} from './installations/stored-extension.ts'
+import { readFolder } from './packages/read-folder.ts'
+import { Pipelines } from './pipelines/pipelines.ts'
+import { Diagnostics } from './running/diagnostics.ts'
+import { ExtensionEndedError, ExtensionRunner } from './running/extension-runner.ts'
+import { answerExtension, type AroundServices, forgetStorage } from './running/offered-services.ts'
+import { ConfigStore } from './settings/config-store.ts'
+import { SettingsDrafts } from './settings/drafts.ts'
+
+/** So often in ten minutes an extension may have to be ended before it is taken out of service. */
+const MAX_ENDED = 3
+
+/** What a call of an extension is for, which decides what it may do meanwhile. */
+type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
+
+/** A version's code never answers for another version. */
+const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
+
+/** All that belongs to extensions, tied together: what is installed, what of it runs, and with which settings. */
+export class ExtensionHost {
+  readonly records: ExtensionRecords
+  readonly config: ConfigStore
+  readonly drafts: SettingsDrafts
+  readonly installations: Installations
+  readonly frames: FrameSessions
+  readonly inbox: ExtensionInbox
+  readonly diagnostics: Diagnostics
+  readonly schedules: Schedules
+  readonly pipelines: Pipelines
+  private readonly runner: ExtensionRunner
+  private readonly offered: AroundServices
+  private readonly linked: LinkedFolders
+  private readonly linkErrors = new Map<string, string>()
+  private readonly problems = new Map<string, UnavailableReason>()
+  /** Calls that run now, each with its kind. */
+  private readonly calls: { installationId: string; kind: CallKind }[] = []
+  private begun: Promise<void> | undefined
+
+  constructor(private readonly backend: Backend) {
+    this.records = new ExtensionRecords(backend)
+    this.config = new ConfigStore(backend)
+    this.drafts = new SettingsDrafts(backend, this.records, this.config, id => {
+      this.pipelines.forgetAge(id)
+      this.changed()
+    })
+    this.diagnostics = new Diagnostics(id => backend.emit('extensions:diagnostics', id))
+    this.inbox = new ExtensionInbox(backend)
+    this.frames = new FrameSessions(
+      (token, { draftId }) => {
+        if (draftId) this.drafts.drop(draftId)
+        backend.emit('extensions:frame-closed', { token })
+      },
+      installationId => backend.emit('extensions:frames-revoked', { installationId }),
+    )
+    this.installations = new Installations(() => join(backend.folder, 'extensions'), this.records, {
+      stop: extension => this.stop(extension),
+      beforeSwitch: ({ active, installationId }, next) => {
+        if (active) this.config.forgetMovedSecrets(installationId, active.manifest, next.manifest)
+      },
+      forget: extension => this.forget(extension),
+      changed: () => this.changed(),
+    })
+    this.offered = {
+      backend,
+      diagnostics: this.diagnostics,
+      inbox: this.inbox,
+      // What was typed is tried before it is saved.
+      configOf: id =>
+        this.isCalled(id, 'lookups', 'validate') ? this.drafts.latestConfig(id) : this.config.read(id),
+      isCommanded: id => this.isCalled(id, 'commands'),
+      noteProblem: (id, reason) => this.problems.set(id, reason),
+    }
+    this.runner = new ExtensionRunner(
+      async key => {
+        const extension = this.owner(key)
+        const { main } = extension.active.manifest
+        if (!main) throw new Error('This extension has no program.')
+        return readFile(join(this.installations.filesOf(extension, extension.active), main), 'utf8')
+      },
+      async ({ args, key, name }) => answerExtension(this.offered, this.owner(key), name, args),
+    )
+    this.schedules = new Schedules(
+      backend,
+      (installationId, id) =>
+        this.run(installationId, 'schedules', id, { links: this.config.read(installationId).links }),
+      id => backend.emit('extensions:diagnostics', id),
+    )
+    this.pipelines = new Pipelines({
+      list: () => this.working(),
+      linksOf: id => this.config.read(id).links,
+      ask: (id, channel, links) => {
+        this.problems.delete(id)
+        return this.run(id, 'pipelines', channel, { links })
+      },
+      problemOf: id => this.problems.get(id),
+      changed: revision => backend.emit('pipelines:changed', { revision }),
+    })
+    this.linked = new LinkedFolders(() => void this.readLinked())
+    backend.onEvent('settings:changed', () => this.begun && this.follow())
+  }
+
+  /** Once somebody asks for extensions: who has none pays nothing for them. */
+  begin(): Promise<void> {
+    return (this.begun ??= (async () => {
+      await this.installations.removeStrayFiles()
+      this.follow()
+      await this.readLinked()
+    })())
+  }
+  close(): void {
+    this.schedules.close()
+    this.pipelines.close()
+    this.linked.close()
+    this.runner.close()
+  }
+
+  list(): InstalledExtension[] {
+    return this.records.list().map(one => this.describe(one))
+  }
+  describe(extension: StoredExtension): InstalledExtension {
+    const { installationId } = extension
+    return describeExtension(extension, this.config.read(installationId), this.linkErrors.get(installationId))
+  }
+  /** One that may run, or why it can't. */
+  enabled(extension: StoredExtension | undefined): ActiveExtension {
+    if (!extension?.active) throw new Error('NotInstalled')
+    if (isEnabled(extension)) return extension
+    const { kind } = this.describe(extension).status
+    throw new Error(kind === 'broken' ? 'Broken' : kind === 'incompatible' ? 'Incompatible' : 'Disabled')
+  }
+  async run(installationId: string, kind: CallKind, name: string, ...args: unknown[]): Promise<unknown> {
+    const extension = this.enabled(this.records.find(installationId))
+    const call = { installationId, kind }
+    this.calls.push(call)
+    try {
+      return await this.runner.call(keyOf(extension), kind, name, ...args)
+    } catch (error) {
+      this.noteFailure(extension, `${kind}${name && ` ${name}`}: ${toErrorMessage(error)}`, error)
+      throw error
+    } finally {
+      this.calls.splice(this.calls.indexOf(call), 1)
+    }
+  }
+
+  /** The extension whose code this is, while it may run. */
+  private owner(key: string): ActiveExtension {
+    const extension = this.enabled(this.records.find(key.slice(0, key.indexOf('/'))))
+    if (keyOf(extension) !== key) throw new Error('Another version of this extension runs now.')
+    return extension
+  }
+  private isCalled(installationId: string, ...kinds: CallKind[]): boolean {
+    return this.calls.some(one => one.installationId === installationId && kinds.includes(one.kind))
+  }
+  private noteFailure({ installationId }: ActiveExtension, message: string, error: unknown): void {
+    const ended = this.diagnostics.failed(installationId, message, error instanceof ExtensionEndedError)
+    if (ended < MAX_ENDED || !this.isInstalled(installationId)) return
+    this.diagnostics.forgive(installationId)
+    this.stop(this.records.change(installationId, { broken: toErrorMessage(error) }))
+    this.changed()
+  }
+  private isInstalled(installationId: string): boolean {
+    return this.records.list().some(one => one.installationId === installationId)
+  }
+  private stop({ active, installationId }: StoredExtension): void {
+    if (active) this.runner.stop(`${installationId}/${active.digest}`)
+    this.frames.revoke(installationId)
+  }
+  private forget({ installationId }: StoredExtension): void {
+    this.config.delete(installationId)
+    this.inbox.forget(installationId)
+    this.schedules.forget(installationId)
+    this.diagnostics.forget(installationId)
+    this.linkErrors.delete(installationId)
+    this.problems.delete(installationId)
+    forgetStorage(this.backend, installationId)
+  }
+  changed(): void {
+    this.backend.emit('extensions:changed', this.list())
+    this.follow()
+  }
+
+  /** Those that work by themselves. */
+  private working(): ActiveExtension[] {
+    if (!readSettings(this.backend.database.documents).extensionsEnabled) return []
+    return this.records
+      .list()
+      .filter(isEnabled)
+      .filter(one => !needsSetup(one, this.config.read(one.installationId)))
+  }
+  private follow(): void {
+    const { extensionsEnabled, pipelinesRail } = readSettings(this.backend.database.documents)
+    this.schedules.follow(this.working())
+    this.pipelines.follow(!!extensionsEnabled && !!pipelinesRail)
+    const paths = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
+    void this.linked.follow(extensionsEnabled ? paths : [])
+    if (!extensionsEnabled) this.runner.close()
+  }
+  /** Takes what people have built in their folders since. */
+  private async readLinked(): Promise<void> {
+    for (const { active, installationId, pending } of this.records.list()) {
+      const path = (pending ?? active)?.linkedPath
+      if (path === undefined) continue
+      try {
+        const before = pending?.digest
+        const taken = await this.installations.take(() => readFolder(path), path)
+        this.tellLinkError(installationId, undefined)
+        if (taken.activated || !active || taken.review.reviewDigest === before) continue
+        if (asksForMore(this.records.find(installationId), this.records.find(installationId).pending!))
+          this.backend.emit('extensions:linked-review', { installationId })
+      } catch (error) {
+        this.tellLinkError(installationId, toErrorMessage(error))
+      }
+    }
+  }
+  private tellLinkError(installationId: string, message: string | undefined): void {
+    if (this.linkErrors.get(installationId) === message) return
+    if (message === undefined) this.linkErrors.delete(installationId)
+    else this.linkErrors.set(installationId, message)
+    this.changed()
+  }
+}

@@ -1,0 +1,93 @@
+import { randomBytes } from 'node:crypto'
+import { extname, join } from 'node:path'
+import type { ExtensionFrameSession } from '@shared/contract/extensions.ts'
+import { readPlainFile } from '../../read-plain-file.ts'
+import type { ActiveExtension } from '../installations/stored-extension.ts'
+import { isPlainName, PACKAGE_LIMITS } from '../packages/package-files.ts'
+
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz234567'
+const TOKEN_LENGTH = 52
+/** Asked for only to learn whether a token still counts. */
+const PROBE = '__orvo_frame__.html'
+const MAX_FRAMES = 1000
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+}
+
+export interface Frame {
+  installationId: string
+  /** Where the files of the version lie that it was opened for. */
+  folder: string
+  projectId?: string
+  /** Of the settings that a setup page edits. */
+  draftId?: string
+  /** Whether a setup page says that nothing is missing. */
+  isReady?: boolean
+}
+
+/** 260 random bits; the token is all that a frame has to show. */
+function newToken(): string {
+  return Array.from(randomBytes(TOKEN_LENGTH), byte => LETTERS[byte & 31]).join('')
+}
+
+/** The pages of extensions that are open now. Nothing of it outlives this program. */
+export class FrameSessions {
+  private readonly frames = new Map<string, Frame>()
+
+  constructor(
+    private readonly closed: (token: string, frame: Frame) => void,
+    private readonly revoked: (installationId: string) => void,
+  ) {}
+
+  open(
+    { active, installationId }: ActiveExtension,
+    folder: string,
+    page: { entry: string; title: string },
+    more: Partial<Frame> = {},
+  ): ExtensionFrameSession {
+    if (this.frames.size >= MAX_FRAMES) throw new Error('Too many extension pages are open.')
+    const token = newToken()
+    this.frames.set(token, { installationId, folder, ...more })
+    return { token, entry: page.entry, title: page.title || active.manifest.title }
+  }
+  find(token: string): Frame {
+    const frame = this.frames.get(token)
+    if (!frame) throw new Error('Frame closed')
+    return frame
+  }
+  close(token: string): void {
+    const frame = this.frames.get(token)
+    if (!frame) return
+    this.frames.delete(token)
+    this.closed(token, frame)
+  }
+  revoke(installationId: string): void {
+    for (const [token, frame] of this.frames)
+      if (frame.installationId === installationId) this.frames.delete(token)
+    this.revoked(installationId)
+  }
+  async readAsset(token: string, path: string): Promise<{ bytes: string; mime: string }> {
+    const { folder } = this.find(token)
+    if (path === PROBE) return { bytes: '', mime: TYPES['.html']! }
+    if (!isPlainName(path)) throw new Error('Not found')
+    const content = await readPlainFile(join(folder, ...path.split('/')), PACKAGE_LIMITS.fileBytes)
+    if (!content) throw new Error('Not found')
+    return {
+      bytes: content.toString('base64'),
+      mime: TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
+    }
+  }
+}

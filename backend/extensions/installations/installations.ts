@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto'
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ExtensionImport } from '@shared/contract/extensions.ts'
+import type { PendingExtension } from '@shared/extensions/permissions.ts'
+import { isEmptyPermissionSet, permissionsBeyond } from '@shared/extensions/permission-sets.ts'
+import { isNewer } from '@shared/versions.ts'
+import { isIncompatible, permissionsOf } from '../packages/describe-manifest.ts'
+import { readManifest } from '../packages/manifest.ts'
+import { type ExtensionPackage, storePackage } from '../packages/package-files.ts'
+import type { ExtensionRecords, StoredExtension, StoredVersion } from './stored-extension.ts'
+
+const MAX_APPROVED = 50
+
+export interface AroundInstallations {
+  /** Its frames and its code end; what runs next is another version, or nothing. */
+  stop: (extension: StoredExtension) => void
+  /** Another version is about to run with the settings of this one. */
+  beforeSwitch: (extension: StoredExtension, next: StoredVersion) => void
+  /** Forgets everything that was kept for it. */
+  forget: (extension: StoredExtension) => void
+  changed: () => void
+}
+
+/** Whether a version wants more than the one that runs, and so has to be looked at. */
+export function asksForMore({ active }: StoredExtension, next: StoredVersion): boolean {
+  return (
+    !active ||
+    !isEmptyPermissionSet(permissionsBeyond(permissionsOf(next.manifest), permissionsOf(active.manifest)))
+  )
+}
+
+function reviewOf({ active, installationId }: StoredExtension, next: StoredVersion): PendingExtension {
+  const { manifest } = next
+  const requested = permissionsOf(manifest)
+  const before = active && permissionsOf(active.manifest)
+  return {
+    pendingId: installationId,
+    review: {
+      name: manifest.title,
+      version: manifest.version,
+      update: !!active,
+      downgrade: !!active && isNewer(active.manifest.version, manifest.version),
+      ...(isIncompatible(manifest) && { incompatible: manifest.minOrvoVersion }),
+      added: permissionsBeyond(requested, before),
+      removed: permissionsBeyond(before ?? requested, requested),
+      requested,
+      reviewDigest: next.digest,
+    },
+  }
+}
+
+/** Which extensions there are. Of a package that somebody has not seen nothing runs. */
+export class Installations {
+  private last: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    private readonly folder: () => string,
+    private readonly records: ExtensionRecords,
+    private readonly around: AroundInstallations,
+  ) {}
+
+  filesOf({ installationId }: StoredExtension, { digest }: StoredVersion): string {
+    return join(this.folder(), installationId, digest)
+  }
+
+  /** Takes a package from an archive or a folder. */
+  take(read: () => Promise<ExtensionPackage>, linkedPath?: string): Promise<ExtensionImport> {
+    return this.inTurn(async () => {
+      const found = await read()
+      const next: StoredVersion = {
+        digest: found.digest,
+        manifest: readManifest(found.files),
+        ...(linkedPath !== undefined && { linkedPath }),
+      }
+      const known = this.records.named(next.manifest.extensionId)
+      const extension: StoredExtension = known ?? {
+        installationId: randomUUID(),
+        extensionId: next.manifest.extensionId,
+        active: null,
+        pending: null,
+        enabled: true,
+        approved: [],
+      }
+      await storePackage(join(this.folder(), extension.installationId), found)
+      const isFollowed = linkedPath !== undefined && extension.active?.linkedPath === linkedPath
+      const isKnown =
+        extension.approved.includes(next.digest) || (isFollowed && !asksForMore(extension, next))
+      if (extension.active && isKnown && !isIncompatible(next.manifest)) {
+        await this.activate(extension, next, extension.enabled)
+        return { activated: true, installationId: extension.installationId }
+      }
+      const waiting = { ...extension, pending: next }
+      this.records.put(waiting)
+      await this.removeOldFiles(waiting)
+      this.around.changed()
+      return { activated: false, ...reviewOf(waiting, next) }
+    })
+  }
+
+  review(installationId: string): PendingExtension {
+    const extension = this.records.find(installationId)
+    if (!extension.pending) throw new Error('There is nothing to review.')
+    return reviewOf(extension, extension.pending)
+  }
+  approve(installationId: string, digest: string): Promise<StoredExtension> {
+    return this.inTurn(async () => {
+      const extension = this.records.find(installationId)
+      const { pending } = extension
+      if (pending?.digest !== digest) throw new Error('This package has changed. Review it again.')
+      if (isIncompatible(pending.manifest))
+        throw new Error(`This extension requires Orvo ${pending.manifest.minOrvoVersion}.`)
+      return this.activate(extension, pending, true)
+    })
+  }
+  discard(installationId: string): Promise<void> {
+    return this.inTurn(async () => {
+      const extension = this.records.find(installationId)
+      if (!extension.active) return this.removeWhole(extension)
+      // What lies in the folder still waits there, and can be reviewed later.
+      if (extension.pending?.linkedPath && extension.pending.linkedPath === extension.active.linkedPath)
+        return
+      const kept = this.records.change(installationId, { pending: null })
+      await this.removeOldFiles(kept)
+      this.around.changed()
+    })
+  }
+  setEnabled(installationId: string, enabled: boolean): void {
+    const { broken: _, ...extension } = this.records.find(installationId)
+    this.records.put({ ...extension, enabled })
+    this.around.stop(extension)
+    this.around.changed()
+  }
+  unlink(installationId: string): void {
+    const { active, pending } = this.records.find(installationId)
+    const unlinked = (version: StoredVersion | null) => {
+      if (!version) return null
+      const { linkedPath: _, ...rest } = version
+      return rest
+    }
+    this.records.change(installationId, { active: unlinked(active), pending: unlinked(pending) })
+    this.around.changed()
+  }
+  uninstall(installationId: string): Promise<void> {
+    return this.inTurn(() => this.removeWhole(this.records.find(installationId)))
+  }
+  /** What an end in the middle of an installation left behind. */
+  async removeStrayFiles(): Promise<void> {
+    const known = new Map(this.records.list().map(one => [one.installationId, one]))
+    for (const name of await readdir(this.folder()).catch(() => [])) {
+      const extension = known.get(name)
+      if (extension) await this.removeOldFiles(extension)
+      else await rm(join(this.folder(), name), { recursive: true, force: true })
+    }
+  }
+
+  private async activate(extension: StoredExtension, next: StoredVersion, enabled: boolean) {
+    const { broken: _, ...rest } = extension
+    this.around.beforeSwitch(extension, next)
+    const changed: StoredExtension = {
+      ...rest,
+      active: next,
+      pending: null,
+      enabled,
+      approved: [...new Set([next.digest, ...extension.approved])].slice(0, MAX_APPROVED),
+    }
+    this.records.put(changed)
+    this.around.stop(extension)
+    await this.removeOldFiles(changed)
+    this.around.changed()
+    return changed
+  }
+  private async removeWhole(extension: StoredExtension): Promise<void> {
+    this.records.delete(extension.installationId)
+    this.around.stop(extension)
+    this.around.forget(extension)
+    this.around.changed()
+    await rm(join(this.folder(), extension.installationId), { recursive: true, force: true })
+  }
+  private async removeOldFiles({ active, installationId, pending }: StoredExtension): Promise<void> {
+    const own = join(this.folder(), installationId)
+    const kept = [active?.digest, pending?.digest]
+    const names = await readdir(own).catch(() => [])
+    const old = names.filter(name => !kept.includes(name))
+    await Promise.all(old.map(name => rm(join(own, name), { recursive: true, force: true })))
+  }
+  /** A folder may change while somebody answers the question about it. */
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = this.last.then(work, work)
+    this.last = done.catch(() => {})
+    return done
+  }
+}

@@ -1,0 +1,30 @@
+import { lstat, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { readPlainFile } from '../../read-plain-file.ts'
+import { type ExtensionPackage, PACKAGE_LIMITS, PackageCollector } from './package-files.ts'
+
+/** What no package holds: hidden files, and the packages that it was built with. */
+const isLeftOut = (name: string) => name.startsWith('.') || name === 'node_modules'
+
+/** The files of a folder, as they would be packed. Links are refused: they may lead anywhere. */
+export async function readFolder(folder: string): Promise<ExtensionPackage> {
+  const collector = new PackageCollector()
+  async function enter(inside: string): Promise<void> {
+    const entries = await readdir(join(folder, inside), { withFileTypes: true })
+    for (const entry of entries) {
+      if (isLeftOut(entry.name)) continue
+      const name = inside ? `${inside}/${entry.name}` : entry.name
+      if (entry.isDirectory()) await enter(name)
+      else if (!entry.isFile()) throw new Error(`This folder holds more than plain files: ${name}`)
+      else {
+        const path = join(folder, name)
+        collector.expect(name, (await lstat(path)).size)
+        const content = await readPlainFile(path, PACKAGE_LIMITS.fileBytes)
+        if (!content) throw new Error('This package is too large.')
+        collector.add(name, content)
+      }
+    }
+  }
+  await enter('')
+  return collector.finish()
+}

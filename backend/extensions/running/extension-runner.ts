@@ -1,0 +1,110 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { TaskClient } from '../../task-client.ts'
+import type { CallOutcome, ExtensionTasks, Question } from './extension-tasks.ts'
+import { EXTENSION_PROCESS } from './extension-tasks.ts'
+
+/** Without a call for so long the process isn't worth its memory. */
+const IDLE_MS = 60_000
+const PING_MS = 2000
+/** What one extension does in the engine may hold up the others, and no limit of the engine reaches all of it. */
+const SILENT_MS = 6000
+
+/** An extension did what none may do, and was ended for it. */
+export class ExtensionEndedError extends Error {}
+
+/** Runs the code of all extensions in one process of its own, which is there while something runs. */
+export class ExtensionRunner {
+  private readonly client = new TaskClient<ExtensionTasks, Question>(
+    EXTENSION_PROCESS,
+    'This extension was interrupted.',
+  )
+  private readonly starting = new Map<string, Promise<CallOutcome>>()
+  private running: string[] = []
+  /** Alone in the process when that had to be killed. */
+  private culprit: string | undefined
+  private idle: NodeJS.Timeout | undefined
+  private watch: NodeJS.Timeout | undefined
+  private heardAt = 0
+
+  constructor(
+    private readonly readCode: (key: string) => Promise<string>,
+    answer: (question: Question) => Promise<unknown>,
+  ) {
+    this.client.onNews = question => {
+      const { id, key } = question
+      answer(question).then(
+        value => this.tell({ key, id, value }),
+        error => this.tell({ key, id, error: toErrorMessage(error) || 'Failed' }),
+      )
+    }
+  }
+
+  async call(key: string, kind: string, name: string, ...args: unknown[]): Promise<unknown> {
+    this.enter(key)
+    try {
+      const request = { key, kind, name, args }
+      await this.starting.get(key)
+      let outcome = await this.client.run('call', request)
+      if ('unknown' in outcome) {
+        const started = await this.start(key)
+        outcome = 'error' in started ? started : await this.client.run('call', request)
+      }
+      if ('error' in outcome)
+        throw outcome.ended ? new ExtensionEndedError(outcome.error) : new Error(outcome.error)
+      return 'value' in outcome ? outcome.value : null
+    } catch (error) {
+      throw this.culprit === key ? new ExtensionEndedError(toErrorMessage(error)) : error
+    } finally {
+      this.leave(key)
+    }
+  }
+  stop(key: string): void {
+    this.starting.delete(key)
+    if (this.running.length || this.idle) this.client.run('stop', { key }).catch(() => {})
+  }
+  close(): void {
+    clearTimeout(this.idle)
+    clearInterval(this.watch)
+    this.idle = undefined
+    this.client.close()
+  }
+
+  private tell(answer: { key: string; id: number; value?: unknown; error?: string }): void {
+    // Whoever asked is gone with the process.
+    if (this.running.length) this.client.run('answer', answer).catch(() => {})
+  }
+  private async start(key: string): Promise<CallOutcome> {
+    const known = this.starting.get(key)
+    if (known) return known
+    const start = this.readCode(key).then(code => this.client.run('start', { key, code }))
+    this.starting.set(key, start)
+    try {
+      return await start
+    } finally {
+      if (this.starting.get(key) === start) this.starting.delete(key)
+    }
+  }
+  private enter(key: string): void {
+    clearTimeout(this.idle)
+    this.idle = undefined
+    if (this.running.push(key) > 1) return
+    this.culprit = undefined
+    this.heardAt = performance.now()
+    this.watch = setInterval(() => {
+      if (performance.now() - this.heardAt > SILENT_MS) {
+        if (new Set(this.running).size === 1) [this.culprit] = this.running
+        this.client.kill()
+      } else
+        this.client.run('ping', null).then(
+          () => (this.heardAt = performance.now()),
+          () => {},
+        )
+    }, PING_MS)
+  }
+  private leave(key: string): void {
+    this.running.splice(this.running.indexOf(key), 1)
+    if (this.running.length) return
+    clearInterval(this.watch)
+    this.idle = setTimeout(() => this.close(), IDLE_MS)
+  }
+}

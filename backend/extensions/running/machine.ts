@@ -1,0 +1,162 @@
+import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core'
+
+const MEMORY_BYTES = 32 << 20
+const STACK_BYTES = 512 << 10
+/** Without a pause; code waits for what it asks of us. */
+const SLICE_MS = 200
+const CALL_MS = 30_000
+const MAX_ANSWER = 262_144
+const MAX_QUESTION = 4 << 20
+
+/** What there is inside beside the language itself. Nothing but text passes in either direction. */
+const INSIDE = `(ask, done) => {
+  const { parse, stringify } = JSON
+  const waiting = new Map()
+  let last = 0
+  const names = ['emit', 'fetch', 'get', 'log', 'openPane', 'openSetup', 'projects', 'set', 'settings', 'withdraw']
+  const call = name => (...args) => new Promise((resolve, reject) => {
+    waiting.set(++last, { resolve, reject })
+    ask(last, name, stringify(args))
+  })
+  globalThis.orvo = Object.freeze(Object.fromEntries(names.map(name => [name, call(name)])))
+  let loaded
+  return {
+    load(module) {
+      loaded = Promise.resolve(module)
+      loaded.then(() => done(0, 'null', ''), error => done(0, '', String(error?.message ?? error)))
+    },
+    answer(id, text, error) {
+      const { resolve, reject } = waiting.get(id)
+      waiting.delete(id)
+      error ? reject(new Error(error)) : resolve(text ? parse(text) : undefined)
+    },
+    run(id, kind, name, text) {
+      loaded.then(module => {
+        const own = name ? (Object.hasOwn(module[kind] ?? {}, name) ? module[kind][name] : undefined) : module[kind]
+        if (typeof own !== 'function') throw new Error('This extension has no ' + kind + (name ? ' ' + name : ''))
+        return own(...parse(text))
+      }).then(value => done(id, stringify(value ?? null), ''), error => done(id, '', String(error?.message ?? error) || 'Failed'))
+    },
+  }
+}`
+
+/** The extension was ended for what it did, rather than that it told of a failure. */
+export class EndedError extends Error {}
+
+interface Running {
+  resolve: (value: unknown) => void
+  reject: (error: Error) => void
+  timer: NodeJS.Timeout
+}
+
+/**
+ * Runs the code of one extension in an engine of its own: nothing of this program, the system or the network is there.
+ * Between two calls it stands still. Once ended it is only let go, as the engine may be in any state.
+ */
+export class Machine {
+  private readonly context: QuickJSContext
+  private readonly running = new Map<number, Running>()
+  private inside: QuickJSHandle | undefined
+  private sliceEnds = 0
+  /** The code may catch that it was stopped. */
+  private isOverdue = false
+  private lastCall = 0
+  ended: Error | null = null
+
+  constructor(
+    engine: QuickJSWASMModule,
+    private readonly ask: (id: number, name: string, args: unknown[]) => void,
+  ) {
+    const runtime = engine.newRuntime()
+    runtime.setMemoryLimit(MEMORY_BYTES)
+    runtime.setMaxStackSize(STACK_BYTES)
+    runtime.setInterruptHandler(() => (this.isOverdue ||= performance.now() > this.sliceEnds))
+    this.context = runtime.newContext()
+  }
+
+  /** Settles when the module has run; it may ask things meanwhile. */
+  load(code: string): Promise<unknown> {
+    const { context } = this
+    const ask = context.newFunction('ask', (id, name, args) => this.takeQuestion(id, name, args))
+    const done = context.newFunction('done', (id, text, error) => this.takeResult(id, text, error))
+    const loaded = this.wait(0)
+    this.slice(() => {
+      const make = context.unwrapResult(context.evalCode(`(${INSIDE})`, 'inside.js'))
+      this.inside = context.unwrapResult(context.callFunction(make, context.undefined, ask, done))
+      const module = context.unwrapResult(context.evalCode(code, 'main.js', { type: 'module' }))
+      this.enter('load', module)
+    })
+    return loaded
+  }
+  call(kind: string, name: string, args: unknown[]): Promise<unknown> {
+    if (this.ended) return Promise.reject(this.ended)
+    const id = ++this.lastCall
+    const result = this.wait(id)
+    const { context } = this
+    this.slice(() => {
+      const given = [kind, name, JSON.stringify(args)].map(text => context.newString(text))
+      this.enter('run', context.newNumber(id), ...given)
+    })
+    return result
+  }
+  answer(id: number, value: unknown, error: string | undefined): void {
+    // Nobody waits for what it would do with the answer.
+    if (this.ended || !this.running.size) return
+    const { context } = this
+    const text = value === undefined ? '' : JSON.stringify(value)
+    this.slice(() =>
+      this.enter('answer', context.newNumber(id), context.newString(text), context.newString(error ?? '')),
+    )
+  }
+  end(error: Error): void {
+    if (this.ended) return
+    this.ended = error
+    for (const { reject, timer } of this.running.values()) {
+      clearTimeout(timer)
+      reject(error)
+    }
+    this.running.clear()
+  }
+
+  private wait(id: number): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.end(new EndedError('It took too long.')), CALL_MS)
+      this.running.set(id, { resolve, reject, timer })
+    })
+  }
+  private enter(name: string, ...given: QuickJSHandle[]): void {
+    const { context, inside } = this
+    const own = context.getProp(inside!, name)
+    const result = context.unwrapResult(context.callFunction(own, inside!, ...given))
+    for (const handle of [own, result, ...given]) handle.dispose()
+  }
+  private slice(work: () => void): void {
+    this.sliceEnds = performance.now() + SLICE_MS
+    try {
+      work()
+      const jobs = this.context.runtime.executePendingJobs()
+      if (jobs.error) throw this.context.dump(jobs.error)
+    } catch (error) {
+      if (!this.isOverdue) this.end(new EndedError((error as Partial<Error>).message ?? String(error)))
+    }
+    if (this.isOverdue) this.end(new EndedError('It took too much time without a pause.'))
+  }
+  private takeQuestion(id: QuickJSHandle, name: QuickJSHandle, args: QuickJSHandle): void {
+    if (!this.running.size) return
+    const text = this.context.getString(args)
+    if (text.length > MAX_QUESTION) throw new Error('This is too large.')
+    this.ask(this.context.getNumber(id), this.context.getString(name), JSON.parse(text) as unknown[])
+  }
+  private takeResult(idHandle: QuickJSHandle, textHandle: QuickJSHandle, errorHandle: QuickJSHandle): void {
+    const id = this.context.getNumber(idHandle)
+    const call = this.running.get(id)
+    if (!call || this.isOverdue) return
+    this.running.delete(id)
+    clearTimeout(call.timer)
+    const error = this.context.getString(errorHandle)
+    const text = this.context.getString(textHandle)
+    if (error) call.reject(new Error(error.slice(0, 10_000)))
+    else if (text.length > MAX_ANSWER) call.reject(new Error('The answer is too large.'))
+    else call.resolve(JSON.parse(text))
+  }
+}

@@ -1,0 +1,106 @@
+import { z } from 'zod'
+import type { UnavailableReason } from '@shared/extensions/pipelines.ts'
+import type { Backend } from '../../service.ts'
+import { listProjects } from '../../workspace/app-data.ts'
+import type { ExtensionInbox } from '../events/inbox.ts'
+import type { ActiveExtension } from '../installations/stored-extension.ts'
+import type { WholeConfig } from '../settings/config-edits.ts'
+import type { Diagnostics } from './diagnostics.ts'
+import { guardedFetch } from './guarded-fetch.ts'
+
+const STORAGE = 'extension-storage'
+const MAX_STORED = 1 << 20
+
+const paneRequest = z.object({ paneId: z.string(), projectId: z.string().nullish() })
+
+export interface AroundServices {
+  backend: Pick<Backend, 'database' | 'emit'>
+  diagnostics: Diagnostics
+  inbox: ExtensionInbox
+  configOf: (installationId: string) => WholeConfig
+  /** Whether one of its commands runs, which a person has started. */
+  isCommanded: (installationId: string) => boolean
+  noteProblem: (installationId: string, reason: UnavailableReason) => void
+}
+
+export function forgetStorage(backend: Pick<Backend, 'database'>, installationId: string): void {
+  backend.database.documents.delete(STORAGE, installationId)
+}
+
+function refuse(): never {
+  throw new Error('NotAllowed')
+}
+
+/** What the code of an extension can ask for. Everything it hands over is foreign. */
+export async function answerExtension(
+  around: AroundServices,
+  extension: ActiveExtension,
+  name: string,
+  [first, second]: readonly unknown[],
+): Promise<unknown> {
+  const { backend, diagnostics, inbox } = around
+  const { active, extensionId, installationId } = extension
+  const { manifest } = active
+  const { notifications, projects } = manifest.permissions
+  const { documents } = backend.database
+  const stored = () => new Map(documents.get<[string, unknown][]>(STORAGE, installationId) ?? [])
+  switch (name) {
+    case 'get':
+      return stored().get(String(first))
+    case 'set': {
+      const all = stored()
+      if (second === undefined || second === null) all.delete(String(first))
+      else all.set(String(first), second)
+      if (JSON.stringify([...all]).length > MAX_STORED) throw new Error('This extension stores too much.')
+      documents.put(STORAGE, installationId, [...all])
+      return null
+    }
+    case 'settings': {
+      const { accounts, values } = around.configOf(installationId)
+      return { values, accounts }
+    }
+    case 'projects': {
+      if (!projects) refuse()
+      const { links } = around.configOf(installationId)
+      return listProjects(documents).map(({ id, name: title }) => ({
+        id,
+        name: title,
+        links: links.filter(link => link.projectId === id),
+      }))
+    }
+    case 'fetch':
+      return guardedFetch(manifest, around.configOf(installationId), first, reason =>
+        around.noteProblem(installationId, reason),
+      )
+    case 'emit':
+      if (!notifications) refuse()
+      inbox.tell(extension, first)
+      return null
+    case 'withdraw':
+      inbox.withdraw(installationId, first)
+      return null
+    case 'log':
+      diagnostics.log(
+        installationId,
+        second === 'error' || second === 'warn' ? second : 'info',
+        String(first),
+      )
+      return null
+    case 'openPane': {
+      const wanted = paneRequest.safeParse(first)
+      if (!wanted.success) throw new Error('InvalidArguments')
+      const { paneId, projectId } = wanted.data
+      if (!manifest.panes.some(({ id }) => id === paneId)) throw new Error('PaneNotDeclared')
+      // Otherwise it could take the window from somebody who writes.
+      if (!around.isCommanded(installationId)) refuse()
+      backend.emit('extensions:open-pane', { extensionId, paneId, ...(projectId && { projectId }) })
+      return null
+    }
+    case 'openSetup':
+      if (!manifest.setup || !around.isCommanded(installationId)) refuse()
+      backend.emit('extensions:open-setup', { installationId })
+      return null
+    default:
+      return refuse()
+  }
+}

@@ -1,0 +1,146 @@
+import {
+  closeSync,
+  fsyncSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  writeSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { isArtifactSegment, isReservedSegment } from '@shared/library/artifact-paths.ts'
+import type { LibraryArtifactFile } from '@shared/library/artifact-records.ts'
+
+const MAX_SEGMENT_BYTES = 200
+const MAX_DEPTH = 20
+/** Names that another system keeps for itself, and signs that it doesn't take: an artifact is to be readable there too. */
+const FOREIGN = /[<>:"|?*\u0001-\u001f]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
+
+export interface FileChange {
+  path: string
+  /** Null takes the file away. */
+  bytes: Buffer | null
+}
+/** A file that is ready to be put in its place; without a number it is taken away. */
+export interface PendingFile {
+  path: string
+  staged: number | null
+}
+
+const statOf = (path: string): Stats | undefined => lstatSync(path, { throwIfNoEntry: false })
+
+/** Throws for a path that could lead anywhere else than into the artifact's folder. */
+export function splitArtifactPath(path: string): string[] {
+  const segments = typeof path === 'string' ? path.split('/') : []
+  const isSound = segments.length > 0 && segments.length <= MAX_DEPTH && segments.every(isArtifactSegment)
+  if (!isSound || isReservedSegment(segments[0]))
+    throw new Error(`"${path}" can't be the path of an artifact's file.`)
+  return segments
+}
+function requireWritable(path: string): void {
+  const isFit = splitArtifactPath(path).every(
+    segment => !FOREIGN.test(segment) && Buffer.byteLength(segment) <= MAX_SEGMENT_BYTES,
+  )
+  if (!isFit) throw new Error(`"${path}" can't be the name of a file on every system.`)
+}
+
+/** The folders of all artifacts. Links in them are neither followed nor listed. */
+export class ArtifactFiles {
+  constructor(private readonly root: string) {}
+
+  private folder(id: string): string {
+    return join(this.root, id)
+  }
+  private stage(id: string): string {
+    return join(this.root, `.staged-${id}`)
+  }
+
+  /** Null when there is no such file. */
+  find(id: string, path: string): string | null {
+    let place = this.folder(id)
+    const segments = splitArtifactPath(path)
+    for (const [index, segment] of segments.entries()) {
+      place = join(place, segment)
+      const found = statOf(place)
+      if (!(index < segments.length - 1 ? found?.isDirectory() : found?.isFile())) return null
+    }
+    return place
+  }
+
+  list(id: string): LibraryArtifactFile[] {
+    const files: LibraryArtifactFile[] = []
+    const walk = (folder: string, prefix: string, depth: number): void => {
+      for (const entry of readdirSync(folder, { withFileTypes: true })) {
+        const [path, place] = [prefix + entry.name, join(folder, entry.name)]
+        if (entry.isDirectory() && depth < MAX_DEPTH) walk(place, `${path}/`, depth + 1)
+        else if (entry.isFile()) {
+          const { mtimeMs, size } = lstatSync(place)
+          files.push({ path, size, updatedAtMs: Math.round(mtimeMs) })
+        }
+      }
+    }
+    if (statOf(this.folder(id))) walk(this.folder(id), '', 1)
+    return files.toSorted((one, other) => (one.path < other.path ? -1 : 1))
+  }
+
+  /** Writes the new files beside their places. */
+  prepare(id: string, changes: readonly FileChange[]): PendingFile[] {
+    const isKept = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [path] : [])))
+    for (const { bytes, path } of changes) {
+      if (!bytes) {
+        splitArtifactPath(path)
+        continue
+      }
+      requireWritable(path)
+      const folders = path.split('/').map((_, end, all) => all.slice(0, end).join('/'))
+      if (folders.some(folder => isKept.has(folder))) throw new Error(`"${path}" lies within a file.`)
+    }
+    const stage = this.stage(id)
+    rmSync(stage, { recursive: true, force: true })
+    mkdirSync(stage, { recursive: true, mode: 0o700 })
+    return changes.map(({ bytes, path }, index) => {
+      if (!bytes) return { path, staged: null }
+      const file = openSync(join(stage, String(index)), 'wx', 0o600)
+      try {
+        for (let at = 0; at < bytes.length;) at += writeSync(file, bytes, at)
+        fsyncSync(file)
+      } finally {
+        closeSync(file)
+      }
+      return { path, staged: index }
+    })
+  }
+  /** Puts prepared files in their places. After an interruption it can be done again. */
+  settle(id: string, pending: readonly PendingFile[]): void {
+    for (const { path, staged } of pending) {
+      const segments = splitArtifactPath(path)
+      let folder = this.folder(id)
+      const place = join(folder, ...segments)
+      if (staged === null) {
+        if (this.find(id, path)) rmSync(place, { force: true })
+        continue
+      }
+      const source = join(this.stage(id), String(staged))
+      if (!statOf(source)) continue
+      for (const segment of ['', ...segments.slice(0, -1)]) {
+        folder = join(folder, segment)
+        // A file or a link that stands where a folder has to be.
+        if (statOf(folder)?.isDirectory() === false) rmSync(folder, { force: true })
+        mkdirSync(folder, { recursive: true, mode: 0o700 })
+      }
+      if (statOf(place)?.isDirectory()) rmSync(place, { recursive: true, force: true })
+      renameSync(source, place)
+    }
+    this.abandon(id)
+  }
+  abandon(id: string): void {
+    rmSync(this.stage(id), { recursive: true, force: true })
+  }
+  remove(id: string): void {
+    this.abandon(id)
+    rmSync(this.folder(id), { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,37 @@
+import type { TaskChangeIdea, TaskStart } from '@shared/contract/tasks.ts'
+import type { Task } from '@shared/contract/task-records.ts'
+import { putAnew } from '../move-task.ts'
+import { requireStatus } from '../new-task.ts'
+import { removeTask } from '../task-deletion.ts'
+import type { TaskRecords } from '../task-records.ts'
+import { setRelations } from '../task-relations.ts'
+
+/**
+ * The tasks on which agents would begin by themselves if one was changed like this: itself, those that wait for it, and
+ * those of which it is a part.
+ */
+export function findTaskStarts(
+  records: TaskRecords,
+  taskId: string,
+  { isDeleted, size, status, ...relations }: TaskChangeIdea,
+  whenStarts: (task: Task) => TaskStart['when'] | null,
+): TaskStart[] {
+  const { projectId } = records.get(taskId)
+  if (status !== undefined) requireStatus(status)
+  const before = records.tasksOf(projectId)
+  const after = records.tryOut(projectId, edit => {
+    if (isDeleted) return void removeTask(edit, taskId, false)
+    if (size !== undefined) edit.update(taskId, { size })
+    setRelations(edit, taskId, relations)
+    if (status !== undefined) putAnew(edit, taskId, status)
+  })
+  return [...after.values()].flatMap((task): TaskStart[] => {
+    const former = before.get(task.id)!
+    if (task === former) return []
+    const when = whenStarts(task)
+    // In another column another step begins.
+    const formerly = task.status === former.status ? whenStarts(former) : null
+    const isNew = when && ![when, 'now'].includes(formerly ?? '')
+    return isNew ? [{ taskId: task.id, number: task.number, when }] : []
+  })
+}

@@ -1,0 +1,80 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
+
+const PING_INTERVAL_MS = 25_000
+
+/** Tells the pages of artifacts what has happened to them, a JSON object a line. */
+export interface ArtifactEventsHub {
+  /** Takes every event of the backend. */
+  publish: (event: string, payload: unknown) => void
+  subscriberCount: (id: string) => number
+  /** `hello` is always the first line, whatever happens until it is there. */
+  open: (id: string, signal: AbortSignal, hello: Promise<object>) => ReadableStream<Uint8Array>
+}
+
+/** What a page hears of an event of the backend. */
+export function toStreamLine(event: string, payload: unknown): { id: string; line: object } | undefined {
+  if (!isPlainRecord(payload) || typeof payload.id !== 'string') return undefined
+  const { contentChanged, id, kind, paths, revision, viaDataApi, writer } = payload
+  switch (event) {
+    case 'library:artifact-data-changed':
+      return { id, line: { ...payload, type: 'data' } }
+    case 'library:artifact-files-written':
+      return { id, line: { type: 'files', revision, paths, writer } }
+    case 'library:artifacts-changed':
+      if (kind === 'deleted') return { id, line: { type: 'deleted' } }
+      return contentChanged === true && viaDataApi !== true
+        ? { id, line: { type: 'revision', revision } }
+        : undefined
+    default:
+      return undefined
+  }
+}
+
+export function createArtifactEventsHub({ pingIntervalMs = PING_INTERVAL_MS } = {}): ArtifactEventsHub {
+  const subscribers = new Map<string, Set<(line: object) => void>>()
+  const encoder = new TextEncoder()
+
+  return {
+    publish(event, payload) {
+      if (!subscribers.size) return
+      const found = toStreamLine(event, payload)
+      if (found) for (const send of subscribers.get(found.id) ?? []) send(found.line)
+    },
+    subscriberCount: id => subscribers.get(id)?.size ?? 0,
+    open(id, signal, hello) {
+      let close = () => {}
+      return new ReadableStream<Uint8Array>({
+        start(controller) {
+          let isOpen = true
+          const write = (line: object) => {
+            if (isOpen) controller.enqueue(encoder.encode(`${JSON.stringify(line)}\n`))
+          }
+          let last = hello.then(write)
+          const send = (line: object) => {
+            last = last.then(() => write(line))
+            last.catch(close)
+          }
+          const ping = setInterval(() => send({ type: 'ping' }), pingIntervalMs)
+          ping.unref()
+          const own = subscribers.get(id) ?? new Set()
+          subscribers.set(id, own.add(send))
+          close = () => {
+            if (!isOpen) return
+            isOpen = false
+            clearInterval(ping)
+            own.delete(send)
+            if (!own.size && subscribers.get(id) === own) subscribers.delete(id)
+            signal.removeEventListener('abort', close)
+            try {
+              controller.close()
+            } catch {}
+          }
+          last.catch(close)
+          if (signal.aborted) close()
+          else signal.addEventListener('abort', close)
+        },
+        cancel: () => close(),
+      })
+    },
+  }
+}

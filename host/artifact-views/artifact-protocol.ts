@@ -1,0 +1,43 @@
+import { serveFile, typeOfFile } from '../local-files.ts'
+import type { Initiator, SchemeHandler } from '../runtime/index.ts'
+import type { ArtifactEventsHub } from './artifact-events-hub.ts'
+import { parseArtifactUrl } from './artifact-urls.ts'
+import { handleOrvoRequest } from './orvo-handler.ts'
+
+export interface ArtifactServices {
+  /** The absolute path of one of an artifact's files. */
+  resolveFile: (id: string, path: string) => Promise<string>
+  invoke: (command: string, payload: unknown) => Promise<unknown>
+  events: ArtifactEventsHub
+}
+
+const statusResponse = (status: number, text: string) =>
+  new Response(text, {
+    status,
+    headers: { 'cache-control': 'no-store', 'content-type': 'text/plain; charset=utf-8' },
+  })
+
+/** What begins at the address of a page, and isn't the artifact itself, has no business with its files. */
+function isForeign({ origin }: Initiator, id: string): boolean {
+  return /^(?:https?|app|orvo-\w+):/.test(origin) && origin !== `orvo-artifact://${id}`
+}
+
+/** Answers the pages of artifacts: their files, and what they keep. */
+export function serveArtifacts(services: ArtifactServices): SchemeHandler {
+  return async (request, from) => {
+    const target = parseArtifactUrl(request.url)
+    if (!target || isForeign(from, target.id)) return statusResponse(404, 'Not found')
+    if (target.kind === 'orvo') return handleOrvoRequest(request, target, services)
+    if (request.method !== 'GET' && request.method !== 'HEAD')
+      return statusResponse(405, 'Method not allowed')
+    try {
+      const path = await services.resolveFile(target.id, target.path)
+      const found = await serveFile(path, request, { 'cache-control': 'no-store' })
+      if (!found) return statusResponse(404, 'Not found')
+      found.headers.set('content-type', typeOfFile(target.path))
+      return found
+    } catch {
+      return statusResponse(404, 'Not found')
+    }
+  }
+}

@@ -1,0 +1,11 @@
+import createData from './client/create-orvo-data.js?raw'
+import createStream from './client/create-orvo-stream.js?raw'
+
+/** The module that artifacts import: the two functions as they are written, and what they make. */
+export const ORVO_DATA_CLIENT_SOURCE = `${[createData, createStream]
+  .map(source => source.replace(/^export default /m, ''))
+  .join('\n')}
+const orvo = createOrvoData(globalThis, createOrvoStream)
+globalThis.orvo = orvo
+export const { collection, batch, files, onChange, clientId } = orvo
+`

@@ -1,0 +1,116 @@
+import type { SchemeHandler } from '../runtime/index.ts'
+
+const ASSET_URL = /^orvo-ext:\/\/([a-z2-7]{52})\/([^?#]*)(?:\?[^#]*)?$/
+const ENCODED_SEPARATOR = /%2f|%5c|\\/i
+// oxlint-disable-next-line no-control-regex
+const RESERVED_PATH = /[%\\:\u0000-\u001F]/
+const CAPACITY = 16 * 1024 * 1024
+/** Asked for only to learn whether a token still counts. */
+const PROBE = '__orvo_frame__.html'
+/** Runs in each page before anything of the extension. */
+const FIRST_SCRIPT = '__orvo_first__.js'
+/** Connections for calls leave in spite of every policy. */
+const FIRST_SOURCE = 'delete window.RTCPeerConnection\ndelete window.webkitRTCPeerConnection\n'
+
+/** A frame loads its own files and nothing else; its only way out is the channel that the page opens to it. */
+export const EXTENSION_CSP = [
+  "default-src 'none'",
+  'script-src orvo-ext:',
+  "style-src orvo-ext: 'unsafe-inline'",
+  'img-src orvo-ext: data: blob:',
+  'font-src orvo-ext: data:',
+  "connect-src 'none'",
+  "frame-src 'none'",
+  "worker-src 'none'",
+  "form-action 'none'",
+  "base-uri 'none'",
+].join('; ')
+const HEADERS = { 'content-security-policy': EXTENSION_CSP, 'x-content-type-options': 'nosniff' }
+
+interface Asset {
+  bytes: Buffer<ArrayBuffer>
+  mime: string
+}
+
+/** Which file of which frame an address names; null for one that names none. */
+export function parseExtensionAssetUrl(url: string): { token: string; path: string } | null {
+  const [, token, raw] = ASSET_URL.exec(url) ?? []
+  if (!token || !raw || ENCODED_SEPARATOR.test(raw)) return null
+  try {
+    const path = decodeURIComponent(raw)
+    const isPlain = path.split('/').every(part => part !== '' && part !== '.' && part !== '..')
+    return isPlain && !RESERVED_PATH.test(path) ? { token, path } : null
+  } catch {
+    return null
+  }
+}
+
+/** After the type of the document, which would be another one without it. */
+function withFirstScript({ bytes, mime }: Asset): Asset {
+  if (!mime.startsWith('text/html')) return { bytes, mime }
+  const text = bytes.toString('utf8')
+  const [type = ''] = /^\uFEFF?\s*<!doctype[^>]*>/i.exec(text) ?? []
+  const whole = `${type}<script src="/${FIRST_SCRIPT}"></script>${text.slice(type.length)}`
+  return { bytes: Buffer.from(whole), mime }
+}
+
+/** Serves the frames of extensions with files that the backend hands out, as long as it accepts their tokens. */
+export function createExtensionProtocolHandler(
+  invoke: (command: string, payload: unknown) => Promise<unknown>,
+  capacity = CAPACITY,
+): SchemeHandler & { clear: () => void } {
+  /** The longest unused first. */
+  const cache = new Map<string, Asset>()
+  let size = 0
+  function clear(): void {
+    cache.clear()
+    size = 0
+  }
+  function remove(key: string): void {
+    size -= cache.get(key)?.bytes.length ?? 0
+    cache.delete(key)
+  }
+  function keep(key: string, asset: Asset): void {
+    if (asset.bytes.length > capacity) return
+    remove(key)
+    for (const oldest of cache.keys()) {
+      if (size + asset.bytes.length <= capacity) break
+      remove(oldest)
+    }
+    cache.set(key, asset)
+    size += asset.bytes.length
+  }
+  async function read(token: string, path: string): Promise<Asset> {
+    if (path === FIRST_SCRIPT) return { bytes: Buffer.from(FIRST_SOURCE), mime: 'text/javascript' }
+    const key = `${token}/${path}`
+    const known = cache.get(key)
+    if (known) {
+      await invoke('extensions_frame_asset', { token, path: PROBE })
+      // It may have been dropped meanwhile.
+      keep(key, known)
+      return known
+    }
+    const answer = (await invoke('extensions_frame_asset', { token, path })) as Record<string, unknown>
+    const { bytes, mime } = answer
+    if (typeof bytes !== 'string' || typeof mime !== 'string') throw new Error('Invalid frame asset')
+    const asset = withFirstScript({ bytes: Buffer.from(bytes, 'base64'), mime })
+    keep(key, asset)
+    return asset
+  }
+
+  const answer: SchemeHandler = async request => {
+    const asked = parseExtensionAssetUrl(request.url)
+    const missing = () => new Response('Not found', { status: 404, headers: HEADERS })
+    if (!asked) return missing()
+    try {
+      const { bytes, mime } = await read(asked.token, asked.path)
+      return new Response(bytes, {
+        headers: { ...HEADERS, 'access-control-allow-origin': '*', 'content-type': mime },
+      })
+    } catch {
+      clear()
+      return missing()
+    }
+  }
+  return Object.assign(answer, { clear })
+}

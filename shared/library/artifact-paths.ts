@@ -1,0 +1,13 @@
+/** A lower-case UUID. */
+const ARTIFACT_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
+export const isArtifactId = (value: unknown): value is string =>
+  typeof value === 'string' && ARTIFACT_ID.test(value)
+
+/** What begins so in an artifact's address belongs to its data, and is no file. */
+export const RESERVED_SEGMENT = '_orvo'
+export const isReservedSegment = (segment: string | undefined): boolean =>
+  segment?.toLowerCase() === RESERVED_SEGMENT
+
+/** Whether it is one plain step of a path, which can't leave its folder. */
+export const isArtifactSegment = (segment: string): boolean =>
+  segment !== '' && segment !== '.' && segment !== '..' && !/[/\\\0]/.test(segment)
