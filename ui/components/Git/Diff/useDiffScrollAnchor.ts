@@ -1,6 +1,6 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import type { DiffRowList } from '@/model/git/diff-row-list.ts'
+import type { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
 import { type DiffSide, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
