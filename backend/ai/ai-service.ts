@@ -39,7 +39,12 @@ import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, createPageTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
+import {
+  createClientTools,
+  createPageTools,
+  isAssistantThread,
+  judgeClientTool,
+} from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
