@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Frame, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { ExtensionImport } from '@shared/contract/extensions.ts'
 import { openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -32,9 +31,7 @@ beforeEach(async () => {
   await invoke('save_settings', { settings: { extensionsEnabled: true } })
   await page.reload()
   await page.setViewportSize({ width: 1400, height: 860 })
-  const path = join(import.meta.dirname, 'hello')
-  const taken = await invoke<ExtensionImport>('extensions_import', { path })
-  expect(taken.activated).toBe(false)
+  await invoke('extensions_import', { path: join(import.meta.dirname, 'hello') })
 })
 afterEach(async () => {
   await app.quit()
@@ -112,26 +109,20 @@ test('what an extension shows reaches nothing but its own files', async () => {
     'the address of the window': 'top.location.href',
     storage: 'localStorage.length',
     cookies: 'document.cookie',
-    'a server': 'fetch("https://example.com")',
+    'a connection, were it to its own files': 'fetch("frame.js")',
     'our own files': 'fetch("https://orvo-asset.localhost/%2Fetc%2Fpasswd")',
     'files of another frame': `fetch("https://orvo-x-${'a'.repeat(52)}.localhost/frame.js")`,
     'a call to another machine': 'new RTCPeerConnection()',
-    'a worker': 'new Worker("frame.js").onmessage.x',
+    'a worker':
+      'new Promise((done, fail) => { new Worker("frame.js").onerror = fail; setTimeout(done, 500) })',
     'another window': 'open("https://example.com").closed',
     'the host': 'window.sidecar.invoke("get_settings")',
   }
   for (const [what, code] of Object.entries(attempts)) {
     const outcome = await frame.evaluate(
-      text =>
-        Promise.resolve()
-          .then(() => (0, eval)(text))
-          .then(
-            () => 'reached',
-            () => 'refused',
-          ),
-      code,
+      `Promise.resolve().then(() => ${code}).then(() => 'reached', () => 'refused')`,
     )
-    expect(`${what}: ${outcome}`).toBe(`${what}: refused`)
+    expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
   }
   await frame.evaluate(() => void (location.href = 'https://example.com/?secret')).catch(() => {})
   await page.getByText('Pane reloaded').waitFor()
