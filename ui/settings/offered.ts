@@ -18,14 +18,12 @@ interface Missing {
  * settings, files and links. A feature that comes takes its line away.
  */
 const MISSING: Readonly<Record<string, Missing>> = {
-  browser: { pages: ['browser'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   account: { pages: ['account'] },
   experiments: {
     settings: ['labs.mobile-preview', 'labs.acp-v2'],
   },
-  logs: { pages: ['logs'] },
 }
 
 const missing = (kind: keyof Missing) =>

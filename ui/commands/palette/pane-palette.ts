@@ -120,8 +120,8 @@ export function buildEmptyPaneActionGroups(
   { projectId, type }: { projectId: string | null; type: QuickPaneType | null },
 ): CommandPaletteGroup[] {
   const source = { store, target, kbds: useShortcutKbds() }
-  const isWanted = ({ id, search }: CommandPaletteItem) =>
-    (!projectId || search?.projectId === projectId) && (!type || id.startsWith(type.prefix))
+  const isWanted = ({ forAnyProject, id, search }: CommandPaletteItem) =>
+    (!projectId || forAnyProject || search?.projectId === projectId) && (!type || id.startsWith(type.prefix))
   return panePaletteGroups
     .map(({ build, ...group }) => ({ ...group, items: build(source).filter(isWanted) }))
     .filter(({ items }) => items.length)

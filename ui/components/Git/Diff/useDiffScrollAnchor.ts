@@ -41,9 +41,11 @@ export function useDiffScrollAnchor(options: {
   let lineTarget: LineTarget | null = null
   let isAnchoring = false
 
-  const first = computed(() => rows.value.indexAtOffset(scrollTop.value - MARGIN_PX))
+  /** Until the first lines are painted, those beyond the edges can wait. */
+  const margin = ref(0)
+  const first = computed(() => rows.value.indexAtOffset(scrollTop.value - margin.value))
   const last = computed(() =>
-    rows.value.indexAtOffset(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX),
+    rows.value.indexAtOffset(scrollTop.value + (viewHeight.value || 800) + margin.value),
   )
   const visibleRows = computed(() => rows.value.slice(first.value, last.value + 1))
   const visibleTop = computed(() => rows.value.offsets[first.value]!)
@@ -75,6 +77,21 @@ export function useDiffScrollAnchor(options: {
     if (list.value) list.value.scrollTop = scrollTop.value
   }
 
+  function widen(): void {
+    if (margin.value) return
+    margin.value = MARGIN_PX
+    report()
+  }
+  const stopWaiting = watch(
+    visibleRows,
+    shown => {
+      if (!shown.length || shown.some(({ kind }) => kind === 'placeholder')) return
+      requestAnimationFrame(() => setTimeout(widen))
+      void nextTick(() => stopWaiting())
+    },
+    { flush: 'post', immediate: true },
+  )
+
   useResizeObserver(list, ([entry]) => {
     const height = entry!.contentRect.height
     // A hidden element forgets where it stood.
@@ -85,6 +102,7 @@ export function useDiffScrollAnchor(options: {
   function handleScroll(): void {
     if (!list.value?.clientHeight || isAnchoring) return
     scrollTop.value = list.value.scrollTop
+    margin.value = MARGIN_PX
     report()
   }
 

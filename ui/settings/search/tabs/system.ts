@@ -30,15 +30,31 @@ export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): S
         ],
       ])),
   ...entryRows('labs', 'Experiments', [
-    ['mobile-preview', 'Mobile shell preview', { keys: ['mobilePreview'], markerless: true }],
-    ['acp-v2', 'ACP v2', { keys: ['acpV2'], markerless: true }],
+    [
+      'mobile-preview',
+      'Mobile shell preview',
+      {
+        keys: ['mobilePreview'],
+        description: 'Render the mobile shell in a phone-sized frame.',
+        markerless: true,
+      },
+    ],
+    [
+      'acp-v2',
+      'ACP v2',
+      {
+        keys: ['acpV2'],
+        description:
+          'Talk to Claude and Codex over ACP v2. Off keeps every agent on v1. Verified live with Claude only; Codex is untested.',
+        markerless: true,
+      },
+    ],
     [
       'disk-space',
       'Disk space',
       {
         keys: ['diskSpaceUi'],
-        description:
-          'Shows what worktrees and builds take, cleans what nobody uses, and asks before a worktree fills the disk.',
+        description: 'Monitor free space and clean rebuildable output.',
         markerless: true,
       },
     ],
