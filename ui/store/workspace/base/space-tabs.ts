@@ -58,7 +58,11 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   })
   onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
 
-  const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
+  const { isMobile } = useLayoutMode()
+  /** A phone lists all projects: there is no rail to choose one on. */
+  const activeSpace = computed(
+    () => (isMobile.value ? null : selectors.getProjectById(state.projectSpaces.active)?.id) ?? null,
+  )
   const pendingProject = computed(
     () => state.pendingProjects.find(({ key }) => key === state.projectSpaces.active) ?? null,
   )
