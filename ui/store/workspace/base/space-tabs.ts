@@ -13,6 +13,7 @@ import {
 import type { PendingProjectSpace } from '@/model/workspace/state.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { computedEach } from '../../app/computed-each.ts'
+import { useLayoutMode } from '../../app/layout-mode.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
