@@ -32,7 +32,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.extensions-developer-mode',
       'labs.pipelines-rail',
       'labs.mobile-preview',
-      'labs.acp-v2',
       'labs.library-cleanup',
     ],
   },
