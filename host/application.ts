@@ -11,6 +11,7 @@ import { serveArtifacts } from './artifact-views/artifact-protocol.ts'
 import { askBeforeClosing } from './closing.ts'
 import { createExtensionProtocolHandler } from './extension-frames/extension-protocol.ts'
 import { registerLinkHandler } from './link-handler.ts'
+import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
 import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
@@ -169,6 +170,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   const answer = answerOn(runtime)
   registerIpcHandlers(answer, sidecar, takeFirstState)
   registerAboutHandlers(answer, runtime)
+  registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())
   answer('notification:show', (from, { target, ...notification }) =>
     showDesktopNotification({ ...notification, icon: ICON }, () => {

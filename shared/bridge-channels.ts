@@ -1,4 +1,12 @@
 import type { BackendHealthSnapshot } from './backend-health.ts'
+import type {
+  BrowserViewAction,
+  BrowserViewActionResult,
+  BrowserViewState,
+  GuestKeys,
+  PageDialog,
+  PageDownload,
+} from './browser-views.ts'
 import type { UpdateStatus } from './update-types.ts'
 
 /** The complete set of ways in which page and host act on each other. */
@@ -34,20 +42,6 @@ export interface AboutHostInfo {
   homepage?: string
 }
 
-export interface BrowserViewState {
-  browserId: string
-  url: string
-  title: string
-  loading: boolean
-  canGoBack: boolean
-  canGoForward: boolean
-}
-/** What a browser pane asks of its guest page; told apart by `type`. */
-export interface BrowserViewAction {
-  type: string
-  [field: string]: unknown
-}
-
 export interface NotificationRequest {
   title: string
   body: string
@@ -74,8 +68,9 @@ export interface BridgeRequests {
   'updates:check': () => UpdateStatus
   'updates:install': () => UpdateStatus
   'screenshot:setGlobalShortcut': (accelerator: string | null) => null
-  'browser-view:attach': (browserId: string, guestId: number) => BrowserViewState
-  'browser-view:act': (browserId: string, action: BrowserViewAction) => unknown
+  /** Makes an embedded page known by a name of the page's own, and loads the address into it unless there is none. */
+  'browser-view:attach': (browserId: string, guestId: number, url: string) => BrowserViewState
+  'browser-view:act': (browserId: string, action: BrowserViewAction) => BrowserViewActionResult
   'window:isMaximized': () => boolean
   'window:isFullscreen': () => boolean
   'window:minimize': () => void
@@ -101,6 +96,11 @@ export interface BridgeEvents {
   'updates:status': [UpdateStatus]
   'screenshot:activated': []
   'browser-view:state': [BrowserViewState]
+  'browser-view:dialog': [PageDialog]
+  /** Answered, or gone with its page. */
+  'browser-view:dialog-closed': [{ browserId: string; id: number }]
+  'browser-view:download': [PageDownload]
+  'browser-view:shortcut': [GuestKeys & { browserId: string }]
   'artifact-view:open-external': [{ browserId: string | null; guestId: number; url: string }]
   'window:resized': []
   /** Somebody wants to close Orvo. */
@@ -173,6 +173,10 @@ export interface SidecarBridge {
     attach: Asked<'browser-view:attach'>
     act: Asked<'browser-view:act'>
     onState: Subscribe<'browser-view:state'>
+    onDialog: Subscribe<'browser-view:dialog'>
+    onDialogClosed: Subscribe<'browser-view:dialog-closed'>
+    onDownload: Subscribe<'browser-view:download'>
+    onShortcut: Subscribe<'browser-view:shortcut'>
     onArtifactOpenExternal: Subscribe<'artifact-view:open-external'>
   }
   readonly window: {

@@ -434,7 +434,10 @@ export class AgentSession {
   private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
     const { options, toolCall } = request
     if (this.prompting && !parentCallOf(toolCall)) this.translator.announce(toolCall)
-    const answer = await this.pending.askPermission(request)
+    const answer = await this.pending.askPermission({
+      ...request,
+      toolCall: this.translator.withChange(toolCall),
+    })
     const { outcome } = answer
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,

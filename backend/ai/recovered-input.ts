@@ -1,5 +1,5 @@
 import { pendingQuestionKey, questionKey } from '@shared/ai/questions.ts'
-import type { AiSessionView, PendingInputKind } from '@shared/ai/session-records.ts'
+import type { AiSessionView, PendingInputKind, PendingPermission } from '@shared/ai/session-records.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 
 /** An answer to an agent that is gone, as a prompt for the next one. */
@@ -8,6 +8,15 @@ export interface RecoveredAnswer {
   /** What the transcript shows. */
   shown: string
   told: string
+  /** What the person let it do. */
+  allowed?: PendingPermission
+}
+
+/** Word for word the same, so that an answer to one is an answer to the other. */
+export function asksTheSame(one: PendingPermission, other: PendingPermission): boolean {
+  const wordsOf = ({ detail, planApproval, toolContent, toolKind, toolTitle }: PendingPermission) =>
+    JSON.stringify([toolKind, toolTitle, toolContent, detail, planApproval])
+  return wordsOf(one) === wordsOf(other)
 }
 
 export function answerRecovered(
@@ -25,6 +34,7 @@ export function answerRecovered(
       kind: 'permission',
       shown: `${isAllowed ? 'Allowed' : 'Declined'}: ${toolTitle}`,
       told: `You were interrupted when you asked for permission: "${toolTitle}". ${told}`,
+      ...(isAllowed && { allowed: permission }),
     }
   }
   const question = pendingQuestions.find(known => pendingQuestionKey(known) === requestId)

@@ -241,11 +241,14 @@ export class TerminalSession {
   private take(printed: Buffer): void {
     const bytes = this.marks?.push(printed) ?? printed
     if (!bytes.length) return
-    if (this.marks) this.blocks?.take(bytes, this.foundMarks)
+    const marks = this.foundMarks
+    if (this.marks) this.blocks?.take(bytes, marks)
     this.foundMarks = []
     if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)
     this.frames.push(bytes)
+    // Who has just pressed Enter waits for the command's block, and then for its end.
+    if (marks.length) this.frames.flush()
     this.events.changed(this, 'output')
     // A program that prints without end must leave time for everybody else.
     const effort = bytes.length + READ_EFFORT

@@ -37,9 +37,9 @@ export async function guardKeys(
     guardKeys(pipe, pipe.session(String(sessionId)), { ...guard, topFrame: true }).catch(() => {})
   })
   const source = `{
-    const report = text => globalThis.${REPORT}?.(text)
-    if (location.hostname.startsWith('orvo-a-')) (${String(reportPresses)})(() => report('${PRESSED}'))
-    if (location.hostname.startsWith('orvo-x-')) (${String(keepLinks)})()
+    const report = text => globalThis.${REPORT}?.(text);
+    if (location.hostname.startsWith('orvo-a-')) (${String(reportPresses)})(() => report('${PRESSED}'));
+    if (location.hostname.startsWith('orvo-x-')) (${String(keepLinks)})();
     ${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(${String(isBrowserCommand)}, report)
   }`
   await Promise.all([

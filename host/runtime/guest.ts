@@ -1,15 +1,21 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
+import type { Downloads } from './downloads.ts'
 import { guardKeys } from './frame-keys.ts'
-import { isPrivate } from './private-addresses.ts'
+import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
 /** The page starts each embedded page at an address that names its number and its store. */
 export const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
+const INPUT_MS = 500
 /** How long an address may still be what the person has just asked for. */
 const PRESS_MS = 1000
 const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
+const functionKey = (key: string) => {
+  const [, number] = /^F(\d{1,2})$/.exec(key) ?? []
+  return number && 111 + Number(number)
+}
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
   Tab: 9,
@@ -28,6 +34,8 @@ const KEY_CODES: Record<string, number> = {
   Delete: 46,
 }
 
+let dialogs = 0
+
 interface History {
   currentIndex: number
   entries: { id: number; url: string; title: string }[]
@@ -38,8 +46,12 @@ export class Guest implements GuestPage {
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
   private crashed = false
+  private origin = ''
+  private readonly frames = new Set<string>()
   /** When a page of ours last got a click or a key. */
   private pressedAt = -Infinity
+  /** What the page waits for until somebody answers. */
+  private dialog: number | null = null
   private readonly current: GuestState = {
     url: '',
     title: '',
@@ -54,9 +66,12 @@ export class Guest implements GuestPage {
     private readonly targetId: string,
     private readonly session: BrowserSession,
     private readonly pipe: BrowserPipe,
+    private readonly downloads: Downloads,
   ) {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
     const { events } = this
+    session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
+    session.on('Page.frameDetached', ({ frameId }) => this.frames.delete(String(frameId)))
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.change({ loading: true })
     })
@@ -76,6 +91,11 @@ export class Guest implements GuestPage {
     session.on('Page.windowOpen', ({ url, userGesture }) =>
       this.wantsToOpen(String(url), Boolean(userGesture)),
     )
+    session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
+      this.dialog = ++dialogs
+      events.emit('dialog', { id: dialogs, type, message, defaultText: defaultPrompt ?? '', url })
+    })
+    session.on('Page.javascriptDialogClosed', () => this.endDialog())
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true
       this.change({ loading: false })
@@ -115,7 +135,7 @@ export class Guest implements GuestPage {
 
   /** The browser's own word on who asked is good for longer than a click on a link takes. */
   wantsToOpen(url: string, userGesture = true): void {
-    const isOurs = URL.canParse(this.current.url) && isPrivate(new URL(this.current.url))
+    const isOurs = this.current.url.startsWith('orvo-')
     const pressed = !isOurs || performance.now() - this.pressedAt <= PRESS_MS
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
   }
@@ -138,12 +158,22 @@ export class Guest implements GuestPage {
   private async readHistory(): Promise<void> {
     const { currentIndex, entries } = await this.history()
     const entry = entries[currentIndex]
+    const url = entry?.url ?? ''
+    this.letWrite(url)
     this.change({
-      url: entry?.url ?? '',
+      url: schemeAddressOf(url),
       title: entry?.title ?? '',
       canGoBack: currentIndex > 0,
       canGoForward: currentIndex < entries.length - 1,
     })
+  }
+  /** A page may put something on the clipboard, as in any browser; it may read nothing there. */
+  private letWrite(url: string): void {
+    const { origin } = URL.canParse(url) ? new URL(url) : { origin: 'null' }
+    if (origin === 'null' || origin === this.origin) return
+    this.origin = origin
+    const permission = { name: 'clipboard-write' }
+    this.pipe.root.post('Browser.setPermission', { permission, setting: 'granted', origin })
   }
   /** Without the address at which the page began, which only named it. */
   private async history(): Promise<History> {
@@ -156,7 +186,19 @@ export class Guest implements GuestPage {
     return { ...this.current }
   }
   async navigate(url: string): Promise<void> {
-    await this.session.send('Page.navigate', { url })
+    const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', {
+      url: browserAddress(url),
+    })
+    if (errorText) throw new Error(errorText)
+  }
+  async answerDialog(id: number, accept: boolean, promptText?: string): Promise<void> {
+    if (id !== this.dialog) return
+    this.endDialog()
+    await this.session.send('Page.handleJavaScriptDialog', { accept, promptText })
+  }
+  private endDialog(): void {
+    if (this.dialog !== null) this.events.emit('dialogClosed', this.dialog)
+    this.dialog = null
   }
   async go(step: -1 | 1): Promise<void> {
     const { currentIndex, entries } = await this.history()
@@ -171,24 +213,44 @@ export class Guest implements GuestPage {
   async stop(): Promise<void> {
     await this.session.send('Page.stopLoading')
   }
-  async evaluate(expression: string): Promise<unknown> {
+  async evaluate(expression: string, { apart = false } = {}): Promise<unknown> {
+    const contextId = apart ? await this.ownContext() : undefined
     const { result, exceptionDetails } = await this.session.send<{
       result: { value?: unknown }
       exceptionDetails?: { text: string; exception?: { description?: string } }
-    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true })
+    }>('Runtime.evaluate', {
+      expression,
+      contextId,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
+  }
+  /** The same one for each document. */
+  private async ownContext(): Promise<number> {
+    const { executionContextId } = await this.session.send<{ executionContextId: number }>(
+      'Page.createIsolatedWorld',
+      { frameId: this.targetId, worldName: 'orvo-agent' },
+    )
+    return executionContextId
   }
 
   async mouse(type: 'move' | 'down' | 'up', x: number, y: number): Promise<void> {
     const event = { move: 'mouseMoved', down: 'mousePressed', up: 'mouseReleased' }[type]
     const button = type === 'move' ? {} : { button: 'left', clickCount: 1 }
-    await this.session.send('Input.dispatchMouseEvent', { type: event, x, y, ...button })
+    const sent = this.session.send('Input.dispatchMouseEvent', { type: event, x, y, ...button })
+    // While fingers are imitated, and while the page stops for a question, the browser answers late or never.
+    await Promise.race([sent, new Promise(resolve => setTimeout(resolve, INPUT_MS))])
   }
   async key(key: string, modifiers: string[] = []): Promise<void> {
     const flags = modifiers.reduce((all, name) => all | (MODIFIERS[name] ?? 0), 0)
     const types = key.length === 1 && !(flags & ~MODIFIERS.Shift!)
-    const code = KEY_CODES[key] ?? (/^[a-z0-9]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : undefined)
+    const code =
+      KEY_CODES[key] ??
+      functionKey(key) ??
+      (/^[a-z0-9]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : undefined)
     const common = { key, modifiers: flags, windowsVirtualKeyCode: code }
     const text = key === 'Enter' ? '\r' : types ? key : undefined
     await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', text, ...common })
@@ -201,14 +263,17 @@ export class Guest implements GuestPage {
   async capture({
     fullPage = false,
     maxWidth,
+    maxHeight = Infinity,
     quality,
   }: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
     const { cssContentSize, cssVisualViewport } = await this.session.send<{
       cssContentSize: { width: number; height: number }
       cssVisualViewport: { clientWidth: number; clientHeight: number; pageX: number; pageY: number }
     }>('Page.getLayoutMetrics')
-    const { clientWidth: width, clientHeight, pageX, pageY } = cssVisualViewport
-    const height = fullPage ? cssContentSize.height : clientHeight
+    const { clientWidth, clientHeight, pageX, pageY } = cssVisualViewport
+    const width = Math.ceil(fullPage ? cssContentSize.width : clientWidth)
+    const height = Math.min(maxHeight, Math.ceil(fullPage ? cssContentSize.height : clientHeight))
+    if (!width || !height) throw new Error('The page has nothing to capture yet')
     const scale = maxWidth && width > maxWidth ? maxWidth / width : 1
     const shot = this.session.send<{ data: string }>('Page.captureScreenshot', {
       format: quality ? 'jpeg' : 'png',
@@ -229,11 +294,20 @@ export class Guest implements GuestPage {
       height: Math.round(height * scale),
     }
   }
+  cancelDownload(id: string): void {
+    this.downloads.cancel(id)
+  }
+  holds(frame: string): boolean {
+    return frame === this.targetId || this.frames.has(frame)
+  }
   async openDevTools(): Promise<void> {
     await this.pipe.root.send('Target.openDevTools', { targetId: this.targetId })
   }
-  on(event: string, listener: (detail: unknown) => void): Off {
-    this.events.on(event, listener)
-    return () => this.events.off(event, listener)
+  tell(event: string, detail: unknown): void {
+    this.events.emit(event, detail)
+  }
+  on(event: string, listener: (detail: never) => void): Off {
+    this.events.on(event, listener as () => void)
+    return () => this.events.off(event, listener as () => void)
   }
 }

@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
+import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
 import type { GuestPage, Off } from './types.ts'
 
@@ -9,8 +11,17 @@ export class GuestPages {
   private readonly coming = new Set<string>()
   private readonly events = new EventEmitter()
 
-  constructor(private readonly pipe: BrowserPipe) {
+  private readonly downloads: Downloads
+
+  constructor(
+    private readonly pipe: BrowserPipe,
+    userDataDir: string,
+  ) {
     const { root } = pipe
+    this.downloads = new Downloads(root, join(userDataDir, 'downloads'), frame => {
+      const guest = [...this.byTarget.values()].find(one => one.holds(frame))
+      return guest && (download => guest.tell('download', download))
+    })
     const meet = ({ targetInfo }: Params) => {
       const info = targetInfo as Record<'targetId' | 'type' | 'url', string>
       const { targetId, type, url } = info
@@ -32,8 +43,8 @@ export class GuestPages {
   }
 
   private async adopt(targetId: string, id: number, partition: string): Promise<void> {
-    const session = await this.pipe.attach(targetId)
-    const guest = new Guest(id, partition, targetId, session, this.pipe)
+    const [session] = await Promise.all([this.pipe.attach(targetId), this.downloads.prepare()])
+    const guest = new Guest(id, partition, targetId, session, this.pipe, this.downloads)
     await guest.start()
     this.byTarget.set(targetId, guest)
     this.events.emit('guest', guest)

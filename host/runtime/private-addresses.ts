@@ -21,6 +21,17 @@ export function schemeOfHost(host: string): { scheme: Scheme; authority: string 
   return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name! }
 }
 
+/** Where the browser finds what an address with one of our schemes names; any other stays as it is. */
+export function browserAddress(url: string): string {
+  const [, scheme, name, rest] = /^orvo-(artifact|ext):\/\/([a-z0-9-]+)(.*)$/is.exec(url) ?? []
+  return scheme ? `https://orvo-${scheme[0]!.toLowerCase()}-${name!.toLowerCase()}.localhost${rest}` : url
+}
+/** The other way round. */
+export function schemeAddressOf(url: string): string {
+  const found = URL.canParse(url) ? schemeOfHost(new URL(url).host) : null
+  return found ? `${found.scheme}://${found.authority}${url.slice(new URL(url).origin.length)}` : url
+}
+
 /** The origin of one of our addresses, written with its scheme; any other stays as it is. */
 export function schemeOrigin(url: string, pageOrigin: string): string {
   if (!URL.canParse(url)) return ''

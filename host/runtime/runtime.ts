@@ -90,7 +90,7 @@ async function start(
 
   const answers = new Map<string, Answer>()
   const windows = new Windows(pipe, pageOrigin, answers)
-  const guests = new GuestPages(pipe)
+  const guests = new GuestPages(pipe, place.userDataDir)
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
   async function findFirst(): Promise<Target> {

@@ -102,31 +102,67 @@ export interface GuestCapture {
   width: number
   height: number
 }
+export interface GuestDialog {
+  id: number
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  message: string
+  defaultText: string
+  /** The page that asks, which may be a frame in what is shown. */
+  url: string
+}
+export interface GuestDownload {
+  id: string
+  name: string
+  state: 'running' | 'done' | 'failed'
+  received: number
+  total: number | null
+  /** Where it lies once it is done: among the person's downloads. */
+  path: string | null
+}
 /**
  * An embedded page of the web, with cookies and a process of its own. The page makes it as an element
  * `<controlledframe partition="persist:browser" src="about:blank#g17,persist:browser">`, where 17 becomes its id.
  *
  * What comes with the events: `state` GuestState, `console` {level, text, source?}, `loadFailed` {url, error}, `openUrl`
  * {url, userGesture} for a window it wanted to open, `shortcut` the keys it left unused {key, code, ctrlKey, metaKey,
- * altKey, shiftKey}, `gone` nothing, after a crash.
+ * altKey, shiftKey}, `gone` nothing, after a crash, `dialog` GuestDialog, `dialogClosed` its id, `download` GuestDownload.
  */
 export interface GuestPage {
   readonly id: number
   readonly partition: string
   readonly destroyed: Promise<void>
   state(): GuestState
+  /** Settles when the page begins to show; an artifact's address is written with its scheme. */
   navigate(url: string): Promise<void>
   go(step: -1 | 1): Promise<void>
   reload(): Promise<void>
   stop(): Promise<void>
-  evaluate(script: string): Promise<unknown>
+  /** `apart` runs it where the page's own scripts neither see nor disturb it. */
+  evaluate(script: string, options?: { apart?: boolean }): Promise<unknown>
   mouse(type: 'move' | 'down' | 'up', x: number, y: number): Promise<void>
   key(key: string, modifiers?: string[]): Promise<void>
   insertText(text: string): Promise<void>
-  capture(options?: { fullPage?: boolean; maxWidth?: number; quality?: number }): Promise<GuestCapture>
+  capture(options?: {
+    fullPage?: boolean
+    maxWidth?: number
+    /** Of the page, before it is made smaller. */
+    maxHeight?: number
+    quality?: number
+  }): Promise<GuestCapture>
+  answerDialog(id: number, accept: boolean, text?: string): Promise<void>
+  cancelDownload(id: string): void
   openDevTools(): Promise<void>
   on(
-    event: 'state' | 'console' | 'loadFailed' | 'gone' | 'openUrl' | 'shortcut',
-    listener: (detail: unknown) => void,
+    event:
+      | 'state'
+      | 'console'
+      | 'loadFailed'
+      | 'gone'
+      | 'openUrl'
+      | 'shortcut'
+      | 'dialog'
+      | 'dialogClosed'
+      | 'download',
+    listener: (detail: never) => void,
   ): Off
 }

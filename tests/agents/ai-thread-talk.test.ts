@@ -78,8 +78,7 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
     await again.answer()
     await again.until(view => view.turns.length === 4)
     expect(textOfTurn(again.view!, 2)).toBe('Allowed: Edit NOTES.md')
-    // The agent begins anew, so it asks anew.
-    await again.answer()
+    // The agent begins anew and asks the same once more, which the person has answered.
     const view = await again.idle()
     expect([view.status, view.recoveredContextMode]).toEqual(['ready', 'replayed'])
     expect(existsSync(join(project, 'NOTES.md'))).toBe(true)
@@ -99,8 +98,6 @@ test('what another agent says waits behind a request that outlived a restart', a
   await other.idle()
   const view = await again.until(({ queuedPrompts }) => queuedPrompts.length === 1)
   expect(view.pendingPermissions).toHaveLength(1)
-  await again.answer()
-  await again.until(({ pendingPermissions, turns }) => turns.length === 4 && pendingPermissions.length === 1)
   await again.answer()
   await again.until(({ turns }) => turns.length === 6)
   expect(textOfTurn(await again.idle())).toContain('later')

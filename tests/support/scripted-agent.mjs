@@ -166,7 +166,8 @@ const scenes = {
       sessionUpdate: 'usage_update',
       used: 12_000,
       size: 200_000,
-      cost: { amount: 0.02, currency: 'USD' },
+      // The sum of the session, as real agents tell it.
+      cost: { amount: (turn.session.cost = (turn.session.cost ?? 0) + 0.02), currency: 'USD' },
     })
     await turn.say(`I looked after \`${name}\`.`)
   },

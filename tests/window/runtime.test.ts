@@ -206,7 +206,9 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
   await guest.destroyed
 })
 
-const ARTIFACT = 'https://orvo-a-11111111-1111-4111-8111-111111111111.localhost'
+const ARTIFACT = 'orvo-artifact://11111111-1111-4111-8111-111111111111'
+/** How the page itself would write it. */
+const inBrowser = (url: string) => url.replace(/^orvo-artifact:\/\/([\w-]+)/, 'https://orvo-a-$1.localhost')
 
 test('no page leads its frame where it has no business', async () => {
   const opened = await open('isolated')
@@ -222,7 +224,7 @@ test('no page leads its frame where it has no business', async () => {
   await expect.poll(() => guest.state().title).toBe('Web')
 
   const leave = async (from: GuestPage, url: string) => {
-    await from.evaluate(`location = ${JSON.stringify(url)}; 0`)
+    await from.evaluate(`location = ${JSON.stringify(inBrowser(url))}; 0`)
     await new Promise(done => setTimeout(done, 300))
     return from.state().url
   }
@@ -263,7 +265,7 @@ test('no page leads its frame where it has no business', async () => {
     client: 'me',
     from: null,
     kind: 'guest',
-    origin: ARTIFACT.replace('https://orvo-a-', 'orvo-artifact://').replace('.localhost', ''),
+    origin: ARTIFACT,
   })
 })
 

@@ -7,6 +7,7 @@ import type { SidecarBridge } from '@shared/bridge-channels.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { createCapabilityNegotiator } from './capabilities.ts'
 import { createDesktopUpdater } from './desktop-updater.ts'
+import { createBrowserViewApi } from './guest-views.ts'
 import { createInterestManager } from './interest-manager.ts'
 import type { PlatformAdapter } from './platform-adapter.ts'
 import { subscribeSidecarEvent } from './sidecar-events.ts'
@@ -134,6 +135,7 @@ export function createDesktopPlatformAdapter(
     updater: createDesktopUpdater(bridge),
     about: bridge.about,
     files: bridge.files,
+    ...(bridge.browserView && { browserView: createBrowserViewApi(bridge.browserView) }),
     touchEmulation: { setEnabled: enabled => host.setTouchEmulation(enabled) },
     window: {
       ...host,

@@ -15,6 +15,7 @@ import type {
   EventPayload,
 } from '@shared/contract/index.ts'
 import type { UpdateStatus } from '@shared/update-types.ts'
+import type { BrowserViewApi } from './guest-views.ts'
 import type { InterestEvent, InterestFilter } from './interest-filters.ts'
 import type { TerminalApi } from './terminal-api.ts'
 
@@ -96,6 +97,7 @@ export interface PlatformAdapter {
   }
   readonly about?: { open: () => Promise<void>; getHostInfo: () => Promise<AboutHostInfo> }
   readonly files: SidecarBridge['files']
+  readonly browserView?: BrowserViewApi
   readonly touchEmulation?: { setEnabled: (enabled: boolean) => Promise<boolean> }
   readonly window: WindowBridge
   readonly paths: {

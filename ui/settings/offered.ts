@@ -18,22 +18,11 @@ interface Missing {
  * settings, files and links. A feature that comes takes its line away.
  */
 const MISSING: Readonly<Record<string, Missing>> = {
-  library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
-  builds: { settings: ['appearance.rail-buttons.ci'] },
-  deployments: { settings: ['appearance.rail-buttons.cd'] },
-  browser: { pages: ['browser'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
-  extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },
   experiments: {
-    settings: [
-      'labs.extensions',
-      'labs.extensions-developer-mode',
-      'labs.pipelines-rail',
-      'labs.mobile-preview',
-      'labs.library-cleanup',
-    ],
+    settings: ['labs.mobile-preview'],
   },
 }
 

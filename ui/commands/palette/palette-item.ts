@@ -50,6 +50,8 @@ export interface CommandPaletteItem {
   keepsOpen?: boolean
   /** A middle click opens it in a new tab. */
   paneOpen?: boolean
+  /** It suits a pane of any project. */
+  forAnyProject?: boolean
   /** Chosen, an item with children shows these instead of doing something. */
   children?: CommandPaletteItem[]
   placeholder?: string

@@ -5,6 +5,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
 import { runPaletteAction } from './run-item.ts'
+import { buildPaneExtensionItems } from './providers/extensions.ts'
 import {
   buildCreateItems,
   buildPaneAutomationItems,
@@ -27,6 +28,7 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-git', label: 'Git', build: buildPaneGitItems },
   { id: 'empty-pane-tasks', label: 'Tasks', build: buildPaneTaskItems },
   { id: 'empty-pane-automations', label: 'Automations', build: buildPaneAutomationItems },
+  { id: 'empty-pane-extensions', label: 'Extensions', build: buildPaneExtensionItems },
 ]
 
 /** A kind of pane that an empty one offers in its menu and on a key. */
@@ -118,8 +120,8 @@ export function buildEmptyPaneActionGroups(
   { projectId, type }: { projectId: string | null; type: QuickPaneType | null },
 ): CommandPaletteGroup[] {
   const source = { store, target, kbds: useShortcutKbds() }
-  const isWanted = ({ id, search }: CommandPaletteItem) =>
-    (!projectId || search?.projectId === projectId) && (!type || id.startsWith(type.prefix))
+  const isWanted = ({ forAnyProject, id, search }: CommandPaletteItem) =>
+    (!projectId || forAnyProject || search?.projectId === projectId) && (!type || id.startsWith(type.prefix))
   return panePaletteGroups
     .map(({ build, ...group }) => ({ ...group, items: build(source).filter(isWanted) }))
     .filter(({ items }) => items.length)

@@ -10,15 +10,15 @@ export function useAppAiContext(describe: () => AppAiContext | null): {
 } {
   const { registerContext, unregisterContext } = useAppAiContexts()
   const context = computed(describe)
-  watch(
-    context,
-    (now, before) => {
-      if (before && before.contextId !== now?.contextId) unregisterContext(before.contextId)
-      if (now) registerContext(now)
-    },
-    { immediate: true },
-  )
-  onScopeDispose(() => context.value && unregisterContext(context.value.contextId))
+  let registered: string | undefined
+  function register(now: AppAiContext | null): void {
+    if (registered && registered !== now?.contextId) unregisterContext(registered)
+    registered = now?.contextId
+    if (now) registerContext(now)
+  }
+  watch(context, register, { immediate: true })
+  // By then what it was about may be gone already.
+  onScopeDispose(() => register(null))
   return {
     ask: () => context.value && askAppAi({ context: context.value }),
   }

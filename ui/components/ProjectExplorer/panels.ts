@@ -12,6 +12,7 @@ export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>
   ai: ProjectExplorerAiTree,
   scripts: whenShown(() => import('./Scripts/ScriptsPanel.vue')),
   automations: whenShown(() => import('./ProjectExplorerAutomationsTree.vue')),
+  library: whenShown(() => import('./ProjectExplorerLibraryTree.vue')),
   git: whenShown(() => import('./Git/ProjectExplorerGitTree.vue')),
   pullRequests: whenShown(() => import('./PullRequests/ProjectExplorerPrTree.vue')),
   envs: whenShown(() => import('./Environments/ProjectExplorerEnvTree.vue')),

@@ -30,6 +30,10 @@ export function useSettingsKeyboard(
       stepSections(event)
       // A text field keeps its own undo.
       if (!isEditableElement(target)) doOthers(event)
+      // Who opens the settings and types looks for something.
+      const isOnNothing = isPageLevelTarget(target) || target === surface()
+      const isLetter = /^[\p{L}\p{N}]$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey
+      if (isOnNothing && isLetter && !event.defaultPrevented) others.focusSettingsSearch()
     },
     { capture: true },
   )

@@ -31,12 +31,16 @@ function listDeeds({ edges, nodes }: AutomationGraph, triggers: readonly Automat
 const ownTriggers = ({ nodes }: AutomationGraph) =>
   nodes.filter(node => isTriggerNode(node) && node.type !== 'manualTrigger')
 
+const isFilled = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null
+    ? Object.values(value).some(isFilled)
+    : value !== undefined && value !== null && value !== '' && value !== false
 /** One step with everything that was written into it, word by word. */
 function describeStep(node: AutomationNode, nameOfScript: NameOfScript): Detail {
   const { fields, label } = AUTOMATION_NODES[node.type]
   const texts = Object.entries(fields).flatMap(([name, field]) => {
     const value = node.data[name]
-    if (value === undefined || value === null || value === '' || value === false) return []
+    if (!isFilled(value)) return []
     const written = typeof value === 'string' ? value : JSON.stringify(value)
     const text = field.kind === 'script' ? (nameOfScript(written) ?? written) : written
     return text.trim() ? `${field.label}: ${text}` : []
@@ -71,7 +75,6 @@ function listNames(nodes: readonly AutomationNode[]): string {
     .map(({ data, type }) => `"${data.label || AUTOMATION_NODES[type].label}"`)
   return [...names, ...(nodes.length > MAX_NAMED ? [`${nodes.length - MAX_NAMED} more`] : [])].join(', ')
 }
-const isFilled = (value: unknown) => value !== undefined && value !== null && value !== '' && value !== false
 /** What was written into the steps and between them, and isn't there any more. */
 function describeLoss(before: AutomationGraph, next: AutomationGraph): string | null {
   const after = new Map(next.nodes.map(node => [node.id, node]))

@@ -8,7 +8,7 @@ export interface GettingStartedStep {
 const TEXTS: Record<ChecklistStepId, readonly [title: string, subtitle: string]> = {
   addProject: ['Add a project', ''],
   connectAgent: ['Connect an agent', ''],
-  runScript: ['Run a script', 'Click a script in the Explorer'],
+  runScript: ['Run a script', 'Open a script from the Explorer and run it'],
   splitPane: ['Split a pane', 'Put a terminal next to your script'],
   askAgent: ['Ask an agent for a change', 'Every file it edits gets an Undo'],
   commit: ['Review and commit', 'Stage hunks in the commit pane'],

@@ -6,7 +6,7 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import { isBrowserToolName } from '@/model/ai/tools/tool-families.ts'
 import { type ClientTool, genericToolConfirmation } from '@/model/assistant/client-tool.ts'
 import { isArtifactClientTool } from '@/model/library/artifact-tool-names.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { state } from '../app/state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
@@ -80,13 +80,18 @@ function createClientToolHost(): AppAiClientTools {
     backendSessionId: string,
     { input, requestId, toolName, toolTitle }: Omit<ClientToolCallEvent, 'kind'>,
   ): Promise<void> {
-    // Others answer for these.
-    if (dispatched.has(requestId) || isBrowserToolName(toolName) || isArtifactClientTool(toolName)) return
+    // Others answer for these. A device that may not use the assistant hears what the desktop is asked, too.
+    if (
+      dispatched.has(requestId) ||
+      isBrowserToolName(toolName) ||
+      isArtifactClientTool(toolName) ||
+      !canUseAppAiAssistant(state.settings)
+    )
+      return
     dispatched.set(requestId, threadId)
     live.set(requestId, threadId)
     const fail = (error: string) => respondToolResult(backendSessionId, requestId, refusal(error))
     try {
-      if (!canUseAppAiAssistant(state.settings)) return await fail(REMOTE_APP_AI_DISABLED)
       const tool = await findClientTool(toolName)
       if (!tool) return await fail(`Unknown client tool: ${toolName}`)
       const confirmation = tool.describeConfirmation
@@ -139,8 +144,8 @@ function createClientToolHost(): AppAiClientTools {
     async takeOpenCalls() {
       const calls = await invokeBackend('list_ai_client_tool_calls')
       const take = ({ isTaken, sessionId, ...call }: OpenClientToolCall) =>
-        // Whether it was done nobody knows: the page that had begun with it is gone.
-        isTaken && !dispatched.has(call.requestId)
+        // Whether it was done nobody knows: the window that had begun with it is gone. A device comes beside it.
+        isTaken && !dispatched.has(call.requestId) && !isRemoteControlClient()
           ? respondToolResult(
               sessionId,
               call.requestId,

@@ -1,11 +1,111 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type { LibraryChange, LibraryItemOrigin, ScreenshotDraft } from '@shared/contract/library.ts'
+import type { LibraryItem } from '@shared/contract/workspace.ts'
+import { getCurrentScope, onScopeDispose, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
+import { changeAppData } from '../workspace/base/app-data.ts'
+import {
+  emptyLibraryResources,
+  invalidateLibraryResources,
+  resetLibraryResources,
+} from './library-resources.ts'
 
-/** Content and extensions that the person keeps. */
-export interface LibraryOperations {}
+type Listener = (change: LibraryChange) => void
 
-export function createLibraryArea(): StoreArea<LibraryOperations> {
-  return { operations: {} }
+/** Pictures and artifacts that the person keeps. */
+export interface LibraryOperations {
+  /** Null when it failed, which the page tells. */
+  saveLibraryScreenshot: (
+    draft: ScreenshotDraft,
+    place: { projectId: string | null; origin: LibraryItemOrigin },
+  ) => Promise<LibraryItem | null>
+  getLibraryItems: (projectId: string | null, filter?: { type?: string }) => Promise<LibraryItem[]>
+  countOrphanLibraryItems: () => Promise<number>
+  exportLibraryItemFile: (itemId: string, destinationPath: string) => Promise<void>
+  /** Answers how many went. */
+  cleanupOrphanLibraryItems: (options?: { rethrow?: boolean }) => Promise<number>
+  /** Hears of every change to artifacts until the caller's scope ends. */
+  onLibraryArtifactsChanged: (listener: Listener) => void
+}
+
+export function createLibraryArea(state: AppState): StoreArea<LibraryOperations> {
+  const listeners = new Set<Listener>()
+  async function ask<T>(neutral: T, work: () => Promise<T>, rethrow = false): Promise<T> {
+    if (!hasBackend()) return neutral
+    try {
+      return await work()
+    } catch (error) {
+      if (rethrow) throw error
+      state.error = toErrorMessage(error)
+      return neutral
+    }
+  }
+
+  onAppStateReset(state, emptyLibraryResources, { detached: true })
+  // What belonged to a project that is gone belongs to none.
+  watch(
+    () =>
+      state.data.projects
+        .map(({ id }) => id)
+        .toSorted()
+        .join(),
+    () => invalidateLibraryResources(undefined, state.ready),
+  )
+
+  return {
+    operations: {
+      saveLibraryScreenshot: (draft, place) =>
+        ask<LibraryItem | null>(null, async () => {
+          const saving = invokeBackend('save_library_screenshot', { draft, ...place })
+          const { libraryItems } = await changeAppData(state, saving)
+          return (
+            libraryItems.findLast(
+              ({ path, projectId, type }) =>
+                type === 'screenshot' && path === draft.path && (projectId ?? null) === place.projectId,
+            ) ?? null
+          )
+        }),
+      getLibraryItems: (projectId, filter) =>
+        ask<LibraryItem[]>([], () => invokeBackend('list_library_items', { projectId, filter })),
+      countOrphanLibraryItems: () => ask(0, () => invokeBackend('count_orphan_library_items')),
+      async exportLibraryItemFile(itemId, destinationPath) {
+        try {
+          await invokeBackend('export_library_item_file', { itemId, destinationPath })
+        } catch (error) {
+          state.error = toErrorMessage(error)
+          throw error
+        }
+      },
+      cleanupOrphanLibraryItems: ({ rethrow = false } = {}) =>
+        ask(
+          0,
+          async () => {
+            const cleaning = invokeBackend('cleanup_orphan_library_items')
+            await changeAppData(
+              state,
+              cleaning.then(({ data }) => data),
+            )
+            return (await cleaning).removedCount
+          },
+          rethrow,
+        ),
+      onLibraryArtifactsChanged(listener) {
+        listeners.add(listener)
+        if (getCurrentScope()) onScopeDispose(() => listeners.delete(listener))
+      },
+    },
+    events: {
+      'library:artifacts-changed'(change) {
+        invalidateLibraryResources(change)
+        for (const listener of listeners) listener(change)
+      },
+    },
+    loads: { refresh: [({ reason }) => reason !== 'start' && resetLibraryResources()] },
+  }
 }
 
 export const useLibrary = lateArea(createLibraryArea)

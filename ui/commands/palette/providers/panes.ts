@@ -3,6 +3,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
   createAiBinding,
   createAutomationBinding,
+  createBrowserBinding,
   createGitCommitBinding,
   createGitCommitDiffBinding,
   createGitCommitGraphBinding,
@@ -15,6 +16,7 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { scriptGroupIcon } from '@/model/explorer/script-group-order.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
@@ -34,9 +36,22 @@ const createPaletteSearchInfo = ({ id, name, path }: Project, context: string): 
   fields: { project: name, path, cwd: path, context: `${name} ${path} ${context}` },
 })
 
+function buildBrowserItem(source: PaneTargetPaletteContext): CommandPaletteItem {
+  return {
+    id: 'empty-pane:create:browser',
+    kind: 'system',
+    label: 'Browser',
+    description: 'Open a web page in this pane',
+    icon: 'i-lucide-globe',
+    paneOpen: true,
+    forAnyProject: true,
+    search: { fields: { context: 'browser web page url localhost preview' } },
+    onSelect: () => openBindingInPaneTarget(source, createBrowserBinding()),
+  }
+}
 export function buildCreateItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store, target } = source
-  return listPresentProjects(store).flatMap((project): CommandPaletteItem[] => [
+  const inProjects = listPresentProjects(store).flatMap((project): CommandPaletteItem[] => [
     {
       id: `empty-pane:create:terminal:${project.id}`,
       kind: 'system',
@@ -105,6 +120,7 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
         ),
     },
   ])
+  return getActivePlatformAdapter().browserView ? [buildBrowserItem(source), ...inProjects] : inProjects
 }
 export function buildPaneScriptItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source

@@ -1,6 +1,7 @@
 import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
+import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
@@ -90,6 +91,19 @@ function applicationCommands(store: Velmora): SystemCommand[] {
       keywords: 'add project folder open clone repository new',
       onSelect: () => store.openAddProject(),
     },
+    ...(getActivePlatformAdapter().browserView
+      ? [
+          {
+            id: 'open-browser',
+            label: 'Open browser',
+            description: 'Open a browser pane in the current workspace',
+            icon: 'globe',
+            keywords: 'browser web page url localhost preview',
+            onSelect: () =>
+              store.openPane({ binding: createBrowserBinding(), placement: { mode: 'activeTab' } }),
+          },
+        ]
+      : []),
     {
       id: 'open-settings',
       label: 'Open settings',

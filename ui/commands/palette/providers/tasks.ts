@@ -45,7 +45,12 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       paneOpen: true,
       search: {
         projectId: id,
-        fields: { description: name, context: `task board kanban tracker tickets ${name}` },
+        fields: {
+          // Most call the board so; a setting of that name must not go first.
+          label: ['Tasks', 'View all tasks'],
+          description: name,
+          context: `task board kanban tracker tickets ${name}`,
+        },
       },
       prepare: () => store.prepareProjectTasks(id),
       onSelect: () => store.openTaskBoardPane(id),

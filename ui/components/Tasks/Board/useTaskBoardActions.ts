@@ -2,6 +2,7 @@ import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
+import { taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import { type Ref, ref } from 'vue'
 import { copyText } from '@/platform/clipboard.ts'
 import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
@@ -39,6 +40,8 @@ export interface TaskBoardActions {
   dropTask: (drop: TaskDropTarget) => void
   /** Why the task that is being dragged may not land there. */
   dropRefusal: (status: string) => string | null
+  /** Whether an agent would begin with it by itself there. */
+  dropStartsAgent: (status: string) => boolean
   advanceActionOf: (task: Task) => TaskAdvanceAction | null
   /** False when it came to nothing; the person has been told why. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
@@ -184,6 +187,14 @@ export function useTaskBoardActions(of: {
       const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
       const missing = access.missing('move', { task, status })
       return missing.length ? formatMissingPermissions(missing) : null
+    },
+    dropStartsAgent(status) {
+      const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
+      if (!task || task.status === status) return false
+      const placed = { ...task, status }
+      return (
+        taskStepEffect({ statuses: tasks.statuses, project: of.project() }, placed, task.facts) === 'step'
+      )
     },
     advanceActionOf(task) {
       const action = resolveTaskAdvance(task, tasks.statuses, of.project())

@@ -49,7 +49,17 @@ export const skillsMcpEntries = (): SettingsSearchEntry[] =>
   ])
 
 export const browserEntries = (): SettingsSearchEntry[] =>
-  entryRows('browser', 'Agents', [['access', 'Allow without asking', 'aiBrowserTools']])
+  entryRows('browser', 'Agents', [
+    [
+      'access',
+      'Allow without asking',
+      {
+        keys: ['aiBrowserTools'],
+        description:
+          'Let agents open, read, click through and screenshot browser panes. Off, each thread asks before its first browser action.',
+      },
+    ],
+  ])
 
 export const threadsEntries = (): SettingsSearchEntry[] => [
   ...entryRows('threads', 'Sessions', [

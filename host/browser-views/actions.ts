@@ -1,0 +1,208 @@
+import {
+  ARTIFACT_PARTITION,
+  type BrowserViewAction,
+  type BrowserViewActionResult,
+  type CapturedImage,
+  type ElementTarget,
+  isNavigableUrl,
+} from '@shared/browser-views.ts'
+import type { GuestPage } from '../runtime/index.ts'
+import { agentCursor, type AgentCursorCommand } from './page-scripts/agent-cursor.ts'
+import { type ElementBox, locateElement, scrollBy } from './page-scripts/elements.ts'
+import { pageSnapshot } from './page-scripts/page-snapshot.ts'
+import { parseKey } from './parse-key.ts'
+import type { BrowserViewRegistry, RegisteredView } from './registry.ts'
+import { REF_ATTRIBUTE, runInPage } from './run-in-page.ts'
+import { rest, waitFor, waitForLoad } from './waits.ts'
+
+const SNAPSHOT_MAX_CHARS = 24_000
+const CURSOR_GLIDE_MS = 300
+const MAX_WIDTH = 1280
+const MAX_FULL_PAGE_HEIGHT = 8000
+const JPEG_QUALITY = 80
+
+type Act<Type extends BrowserViewAction['type']> = (
+  view: RegisteredView,
+  action: Extract<BrowserViewAction, { type: Type }>,
+) => Promise<Omit<BrowserViewActionResult, 'state'> | void>
+
+/** What it shows is only for the eye, so its failures are nobody's. */
+const showCursor = (guest: GuestPage, command: AgentCursorCommand): Promise<void> =>
+  runInPage(guest, agentCursor, command).catch(() => {})
+const pointAt = (guest: GuestPage, { x, y }: ElementBox) =>
+  showCursor(guest, { op: 'move', x, y, ms: CURSOR_GLIDE_MS })
+
+async function locate(
+  guest: GuestPage,
+  { ref, selector }: ElementTarget,
+  { clear = false, focus = false } = {},
+): Promise<ElementBox> {
+  if (!ref && !selector) throw new Error('Pass a `ref` from browser_snapshot or a CSS `selector`')
+  const found = await runInPage(guest, locateElement, {
+    ref,
+    selector,
+    focus,
+    clear,
+    refAttribute: REF_ATTRIBUTE,
+  })
+  if ('error' in found) throw new Error(found.error)
+  return found
+}
+async function pressKey(guest: GuestPage, text: string): Promise<void> {
+  const { key, modifiers } = parseKey(text)
+  await guest.key(key, modifiers)
+  await rest()
+}
+
+async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
+  if (guest.partition === ARTIFACT_PARTITION) {
+    const home = /^orvo-artifact:\/\/[^/]+/.exec(guest.state().url)?.[0]
+    if (!home || (url !== home && !url.startsWith(`${home}/`)))
+      throw new Error(`Cannot open ${url}: an artifact view only loads its own pages`)
+  } else if (!isNavigableUrl(url))
+    throw new Error(`Cannot open ${url}: only http, https, file and about URLs load in the browser`)
+  try {
+    await guest.navigate(url)
+    await waitForLoad(guest)
+  } catch (error) {
+    const { message } = error as Error
+    // Another address took its place, or it was a file to be saved.
+    if (!message.includes('ERR_ABORTED')) throw new Error(`Failed to load ${url}: ${message}`)
+  }
+}
+const go =
+  (step: -1 | 1, missing: string) =>
+  async ({ guest }: RegisteredView): Promise<void> => {
+    const { canGoBack, canGoForward } = guest.state()
+    if (!(step < 0 ? canGoBack : canGoForward)) throw new Error(missing)
+    await guest.go(step)
+    await waitForLoad(guest)
+  }
+
+async function capture(guest: GuestPage, fullPage: boolean): Promise<CapturedImage> {
+  const { data, height, width } = await guest.capture({
+    fullPage,
+    maxWidth: MAX_WIDTH,
+    maxHeight: MAX_FULL_PAGE_HEIGHT,
+    quality: JPEG_QUALITY,
+  })
+  return { data: data.toString('base64'), mimeType: 'image/jpeg', width, height }
+}
+
+const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
+  navigate: (view, { url }) => navigate(view, url),
+  back: go(-1, 'No previous page'),
+  forward: go(1, 'No next page'),
+  async reload({ guest }) {
+    await guest.reload()
+    await waitForLoad(guest)
+  },
+  stop: ({ guest }) => guest.stop(),
+  async click({ guest }, { target }) {
+    await pointAt(guest, await locate(guest, target))
+    // The page may have moved while it was scrolled.
+    const found = await locate(guest, target)
+    const [x, y] = [Math.round(found.x), Math.round(found.y)]
+    await showCursor(guest, { op: 'click', x, y })
+    for (const type of ['move', 'down', 'up'] as const) await guest.mouse(type, x, y)
+    await rest()
+  },
+  async type({ guest }, { clear = false, submit, target, text }) {
+    if (target) {
+      const box = await locate(guest, target, { focus: true, clear })
+      await pointAt(guest, box)
+      const { height, left: x, top: y, width } = box
+      await showCursor(guest, { op: 'highlight', x, y, width, height })
+    }
+    if (text) await guest.insertText(text)
+    else if (clear) await pressKey(guest, 'Backspace')
+    if (submit) await pressKey(guest, 'Enter')
+  },
+  pressKey: ({ guest }, { key }) => pressKey(guest, key),
+  async scroll({ guest }, { deltaX = 0, deltaY = 0, target = {} }) {
+    let at = { x: 0, y: 0 }
+    if (target.ref || target.selector) {
+      const box = await locate(guest, target)
+      await pointAt(guest, box)
+      at = box
+    } else {
+      const size = await guest.evaluate('[innerWidth, innerHeight]').catch(() => [0, 0])
+      const [width, height] = size as [number, number]
+      at = { x: width / 2, y: height / 2 }
+    }
+    await showCursor(guest, { op: 'scroll', x: at.x, y: at.y, down: deltaY >= 0 })
+    const fault = await runInPage(guest, scrollBy, {
+      ...target,
+      deltaX,
+      deltaY,
+      refAttribute: REF_ATTRIBUTE,
+    })
+    if (fault) throw new Error(fault)
+  },
+  evaluate: async ({ guest }, { expression }) => ({ value: (await guest.evaluate(expression)) ?? null }),
+  waitFor: ({ guest }, condition) => waitFor(guest, condition),
+  snapshot: async ({ guest }) => ({
+    text: await runInPage(guest, pageSnapshot, REF_ATTRIBUTE, SNAPSHOT_MAX_CHARS),
+  }),
+  async screenshot({ guest }, { fullPage = false }) {
+    await showCursor(guest, { op: 'conceal' })
+    try {
+      return { image: await capture(guest, fullPage) }
+    } finally {
+      await showCursor(guest, { op: 'reveal' })
+    }
+  },
+  consoleLogs: async (view, { clear }) => ({ logs: view.console.read(clear) }),
+  openDevTools: ({ guest }) => guest.openDevTools(),
+  answerDialog: ({ guest }, { accept, id, text }) => guest.answerDialog(id, accept, text),
+  cancelDownload: async ({ guest }, { id }) => guest.cancelDownload(id),
+}
+/** A page that has stopped for a question hears none of the others. */
+const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
+  'answerDialog',
+  'cancelDownload',
+  'consoleLogs',
+  'openDevTools',
+])
+
+/** Fails as soon as the page stops for a question, and tells it. */
+function untilDialog({ dialog, guest }: RegisteredView): { asked: Promise<never>; off: () => void } {
+  let off = () => {}
+  const asked = new Promise<never>((_, reject) => {
+    const tell = ({ message, type }: { message: string; type: string }) =>
+      reject(
+        new Error(
+          `The page has stopped to ask the person (${type}): ${JSON.stringify(message)}. It goes on once they have answered in the pane.`,
+        ),
+      )
+    if (dialog) tell(dialog)
+    else off = guest.on('dialog', tell)
+  })
+  asked.catch(() => {})
+  return { asked, off }
+}
+
+/** Does something to an embedded page, as the person's toolbar and agents wish. */
+export async function runBrowserViewAction(
+  registry: BrowserViewRegistry,
+  browserId: string,
+  action: BrowserViewAction,
+): Promise<BrowserViewActionResult> {
+  const view = registry.get(browserId)
+  const act = (Object.hasOwn(acts, action.type) ? acts[action.type] : undefined) as
+    | Act<BrowserViewAction['type']>
+    | undefined
+  const { asked, off } = WORKS_BESIDE_DIALOG.has(action.type)
+    ? { asked: new Promise<never>(() => {}), off: () => {} }
+    : untilDialog(view)
+  const gone = view.guest.destroyed.then(() => {
+    throw new Error('The page was closed meanwhile')
+  })
+  try {
+    const result = await Promise.race([act?.(view, action), asked, gone])
+    return { ...result, state: registry.stateOf(view) }
+  } finally {
+    off()
+    gone.catch(() => {})
+  }
+}

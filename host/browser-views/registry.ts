@@ -1,0 +1,124 @@
+import {
+  ARTIFACT_PARTITION,
+  BROWSER_PARTITION,
+  type BrowserViewState,
+  type GuestKeys,
+  isNavigableUrl,
+  isPopupUrl,
+  type PageDialog,
+  type PageDownload,
+} from '@shared/browser-views.ts'
+import type { GuestDialog, GuestDownload, GuestPage, Off, Runtime } from '../runtime/index.ts'
+import { ConsoleBuffer } from './console-buffer.ts'
+
+export interface RegisteredView {
+  browserId: string
+  guest: GuestPage
+  console: ConsoleBuffer
+  /** The first of those that the page waits for. */
+  dialog: PageDialog | null
+}
+export interface BrowserViewNews {
+  state: (state: BrowserViewState) => void
+  dialog: (dialog: PageDialog) => void
+  dialogClosed: (closed: { browserId: string; id: number }) => void
+  download: (download: PageDownload) => void
+  shortcut: (keys: GuestKeys & { browserId: string }) => void
+  /** An artifact may not leave; whoever shows it can open the address beside it. */
+  openExternal: (wish: { browserId: string | null; guestId: number; url: string }) => void
+}
+
+const ATTACH_MS = 10_000
+
+const sourceOf = (url: string) => (URL.canParse(url) && new URL(url).host) || 'This page'
+
+/** Embedded pages by the names that the window's page gives them. */
+export class BrowserViewRegistry {
+  private readonly views = new Map<string, RegisteredView>()
+
+  constructor(
+    private readonly runtime: Pick<Runtime, 'guest' | 'onGuest'>,
+    private readonly news: BrowserViewNews,
+  ) {}
+
+  get(browserId: string): RegisteredView {
+    const view = this.views.get(browserId)
+    if (!view) throw new Error(`Browser ${browserId} is not open; open a browser pane first`)
+    return view
+  }
+  stateOf({ browserId, guest }: RegisteredView): BrowserViewState {
+    return { browserId, ...guest.state() }
+  }
+
+  /** The page asks as soon as the embedded one is on its way. */
+  private meet(guestId: number): Promise<GuestPage | null> {
+    const known = this.runtime.guest(guestId)
+    if (known) return Promise.resolve(known)
+    return new Promise(resolve => {
+      const end = (guest: GuestPage | null) => {
+        off()
+        clearTimeout(late)
+        resolve(guest)
+      }
+      const off = this.runtime.onGuest(guest => guest.id === guestId && end(guest))
+      const late = setTimeout(() => end(null), ATTACH_MS)
+    })
+  }
+  async attach(browserId: string, guestId: number, url: string): Promise<BrowserViewState> {
+    const guest = await this.meet(guestId)
+    if (!guest || ![BROWSER_PARTITION, ARTIFACT_PARTITION].includes(guest.partition))
+      throw new Error('Not a browser pane of the app window')
+    const known = this.views.get(browserId)
+    if (known?.guest === guest) return this.stateOf(known)
+    const isArtifact = guest.partition === ARTIFACT_PARTITION
+    if (url && !(isArtifact ? /^orvo-artifact:\/\/./.test(url) : isNavigableUrl(url)))
+      throw new Error(`Cannot open ${url}`)
+    const view = { browserId, guest, console: new ConsoleBuffer(), dialog: null }
+    this.views.set(browserId, view)
+    this.wire(view)
+    // How it ends stands in the pane and among the page's last words.
+    if (url) guest.navigate(url).catch(() => {})
+    return this.stateOf(view)
+  }
+
+  private wire(view: RegisteredView): void {
+    const { browserId, console, guest } = view
+    const offs: Off[] = []
+    /** A page whose name another one has taken is heard no more. */
+    const hear = <Detail>(event: Parameters<GuestPage['on']>[0], take: (detail: Detail) => void) =>
+      offs.push(guest.on(event, (detail: never) => this.views.get(browserId) === view && take(detail)))
+    const fail = (message: string) => console.push({ level: 'error', message, at: Date.now() })
+    const tellState = () => this.news.state(this.stateOf(view))
+
+    hear('state', tellState)
+    hear('console', ({ level, source, text }: { level: string; text: string; source?: string }) =>
+      console.push({ level, message: text, ...(source && { source }), at: Date.now() }),
+    )
+    hear('loadFailed', ({ error, url }: { url: string; error: string }) => {
+      if (error !== 'ERR_ABORTED') fail(`Failed to load ${url}: ${error || 'the page could not be shown'}`)
+    })
+    hear('gone', () => {
+      fail('Page crashed: its process ended')
+      tellState()
+    })
+    hear('openUrl', ({ url, userGesture }: { url: string; userGesture: boolean }) => {
+      if (!isPopupUrl(url)) return
+      if (guest.partition !== ARTIFACT_PARTITION) guest.navigate(url).catch(() => {})
+      else if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })
+    })
+    hear('dialog', ({ url, ...dialog }: GuestDialog) => {
+      view.dialog = { ...dialog, browserId, source: sourceOf(url) }
+      this.news.dialog(view.dialog)
+    })
+    hear('dialogClosed', (id: number) => {
+      view.dialog = null
+      this.news.dialogClosed({ browserId, id })
+    })
+    hear('shortcut', (keys: GuestKeys) => this.news.shortcut({ ...keys, browserId }))
+    hear('download', (download: GuestDownload) => this.news.download({ ...download, browserId }))
+    void guest.destroyed.then(() => {
+      offs.forEach(off => off())
+      if (this.views.get(browserId) === view) this.views.delete(browserId)
+    })
+  }
+}

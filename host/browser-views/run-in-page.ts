@@ -1,0 +1,13 @@
+import type { GuestPage } from '../runtime/index.ts'
+
+export const REF_ATTRIBUTE = 'data-vl-ref'
+
+/** Runs a function of ours in the page, apart from the page's own scripts. It must use nothing from outside itself. */
+export function runInPage<Args extends unknown[], Result>(
+  guest: GuestPage,
+  act: (...args: Args) => Result,
+  ...args: Args
+): Promise<Awaited<Result>> {
+  const given = args.map(arg => JSON.stringify(arg) ?? 'undefined').join(', ')
+  return guest.evaluate(`(${String(act)})(${given})`, { apart: true }) as Promise<Awaited<Result>>
+}

@@ -1,0 +1,106 @@
+import { constants } from 'node:fs'
+import { copyFile, link, mkdir, readFile, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, extname, join } from 'node:path'
+import type { BrowserSession } from './browser/browser-pipe.ts'
+import type { GuestDownload } from './types.ts'
+
+const MOST_NAMES = 1000
+/** The browser tells of each piece that comes. */
+const NEWS_MS = 250
+
+/** The folder that the person's desktop has for it. */
+async function downloadFolder(): Promise<string> {
+  const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  const text = await readFile(join(config, 'user-dirs.dirs'), 'utf8').catch(() => '')
+  const [, named] = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(text) ?? []
+  return named?.replace(/^\$HOME/, homedir()) ?? join(homedir(), 'Downloads')
+}
+
+/** Gives a file its own name without taking that of another. */
+async function moveIntoDownloads(from: string, name: string): Promise<string> {
+  const folder = await downloadFolder()
+  await mkdir(folder, { recursive: true })
+  const end = extname(name)
+  const stem = basename(name, end)
+  for (let count = 0; count < MOST_NAMES; count++) {
+    const path = join(folder, count ? `${stem} (${count})${end}` : name)
+    try {
+      await link(from, path).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'EEXIST') throw error
+        // On another disk, or on one without links.
+        return copyFile(from, path, constants.COPYFILE_EXCL)
+      })
+      await rm(from, { force: true })
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+  throw new Error(`There are too many files like ${name}.`)
+}
+
+/** Files that embedded pages give. They come into a folder of ours, and go to the person's downloads once they are whole. */
+export class Downloads {
+  private ready: Promise<unknown> | undefined
+  private readonly running = new Map<string, { download: GuestDownload; told: number; tell: () => void }>()
+
+  constructor(
+    private readonly root: BrowserSession,
+    private readonly folder: string,
+    private readonly tellOf: (frame: string) => ((download: GuestDownload) => void) | undefined,
+  ) {
+    root.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
+      const tell = this.tellOf(String(frameId))
+      if (!tell) return
+      const id = String(guid)
+      const name = basename(String(suggestedFilename)) || 'download'
+      const download: GuestDownload = { id, name, state: 'running', received: 0, total: null, path: null }
+      this.running.set(id, { download, told: 0, tell: () => tell({ ...download }) })
+      tell({ ...download })
+    })
+    root.on('Browser.downloadProgress', ({ guid, receivedBytes, state, totalBytes }) => {
+      const known = this.running.get(String(guid))
+      if (!known) return
+      const { download } = known
+      download.received = Number(receivedBytes)
+      download.total = Number(totalBytes) || null
+      if (state !== 'inProgress') void this.end(String(guid), state === 'completed')
+      else if (Date.now() - known.told > NEWS_MS) {
+        known.told = Date.now()
+        known.tell()
+      }
+    })
+  }
+
+  private async end(id: string, isWhole: boolean): Promise<void> {
+    const { download, tell } = this.running.get(id)!
+    this.running.delete(id)
+    const file = join(this.folder, id)
+    try {
+      if (isWhole) download.path = await moveIntoDownloads(file, download.name)
+      download.state = isWhole ? 'done' : 'failed'
+    } catch (error) {
+      console.error(`[window] ${download.name} could not be saved:`, (error as Error).message)
+      download.state = 'failed'
+    }
+    if (download.state === 'failed') await rm(file, { force: true }).catch(() => {})
+    tell()
+  }
+
+  /** Before the first embedded page. What an earlier start left unfinished goes. */
+  prepare(): Promise<unknown> {
+    return (this.ready ??= (async () => {
+      await rm(this.folder, { recursive: true, force: true })
+      await mkdir(this.folder, { recursive: true, mode: 0o700 })
+      await this.root.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: this.folder,
+        eventsEnabled: true,
+      })
+    })())
+  }
+  cancel(id: string): void {
+    if (this.running.has(id)) this.root.post('Browser.cancelDownload', { guid: id })
+  }
+}

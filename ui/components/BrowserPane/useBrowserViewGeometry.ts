@@ -1,0 +1,122 @@
+import { useResizeObserver } from '@vueuse/core'
+import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
+import { usePaneShell } from '@/components/Workspace/Panes/pane-shell.ts'
+import { cornerRadii } from '@/model/browser-views/corner-radii.ts'
+import { getBrowserViewEntry } from '@/store/browser-views/browser-views.ts'
+
+const OVERLAYS =
+  '.velmora-inbox-overlay, .velmora-glance-overlay, .velmora-settings-view, .velmora-fullscreen-pane'
+/** Over the panes, under their borders and all that floats. */
+const USUAL_LEVEL = 5
+
+function levelOf(element: HTMLElement): number {
+  const overlay = element.closest(OVERLAYS)
+  const level = overlay ? Number.parseInt(getComputedStyle(overlay).zIndex, 10) : Number.NaN
+  return Number.isNaN(level) ? USUAL_LEVEL : level + 1
+}
+/** Those of the nearest frame that cuts off its corners. */
+function radiiOf(element: HTMLElement): { left: number; right: number } {
+  for (let frame = element.parentElement; frame; frame = frame.parentElement) {
+    const { borderBottomLeftRadius, borderBottomRightRadius, borderBottomWidth, overflowX } =
+      getComputedStyle(frame)
+    const [left, right] = [borderBottomLeftRadius, borderBottomRightRadius].map(Number.parseFloat)
+    if (overflowX === 'visible' || !(left || right)) continue
+    const border = Number.parseFloat(borderBottomWidth) || 0
+    const [inner, outer] = [element.getBoundingClientRect(), frame.getBoundingClientRect()]
+    const at = (radius = 0) =>
+      cornerRadii(inner, {
+        left: outer.left,
+        right: outer.right,
+        bottom: outer.bottom,
+        border,
+        radius,
+      })
+    return { left: at(left).left, right: at(right).right }
+  }
+  return { left: 0, right: 0 }
+}
+
+/**
+ * Lays a page of the web over the place that its pane keeps free. The browser itself keeps it there, so nothing is measured
+ * while panes move. Out of sight it keeps its size, and is drawn only when somebody wants a picture of it.
+ */
+export function useBrowserViewGeometry(options: {
+  browserId: () => string
+  element: () => HTMLElement | null
+  visible: () => boolean
+  dragging: () => boolean
+}): void {
+  const shell = usePaneShell()
+  const measured = shallowRef({ level: USUAL_LEVEL, left: 0, right: 0 })
+  function measure(): void {
+    const element = options.element()
+    if (!element?.checkVisibility()) return
+    const next = { level: levelOf(element), ...radiiOf(element) }
+    if (JSON.stringify(next) !== JSON.stringify(measured.value)) measured.value = next
+  }
+  useResizeObserver(options.element, measure)
+  watch(options.dragging, () => nextTick(measure), { flush: 'post' })
+
+  const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
+  function hide(wrapper: HTMLElement | undefined): void {
+    if (!wrapper || wrapper.style.clipPath) return
+    // Before its place goes: laid out anew it would lose where it was scrolled to.
+    const { height, width } = wrapper.getBoundingClientRect()
+    const size = width && height ? { width: `${width}px`, height: `${height}px` } : {}
+    Object.assign(wrapper.style, {
+      ...size,
+      positionAnchor: '',
+      left: '0',
+      top: '0',
+      clipPath: 'inset(100%)',
+      pointerEvents: 'none',
+      zIndex: '-1',
+    })
+  }
+
+  watch(
+    () => [wrapperOf(options.browserId()), options.visible()] as const,
+    ([wrapper, isVisible], _, onCleanup) => {
+      if (!wrapper || !isVisible) return hide(wrapper)
+      onCleanup(() => hide(wrapper))
+    },
+    { flush: 'sync', immediate: true },
+  )
+  watch(
+    () => {
+      const [wrapper, element] = [wrapperOf(options.browserId()), options.element()]
+      return wrapper && element && options.visible()
+        ? ([wrapper, element, options.dragging(), measured.value] as const)
+        : null
+    },
+    place => {
+      if (!place) return
+      const [wrapper, element, isDragging, { left, level, right }] = place
+      const anchor = `--view-${options.browserId().replace(/[^\w-]/g, '-')}`
+      element.style.setProperty('anchor-name', anchor)
+      Object.assign(wrapper.style, {
+        positionAnchor: anchor,
+        left: 'anchor(left)',
+        top: 'anchor(top)',
+        width: 'anchor-size(width)',
+        height: 'anchor-size(height)',
+        clipPath: '',
+        overflow: 'hidden',
+        borderRadius: `0 0 ${right}px ${left}px`,
+        pointerEvents: isDragging ? 'none' : 'auto',
+        opacity: isDragging ? '0.3' : '',
+        zIndex: String(level),
+      })
+    },
+    { flush: 'post', immediate: true },
+  )
+  watch(
+    () => wrapperOf(options.browserId()),
+    (wrapper, _, onCleanup) => {
+      const unbind = wrapper && shell?.bindGuestSurface(wrapper)
+      if (unbind) onCleanup(unbind)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => hide(wrapperOf(options.browserId())))
+}

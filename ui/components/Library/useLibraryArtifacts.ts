@@ -1,0 +1,17 @@
+import type { ArtifactScope, LibraryArtifactSummary } from '@shared/library/artifact-records.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { type LibraryResource, useLibraryResource } from './useLibraryResource.ts'
+
+/** The artifacts of a project, of all, or of none. */
+export function useLibraryArtifacts(
+  scope: () => ArtifactScope,
+  isActive?: () => boolean,
+): LibraryResource<LibraryArtifactSummary[]> {
+  return useLibraryResource({
+    scope,
+    family: () => 'list',
+    read: place => invokeBackend('list_library_artifacts', { scope: place }),
+    initial: () => [],
+    isActive,
+  })
+}

@@ -1,0 +1,44 @@
+import { isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
+import type { UiMessage } from '../ui-message.ts'
+
+export interface TurnArtifact {
+  id: string
+  /** Empty while only its use is known. */
+  type: string
+  title: string
+  revision: number
+}
+
+const TELLING = new Set(['artifact_create', 'artifact_update', 'artifact_read', 'artifact_data'])
+const OTHERS = new Set(['artifact_open', 'artifact_screenshot'])
+
+function readArtifact(output: unknown): TurnArtifact | null {
+  const value = unwrapToolOutput(output)
+  if (!isRecord(value) || value.deleted === true || !isRecord(value.artifact)) return null
+  const { id, revision, title, type } = value.artifact
+  if (typeof id !== 'string' || !id || typeof title !== 'string') return null
+  return {
+    id,
+    type: typeof type === 'string' ? type : '',
+    title,
+    revision: typeof revision === 'number' ? revision : 1,
+  }
+}
+
+/** What an agent made, changed, read or showed in these messages, and hasn't deleted again. */
+export function listTurnArtifacts(messages: readonly UiMessage[]): TurnArtifact[] {
+  const found = new Map<string, TurnArtifact>()
+  for (const { parts } of messages)
+    for (const part of parts) {
+      if (part.type !== 'dynamic-tool' || part.state !== 'output-available') continue
+      const tool = part.toolName.split(/__|\./).at(-1)!
+      if (!tool.startsWith('artifact_')) continue
+      const given = textOf(toolCallArguments(part.input).id)
+      if (tool === 'artifact_delete') found.delete(given)
+      if (!TELLING.has(tool) && !OTHERS.has(tool)) continue
+      const told = TELLING.has(tool) ? readArtifact(part.output) : null
+      const id = told?.id ?? given
+      if (id) found.set(id, { type: '', title: '', revision: 1, ...found.get(id), ...told, id })
+    }
+  return [...found.values()]
+}

@@ -1,0 +1,66 @@
+import type { SidecarBridge } from '@shared/bridge-channels.ts'
+import {
+  ARTIFACT_PARTITION,
+  BROWSER_PARTITION,
+  type BrowserViewKind,
+  type BrowserViewState,
+} from '@shared/browser-views.ts'
+
+type Bridge = NonNullable<SidecarBridge['browserView']>
+
+/** Pages of the web, and those of artifacts, each with a process of its own. */
+export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
+  /** The page begins once its element stands in the document; it must never be moved there. */
+  createView: (
+    browserId: string,
+    url: string,
+    kind?: BrowserViewKind,
+  ) => { element: HTMLElement; ready: Promise<BrowserViewState> }
+}
+
+/** What the element tells that the language doesn't know yet. */
+interface GuestEvent extends Event {
+  window?: { discard: () => void }
+  dialog?: unknown
+  permission?: string
+  request?: { allow: () => void; deny: () => void }
+}
+
+const held = new WeakMap<HTMLElement, unknown>()
+
+/** The host's own words, without what the bridge puts before them. */
+const plainly = (failure: unknown): never => {
+  const message = failure instanceof Error ? failure.message : String(failure)
+  throw new Error(message.replace(/^Error invoking remote method '[^']*': \w+: /, ''))
+}
+
+export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
+  return {
+    ...bridge,
+    act: (browserId, action) => bridge.act(browserId, action).catch(plainly),
+    createView(browserId, url, kind = 'browser') {
+      const partition = kind === 'artifact' ? ARTIFACT_PARTITION : BROWSER_PARTITION
+      const [id] = crypto.getRandomValues(new Uint32Array(1))
+      const element = document.createElement('controlledframe')
+      element.setAttribute('partition', partition)
+      // By this address the host knows which one it is.
+      element.setAttribute('src', `about:blank#g${id},${partition}`)
+      element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
+      // The host leads the page itself to what it wanted to open.
+      element.addEventListener('newwindow', (event: GuestEvent) => {
+        event.preventDefault()
+        event.window?.discard()
+      })
+      // The host asks the person; without anybody who holds it the question would be refused at once.
+      element.addEventListener('dialog', (event: GuestEvent) => {
+        event.preventDefault()
+        held.set(element, event.dialog)
+      })
+      element.addEventListener('permissionrequest', (event: GuestEvent) => {
+        if (event.permission === 'download') event.request?.allow()
+        else event.request?.deny()
+      })
+      return { element, ready: bridge.attach(browserId, id!, url).catch(plainly) }
+    },
+  }
+}

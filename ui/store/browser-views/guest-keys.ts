@@ -1,0 +1,33 @@
+import type { GuestKeys } from '@shared/browser-views.ts'
+import { onScopeDispose } from 'vue'
+import { getBrowserViewApi } from './browser-views.ts'
+
+interface BrowserCommands {
+  reload: () => unknown
+  back: () => unknown
+  forward: () => unknown
+  address: () => unknown
+}
+
+function commandOf({ altKey, ctrlKey, key, metaKey, shiftKey }: GuestKeys): keyof BrowserCommands | null {
+  const isMain = (ctrlKey || metaKey) && !altKey
+  if (key === 'F5' || (isMain && key.toLowerCase() === 'r')) return 'reload'
+  if (isMain && !shiftKey && key.toLowerCase() === 'l') return 'address'
+  if (altKey && !ctrlKey && !metaKey && key === 'ArrowLeft') return 'back'
+  return altKey && !ctrlKey && !metaKey && key === 'ArrowRight' ? 'forward' : null
+}
+
+/**
+ * The keys that the person presses in a page which has no use for them: those of every browser act on the page, all others
+ * are heard as if they had been pressed in its pane.
+ */
+export function takeGuestKeys(browserId: () => string, commands: BrowserCommands): void {
+  const off = getBrowserViewApi()?.onShortcut(({ browserId: id, ...keys }) => {
+    if (id !== browserId()) return
+    const command = commandOf(keys)
+    if (command) return void commands[command]()
+    const pane = document.querySelector(`[data-browser-id="${CSS.escape(id)}"]`)
+    pane?.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }))
+  })
+  if (off) onScopeDispose(off)
+}
