@@ -1,12 +1,18 @@
 import type { PendingClientTool } from '../ai/session-records.ts'
 import type { Command } from './define.ts'
 
+/** What an agent reads or sees as it stands. */
+export type ToolContent =
+  | { type: 'text'; text: string }
+  /** In base64. */
+  | { type: 'image'; data: string; mimeType: string }
 /** What the page answers to a call of an agent. */
 export interface ClientToolResult {
   success: boolean
   output: unknown
   /** Null when it was done. */
   error: string | null
+  content?: ToolContent[]
 }
 export interface OpenClientToolCall extends PendingClientTool {
   sessionId: string

@@ -7,7 +7,7 @@ import { findOwnTool } from '../own-tools.ts'
 import type { PermissionRequest } from '../thread.ts'
 import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
-import type { AgentTool } from './tool-server.ts'
+import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
 /** The page puts back what it hid in these, or refuses. */
 const KNOWS_HIDDEN = new Set(['set_setting', 'update_automation_graph'])
@@ -30,21 +30,26 @@ export function judgeClientTool(
   return isAssistant && NAMES.has(findOwnTool(request) ?? '') ? 'allow' : null
 }
 
-/** Lets the assistant's agent work the application as a person does, through the page. */
-export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
-  return CLIENT_TOOLS.map(({ description, name, ...schema }: ClientToolSpec) => ({
+/** Has the page do something for an agent, whatever thread it works in. */
+export function createPageTools(specs: readonly ClientToolSpec[], calls: ClientToolCalls): AgentTool[] {
+  return specs.map(({ description, name, ...schema }) => ({
     name,
     description,
     properties: schema.properties ?? {},
     required: schema.required,
-    isOffered: (callerId: string) => isAssistantThread(threads, callerId),
     async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
       // Written back, the sign would take the place of the secret.
       if (!KNOWS_HIDDEN.has(name) && JSON.stringify(input).includes(HIDDEN))
         throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
-      return result.output
+      return result.content ? new ToolAnswer(result.output, result.content) : result.output
     },
   }))
+}
+
+/** Lets the assistant's agent work the application as a person does, through the page. */
+export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
+  const isOffered = (callerId: string) => isAssistantThread(threads, callerId)
+  return createPageTools(CLIENT_TOOLS, calls).map(tool => ({ ...tool, isOffered }))
 }

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import type { McpServer } from '@agentclientprotocol/sdk'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { ToolContent } from '@shared/contract/assistant.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { APP_VERSION } from '@shared/version.ts'
 
@@ -21,6 +22,13 @@ export interface AgentTool {
   isOffered?(callerId: string): boolean
   /** `signal` tells that the agent doesn't wait for the answer any longer. */
   run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
+}
+/** An answer that holds more than its record. */
+export class ToolAnswer {
+  constructor(
+    readonly output: unknown,
+    readonly content: readonly ToolContent[],
+  ) {}
 }
 interface Message {
   id?: string | number | null
@@ -178,8 +186,17 @@ export class ToolServer {
       if ((await this.askFirst?.(callerId, tool.name, args)) === false)
         throw new Error('The person did not allow this.')
       const result = (await tool.run(callerId, args, signal)) ?? {}
-      const text = this.clean(JSON.stringify(result))
-      return { result: { content: [{ type: 'text', text }], structuredContent: JSON.parse(text) as unknown } }
+      const { content, output } = result instanceof ToolAnswer ? result : { content: [], output: result }
+      const text = this.clean(JSON.stringify(output))
+      const shown = content.map(block =>
+        block.type === 'text' ? { ...block, text: this.clean(block.text) } : block,
+      )
+      return {
+        result: {
+          content: [...shown, { type: 'text', text }],
+          structuredContent: JSON.parse(text) as unknown,
+        },
+      }
     } catch (error) {
       const text = this.clean(toErrorMessage(error))
       return { result: { content: [{ type: 'text', text }], isError: true } }
