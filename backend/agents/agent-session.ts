@@ -13,6 +13,7 @@ import type {
   StopReason,
   ToolCallUpdate,
   WriteTextFileRequest,
+  ToolKind,
 } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
@@ -456,10 +457,14 @@ export class AgentSession {
       if (!known.always) this.granted = this.granted.filter(one => one !== known)
       return true
     }
+    return this.askPerson(tool, rawInput)
+  }
+  /** `kind` is one of the agents' own, or one that the page knows besides. */
+  async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {
     if (!this.prompting) return false
     const { outcome } = await this.pending.askPermission({
       sessionId: this.sessionId,
-      toolCall: { toolCallId: randomUUID(), title: tool, kind: 'other', rawInput },
+      toolCall: { toolCallId: randomUUID(), title, kind: kind as ToolKind, rawInput },
       options: [
         { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
         { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
