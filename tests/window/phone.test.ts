@@ -13,7 +13,7 @@ beforeAll(async () => {
     JSON.stringify({ name: 'shop', scripts: { dev: 'echo at work; sleep 60' } }),
   )
   app = await openApp({ folder })
-  await app.page.evaluate(path => window.sidecar.invoke('add_project', { path }), project)
+  await app.page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
   await app.page.setViewportSize({ width: 390, height: 844 })
   await app.page.reload()
 })
