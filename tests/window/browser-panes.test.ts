@@ -83,8 +83,9 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.keyboard.press('Control+k')
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await run('New terminal in active tab')
-  await page.locator('[data-terminal-surface]').first().waitFor()
+  await page.getByRole('region', { name: 'shop', exact: true }).waitFor()
   expect(await inPage('document.querySelector("#name").value')).toBe('Ada')
 
   await press(60)
