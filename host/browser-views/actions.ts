@@ -18,7 +18,6 @@ import { rest, waitFor, waitForLoad } from './waits.ts'
 
 const SNAPSHOT_MAX_CHARS = 24_000
 const CURSOR_GLIDE_MS = 300
-const DRAWN_MS = 1000
 const MAX_WIDTH = 1280
 const MAX_FULL_PAGE_HEIGHT = 8000
 const JPEG_QUALITY = 80
@@ -85,9 +84,6 @@ const go =
   }
 
 async function capture(guest: GuestPage, fullPage: boolean): Promise<CapturedImage> {
-  // Out of sight a page is drawn only now, and hears of it a moment later.
-  for (const until = Date.now() + DRAWN_MS; Date.now() < until; await rest(20))
-    if ((await guest.evaluate('document.hidden', { apart: true })) !== true) break
   const { data, height, width } = await guest.capture({
     fullPage,
     maxWidth: MAX_WIDTH,

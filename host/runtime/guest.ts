@@ -227,6 +227,9 @@ export class Guest implements GuestPage {
     maxHeight = Infinity,
     quality,
   }: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
+    const { session } = this
+    // Else a page that nobody sees is never drawn.
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const { cssContentSize, cssVisualViewport } = await this.session.send<{
       cssContentSize: { width: number; height: number }
       cssVisualViewport: { clientWidth: number; clientHeight: number; pageX: number; pageY: number }
@@ -248,7 +251,10 @@ export class Guest implements GuestPage {
       const message = 'The page could not be captured while it is hidden.'
       timer = setTimeout(() => reject(new Error(message)), CAPTURE_MS)
     })
-    const { data } = await Promise.race([shot, late]).finally(() => clearTimeout(timer))
+    const { data } = await Promise.race([shot, late]).finally(() => {
+      clearTimeout(timer)
+      session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
+    })
     return {
       data: Buffer.from(data, 'base64'),
       width: Math.round(width * scale),
