@@ -17,7 +17,8 @@ import type {
 } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { AgentConnection, AgentRefusal, methodNotFound } from './agent-connection.ts'
+import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
+import { DraftConnection } from './draft/draft-connection.ts'
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
 import { AgentFiles, type ToolFiles, toolFiles } from './agent-files.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
@@ -122,7 +123,7 @@ export class AgentSession {
   private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
   private readonly process: AgentProcess
-  private readonly connection: AgentConnection
+  private readonly connection: AgentWire
   private readonly translator: UpdateTranslator
   /** By the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
@@ -160,7 +161,8 @@ export class AgentSession {
     this.pending = new PendingRequests(interject)
     this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
     this.process = new AgentProcess(launch, cwd)
-    this.connection = new AgentConnection(this.process.output, this.process.input, {
+    const Connection = launch.triesDraft ? DraftConnection : AgentConnection
+    this.connection = new Connection(this.process.output, this.process.input, {
       request: (method, params) => this.answer(method, params),
       notification: (method, params) => this.hear(method, params),
       fault: what => this.end(what),
@@ -201,7 +203,7 @@ export class AgentSession {
     cwd: string,
     look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
   ): Promise<Found> {
-    const session = new AgentSession(launch, cwd, { event() {} })
+    const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {
       return await session.within(launch.startMs, async () => look(session, await session.initialize()))
     } finally {
@@ -433,7 +435,10 @@ export class AgentSession {
   private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
     const { options, toolCall } = request
     if (this.prompting && !parentCallOf(toolCall)) this.translator.announce(toolCall)
-    const answer = await this.pending.askPermission(request)
+    const answer = await this.pending.askPermission({
+      ...request,
+      toolCall: this.translator.withChange(toolCall),
+    })
     const { outcome } = answer
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,

@@ -7,11 +7,13 @@ import type { AgentAuthProbe, AgentAuthStatus, AgentTerminalLogin } from '@share
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import type { Documents } from '../storage/documents.ts'
 import { AgentRefusal, AUTH_REQUIRED } from './agent-connection.ts'
 import { AgentSession } from './agent-session.ts'
 import { findSignInCommand, resolveAgent } from './resolve-agent.ts'
 
 export const AUTH_KIND = 'agent-auth'
+const SIGN_INS = 'sign-ins'
 /** Agents that tell who is signed in do so soon after their start. */
 const STATUS_MS = 15_000
 
@@ -67,7 +69,15 @@ async function trySession(
 function keepStatus({ database: { documents } }: Backend, agentId: string, status: AgentAuthStatus): void {
   const statuses = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')
   documents.put(AUTH_KIND, 'statuses', { ...statuses, [baseAgentId(agentId)]: status })
+  // Of two sign-ins to one agent, a plan may pay for the one and a key for the other.
+  const each = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, SIGN_INS)
+  documents.put(AUTH_KIND, SIGN_INS, { ...each, [agentId]: status })
 }
+
+/** What a sign-in told of itself, or else the last one to the same agent. */
+export const findSignIn = (documents: Documents, agentId: string): AgentAuthStatus | undefined =>
+  documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, SIGN_INS)?.[agentId] ??
+  documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')?.[baseAgentId(agentId)]
 
 /** Asks an agent whether the person is signed in, and tells the page. */
 export async function probeSignIn(

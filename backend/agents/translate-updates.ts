@@ -47,6 +47,8 @@ interface Tool {
   length: number
   /** What its command printed so far. */
   printed: string
+  /** What it is going to change in files. */
+  change?: ToolCallUpdate['content']
   printTimer?: NodeJS.Timeout
 }
 
@@ -137,6 +139,11 @@ export class UpdateTranslator {
   announce(call: ToolCallUpdate): void {
     if (!this.tools.has(call.toolCallId)) this.tool({ ...call, status: 'pending' })
   }
+  /** And others say only before what it would change. */
+  withChange(call: ToolCallUpdate): ToolCallUpdate {
+    const change = this.tools.get(call.toolCallId)?.change
+    return change && !call.content?.length ? { ...call, content: change } : call
+  }
   /** A call won't run; some agents never speak of it again. */
   drop(toolId: string): void {
     const tool = this.tools.get(toolId)
@@ -213,6 +220,7 @@ export class UpdateTranslator {
       this.runningTools++
     }
     tool.kind = update.kind ?? tool.kind
+    if (update.content?.some(({ type }) => type === 'diff')) tool.change = update.content
     const printed = printedIn(update)
     if (printed) tool.printed = (tool.printed + printed).slice(-MAX_PRINTED)
     if (printed && known && !update.status && !title) return this.print(toolId, tool)
@@ -235,6 +243,7 @@ export class UpdateTranslator {
     if (!ends) return
     if (tool.isRunning) this.runningTools--
     tool.isRunning = false
+    delete tool.change
     this.completeTool(update, tool)
   }
   private completeTool(update: ToolCallUpdate, tool: Tool | undefined): void {

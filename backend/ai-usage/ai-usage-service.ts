@@ -1,19 +1,45 @@
+import type { AiUsageLimits } from '@shared/contract/ai-usage.ts'
 import type { Backend, Service } from '../service.ts'
 import { startOfDay } from './budgets.ts'
 import { readLimits } from './limits.ts'
 import { UsageStore } from './usage-store.ts'
 
+const LOOK_MS = 5 * 60_000
+
 /** What agents cost, and how much of their plans is left. */
 export function createAiUsageService(backend: Backend): Service {
   const store = new UsageStore(() => backend.database)
-  const tell = () => backend.emit('ai-usage:limits', readLimits(backend))
+  const readToday = () => store.readToday(startOfDay(Date.now()).getTime())
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** What is used of a day or a window says nothing of the next. */
+  function waitForNext({ providers }: AiUsageLimits): void {
+    clearTimeout(timer)
+    const now = Date.now()
+    const ends = providers.flatMap(({ windows }) => windows.flatMap(({ resetsAtMs }) => resetsAtMs ?? []))
+    const next = Math.min(startOfDay(now, 1).getTime(), ...ends.filter(end => end > now))
+    // A machine that sleeps stops the time of timers.
+    const look = () => {
+      if (Date.now() >= next) backend.emit('ai-usage:today', readToday())
+      else timer = setTimeout(look, Math.min(next - Date.now(), LOOK_MS)).unref()
+    }
+    look()
+  }
+  function tell(): void {
+    const limits = readLimits(backend)
+    backend.emit('ai-usage:limits', limits)
+    waitForNext(limits)
+  }
   backend.onEvent('ai-usage:today', tell)
   backend.onEvent('settings:changed', tell)
   backend.onEvent('agent-auth:changed', tell)
   return {
     handlers: {
-      get_ai_usage_limits: () => readLimits(backend),
-      get_ai_usage_today: () => store.readToday(startOfDay(Date.now()).getTime()),
+      get_ai_usage_limits() {
+        const limits = readLimits(backend)
+        waitForNext(limits)
+        return limits
+      },
+      get_ai_usage_today: readToday,
       refresh_ai_usage_limits() {
         // Agents tell it with their answers; nobody else is asked.
         tell()
@@ -21,5 +47,6 @@ export function createAiUsageService(backend: Backend): Service {
       },
       get_ai_usage_report: ({ query }) => store.report(query),
     },
+    close: () => clearTimeout(timer),
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Documents } from '../storage/documents.ts'
-import { checkBudget, noteCost } from './budgets.ts'
+import { findSpentBudget, noteCost } from './budgets.ts'
 
 test('a spent budget refuses prompts until the day or the week is over, unless it only tells', () => {
   const stored = new Map<string, unknown>()
@@ -10,16 +10,10 @@ test('a spent budget refuses prompts until the day or the week is over, unless i
     put: (kind: string, id: string, value: unknown) => stored.set(`${kind}:${id}`, value),
   } as unknown as Documents
   const at = (day: number) => new Date(2026, 2, day, 15).getTime()
-  const budgets = (settings: Partial<AppSettings>) => (agent: string, day: number) => {
-    try {
-      checkBudget(documents, settings, agent, at(day))
-      return null
-    } catch (error) {
-      return JSON.parse((error as Error).message.replace('ai-usage:budget-blocked:', '')) as object
-    }
-  }
+  const budgets = (settings: Partial<AppSettings>) => (agent: string, day: number) =>
+    findSpentBudget(documents, settings, agent, at(day))
   // The 2nd is a Monday.
-  noteCost(documents, 'a#work', 3, at(3))
+  noteCost(documents, 'a', 3, at(3))
   noteCost(documents, 'b', 4, at(4))
   const daily = budgets({ aiUsageDailyBudgets: { a: 3 } })
   expect(daily('a', 3)).toEqual({
@@ -31,6 +25,8 @@ test('a spent budget refuses prompts until the day or the week is over, unless i
     resetsAtMs: new Date(2026, 2, 4).getTime(),
   })
   expect([daily('a', 4), daily('b', 4)]).toEqual([null, null])
+  // Another sign-in to the same agent is another account.
+  expect(daily('a#work', 3)).toBeNull()
   const weekly = budgets({ aiUsageWeeklyCap: 7, aiUsageBudgetAction: 'block' })
   expect(weekly('c', 8)).toMatchObject({
     windowId: 'budget:weekly',
@@ -38,4 +34,7 @@ test('a spent budget refuses prompts until the day or the week is over, unless i
   })
   expect(weekly('c', 9)).toBeNull()
   expect(budgets({ aiUsageWeeklyCap: 1, aiUsageBudgetAction: 'notify' })('a', 4)).toBeNull()
+  // A plan costs the same whatever is used of it.
+  stored.set('agent-auth:sign-ins', { a: { kind: 'api_key' }, 'a#work': { kind: 'subscription' } })
+  expect([weekly('a', 4)?.windowId, weekly('a#work', 4)]).toEqual(['budget:weekly', null])
 })

@@ -1,6 +1,7 @@
-import { baseAgentId } from '@shared/agent-ids.ts'
+import { type AiUsageBudgetBlock, BUDGET_BLOCKED } from '@shared/ai-usage/budget-block.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Documents } from '../storage/documents.ts'
+import { billingOf } from './billing.ts'
 
 const KIND = 'ai-spending'
 const WEEK_DAYS = 7
@@ -21,9 +22,9 @@ const readDay = (documents: Documents, day: Date) => documents.get<Spending>(KIN
 
 export function noteCost(documents: Documents, agentId: string, costUsd: number, now: number): void {
   if (!(costUsd > 0)) return
-  const [day, agent] = [startOfDay(now), baseAgentId(agentId)]
+  const day = startOfDay(now)
   const spent = readDay(documents, day)
-  documents.put(KIND, nameOf(day), { ...spent, [agent]: (spent[agent] ?? 0) + costUsd })
+  documents.put(KIND, nameOf(day), { ...spent, [agentId]: (spent[agentId] ?? 0) + costUsd })
 }
 
 export interface BudgetWindow {
@@ -32,7 +33,7 @@ export interface BudgetWindow {
   budgetUsd: number
   resetsAtMs: number
 }
-/** The person's budgets that count for an agent, with what is spent of them. */
+/** The person's budgets that count for an agent, with what is spent of them. A plan costs the same whatever is used of it. */
 export function readBudgets(
   documents: Documents,
   settings: Partial<AppSettings>,
@@ -40,11 +41,11 @@ export function readBudgets(
   now: number,
 ): BudgetWindow[] {
   const { aiUsageDailyBudgets = {}, aiUsageWeeklyCap } = settings
-  const providerId = baseAgentId(agentId)
   const windows: BudgetWindow[] = []
-  const budgetUsd = (aiUsageDailyBudgets as Record<string, number | undefined>)[providerId]
+  if (billingOf(documents, agentId) === 'plan') return windows
+  const budgetUsd = (aiUsageDailyBudgets as Record<string, number | undefined>)[agentId]
   if (typeof budgetUsd === 'number') {
-    const spentUsd = readDay(documents, startOfDay(now))[providerId] ?? 0
+    const spentUsd = readDay(documents, startOfDay(now))[agentId] ?? 0
     windows.push({ id: 'budget:daily', spentUsd, budgetUsd, resetsAtMs: startOfDay(now, 1).getTime() })
   }
   if (typeof aiUsageWeeklyCap === 'number') {
@@ -58,20 +59,25 @@ export function readBudgets(
   return windows
 }
 
-/** Fails when the person's budget for an agent is spent and they want to be asked, or stopped. */
-export function checkBudget(
+/** The budget of an agent that is spent, where the person wants to be asked then, or the agent stopped. */
+export function findSpentBudget(
   documents: Documents,
   settings: Partial<AppSettings>,
   agentId: string,
   now: number,
-): void {
+): AiUsageBudgetBlock | null {
   const { aiUsageBudgetAction: action = 'askFirst' } = settings
-  if (action === 'notify') return
+  if (action === 'notify') return null
   const spent = readBudgets(documents, settings, agentId, now).find(
     ({ budgetUsd, spentUsd }) => spentUsd >= budgetUsd,
   )
-  if (!spent) return
+  if (!spent) return null
   const { id: windowId, ...amounts } = spent
-  const block = { providerId: baseAgentId(agentId), windowId, action, ...amounts }
-  throw new Error(`ai-usage:budget-blocked:${JSON.stringify(block)}`)
+  return { providerId: agentId, windowId, action, ...amounts }
 }
+/** Tells the page all that it needs to ask the person. */
+export const toBudgetError = (block: AiUsageBudgetBlock): Error =>
+  new Error(BUDGET_BLOCKED + JSON.stringify(block))
+/** For whoever has to read it, and can't send anyway. */
+export const BUDGET_SPENT =
+  'The budget for this agent is spent. Raise it in Settings › AI usage, or wait until it begins anew.'

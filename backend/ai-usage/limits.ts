@@ -6,7 +6,7 @@ import type {
   AiUsageWindow,
 } from '@shared/contract/ai-usage.ts'
 import type { AgentAuthStatus } from '@shared/contract/agents.ts'
-import { AUTH_KIND } from '../agents/sign-in.ts'
+import { AUTH_KIND, findSignIn } from '../agents/sign-in.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { billingOf } from './billing.ts'
@@ -47,16 +47,16 @@ export function noteLimits(backend: Backend, agentId: string, windows: AiUsageWi
 function describe(backend: Backend, providerId: string, now: number): AiUsageProviderLimits {
   const { documents } = backend.database
   const stored = documents.get<StoredLimits>(KIND, providerId)
-  const status = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')?.[
-    baseAgentId(providerId)
-  ]
+  const status = findSignIn(documents, providerId)
   const billing = billingOf(documents, providerId)
   // What was used of a window that has ended says nothing of the next.
   const plan = (stored?.windows ?? []).filter(({ resetsAtMs }) => resetsAtMs === null || resetsAtMs > now)
+  const store = new UsageStore(() => backend.database)
+  const isPartial = store.hasUnknownCosts(providerId, startOfDay(now).getTime())
   const budgets = readBudgets(documents, readSettings(documents), providerId, now).map(
     ({ budgetUsd, id, resetsAtMs, spentUsd }): AiUsageWindow => ({
       id,
-      label: id === 'budget:weekly' ? 'Weekly cap' : 'Daily budget',
+      label: (id === 'budget:weekly' ? 'Weekly cap' : 'Daily budget') + (isPartial ? ' (known costs)' : ''),
       kind: 'budget',
       usedPercent: budgetUsd > 0 ? (spentUsd / budgetUsd) * 100 : 100,
       resetsAtMs,

@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { TurnUsage } from '../agents/agent-session.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -8,7 +10,49 @@ import { noteCost, startOfDay } from './budgets.ts'
 import { noteLimits } from './limits.ts'
 import { readCodexWindows } from './plan-limits.ts'
 import { estimateCost } from './prices.ts'
-import { UsageStore } from './usage-store.ts'
+import { type UsedTurn, UsageStore } from './usage-store.ts'
+
+/** An answer that belongs to no thread, as for a commit message. */
+export interface LooseAnswer {
+  spec: Pick<AiSessionSpec, 'agentId' | 'cwd' | 'projectRootPath' | 'speed'>
+  model: string | null
+  modelName: string | null
+  usage: TurnUsage | null
+  /** What the agent itself says that it cost. */
+  toldUsd: number
+}
+
+interface Use extends Pick<
+  UsedTurn,
+  'model' | 'modelName' | 'providerId' | 'speed' | 'threadId' | 'title' | 'turnId'
+> {
+  /** The project's folder. */
+  root: string
+  usage: TurnUsage | null
+  toldUsd: number
+}
+async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): Promise<void> {
+  if (!usage && !toldUsd) return
+  const { documents } = backend.database
+  const { model, providerId } = turn
+  const costUsd = toldUsd || (usage && (await estimateCost(providerId, model, usage)))
+  const atMs = Date.now()
+  const billing = billingOf(documents, providerId)
+  // A plan costs the same whatever is used of it.
+  if (costUsd && billing !== 'plan') noteCost(documents, providerId, costUsd, atMs)
+  const store = new UsageStore(() => backend.database)
+  store.note({
+    ...turn,
+    atMs,
+    projectRoot: listProjects(documents).find(({ path }) => path === root)?.path ?? null,
+    billing,
+    inputTokens: usage?.allInputTokens ?? 0,
+    outputTokens: usage?.outputTokens ?? 0,
+    costUsd: costUsd ?? null,
+  })
+  backend.emit('ai-usage:today', store.readToday(startOfDay(atMs).getTime()))
+}
+const tellFailure = (error: unknown) => console.error('[ai] what a turn used could not be noted:', error)
 
 /** Remembers what a turn used. A failure here must not end the thread. */
 export async function noteTurn(
@@ -19,36 +63,31 @@ export async function noteTurn(
 ): Promise<void> {
   try {
     const stats = view.turns.find(({ id }) => id === turnId)?.completionStats
-    const told = stats?.costUsd ?? 0
-    if (!usage && !told) return
     const { cliSessionId, cwd, projectRootPath, provider, speed, threadId, label } = view
-    const model = view.model ?? null
-    const root = projectRootPath ?? cwd
-    const costUsd = told || (usage && (await estimateCost(provider, model, usage)))
-    const { documents } = backend.database
-    const atMs = Date.now()
-    if (costUsd) noteCost(documents, provider, costUsd, atMs)
-    const store = new UsageStore(() => backend.database)
-    store.note({
-      atMs,
+    await note(backend, {
       turnId,
       threadId,
       title: label,
-      projectRoot: listProjects(documents).find(({ path }) => path === root)?.path ?? null,
+      root: projectRootPath ?? cwd,
       providerId: provider,
-      model,
+      model: view.model ?? null,
       modelName: stats?.modelName ?? null,
       speed: speed ?? null,
-      billing: billingOf(documents, provider),
-      inputTokens: usage?.allInputTokens ?? 0,
-      outputTokens: usage?.outputTokens ?? 0,
-      costUsd: costUsd ?? null,
+      usage,
+      toldUsd: stats?.costUsd ?? 0,
     })
     const windows =
-      baseAgentId(provider) === 'codex-acp' && cliSessionId ? readCodexWindows(cliSessionId, atMs) : null
+      baseAgentId(provider) === 'codex-acp' && cliSessionId
+        ? readCodexWindows(cliSessionId, Date.now())
+        : null
     if (windows) noteLimits(backend, provider, windows)
-    backend.emit('ai-usage:today', store.readToday(startOfDay(atMs).getTime()))
   } catch (error) {
-    console.error('[ai] what a turn used could not be noted:', error)
+    tellFailure(error)
   }
+}
+export async function noteAnswer(backend: Backend, { spec, ...answer }: LooseAnswer): Promise<void> {
+  const { agentId: providerId, cwd, projectRootPath, speed = null } = spec
+  const root = projectRootPath ?? cwd
+  const turn = { turnId: randomUUID(), threadId: '', title: '', root, providerId, speed }
+  await note(backend, { ...turn, ...answer }).catch(tellFailure)
 }

@@ -36,6 +36,7 @@ export const usageTables: Migration[] = [
 export interface UsedTurn {
   atMs: number
   turnId: string
+  /** Empty for an answer that belongs to none. */
   threadId: string
   title: string
   projectRoot: string | null
@@ -51,10 +52,10 @@ export interface UsedTurn {
 }
 
 const MAX_THREADS = 100
-/** What isn't known to be billed is told as an estimate. */
+/** What a plan covers has a price all the same. Of some turns nobody knows who pays. */
 const SUMS = `
   count(*) AS turns, sum(inputTokens) AS inputTokens, sum(outputTokens) AS outputTokens, sum(costUsd) AS costUsd,
-  coalesce(sum(CASE WHEN billing = 'apiKey' THEN 0 ELSE costUsd END), 0) AS estimatedUsd`
+  coalesce(sum(CASE WHEN billing = 'plan' THEN costUsd END), 0) AS estimatedUsd`
 const WHERE = `
   WHERE atMs >= :fromMs AND atMs < :toMs
     AND (:projectRoot IS NULL OR projectRoot = :projectRoot)
@@ -92,6 +93,15 @@ export class UsageStore {
       .sql.prepare(`SELECT providerId, ${SUMS} FROM ai_usage WHERE atMs >= ? GROUP BY providerId`)
       .all(fromMs) as (AiUsageTotals & { providerId: string })[]
     return { byProvider: rows.map(row => [row.providerId, toTotals(row)]) }
+  }
+
+  /** Whether a budget that began then lacks turns of which nobody knows the price. */
+  hasUnknownCosts(providerId: string, fromMs: number): boolean {
+    const { sql } = this.database()
+    const found = sql
+      .prepare('SELECT 1 FROM ai_usage WHERE atMs >= ? AND providerId = ? AND costUsd IS NULL LIMIT 1')
+      .get(fromMs, providerId)
+    return found !== undefined
   }
 
   report(query: AiUsageQuery): AiUsageReport {
@@ -153,11 +163,12 @@ export class UsageStore {
       day.byProvider.push([group.providerId, group.costUsd])
       days.set(dayStartMs, day)
     }
-    const threads = sumBy(({ threadId }) => threadId)
+    const threads = sumBy(({ threadId }) => threadId).filter(({ threadId }) => threadId)
+    const isBillKnown = groups.every(({ billing, costUsd }) => billing !== 'unknown' || !costUsd)
     const inProject = (root: string | null) => (root ? { projectRoot: root } : {})
     return {
       totals: {
-        billedUsd: all ? (all.costUsd === null ? null : all.costUsd - all.estimatedUsd) : 0,
+        billedUsd: all ? (all.costUsd === null || !isBillKnown ? null : all.costUsd - all.estimatedUsd) : 0,
         estimatedUsd: all?.estimatedUsd ?? 0,
         inputTokens: all?.inputTokens ?? 0,
         outputTokens: all?.outputTokens ?? 0,

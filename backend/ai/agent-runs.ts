@@ -7,10 +7,11 @@ import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/th
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import { turnText } from './build-prompt.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
-import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
 import { addPrompt, isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
@@ -33,6 +34,8 @@ interface RunOrigin {
   retried?: AgentRun
   /** The prompt in which the person mentioned the agent. */
   request?: AiPromptRequest
+  /** Somebody has seen to what it may cost. */
+  isPaid?: true
 }
 
 export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
@@ -83,11 +86,13 @@ export class AgentRuns {
     callerId: string,
     agentId: string,
     brief: string,
-    { by, request, retried }: RunOrigin = { by: 'user' },
+    { by, isPaid, request, retried }: RunOrigin = { by: 'user' },
   ): Promise<string> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
     this.requireFree(agent, brief)
+    if (!isPaid && this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider)))
+      throw new Error(BUDGET_SPENT)
 
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
@@ -134,14 +139,19 @@ export class AgentRuns {
    * Gives a prompt to the agents that it mentions, who work beside the thread. False where it mentions none: then it is for
    * the thread's own agent.
    */
-  async answerMentions(threadId: string, request: AiPromptRequest): Promise<boolean> {
+  async answerMentions(
+    threadId: string,
+    request: AiPromptRequest,
+    requireBudget: (agentId: string) => void,
+  ): Promise<boolean> {
     const targets = (request.displaySegments ?? []).flatMap(segment =>
       segment.kind === 'mention' && typeof segment.target === 'object' && 'agentId' in segment.target
         ? segment.target.agentId
         : [],
     )
     if (!targets.length) return false
-    const own = this.threads.get(threadId).record.view.agent?.id
+    const { agent: caller, provider } = this.threads.get(threadId).record.view
+    const own = caller?.id
     const agents = this.definitions
       .list()
       .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
@@ -149,10 +159,17 @@ export class AgentRuns {
     if (!first) return false
     // All or none: sent again, the prompt would reach a second time who has it already.
     for (const agent of agents) this.requireFree(agent, request.prompt)
-    await this.start(threadId, first.id, request.prompt, { by: 'user', request })
+    // Of several none begins before the person has agreed to all.
+    for (const agent of agents) requireBudget(programOf(agent, provider))
+    const isPaid = true
+    await this.start(threadId, first.id, request.prompt, { by: 'user', isPaid, request })
     const { attachments, contexts, prompt } = request
     for (const { id } of others)
-      await this.start(threadId, id, prompt, { by: 'user', request: { attachments, contexts, prompt } })
+      await this.start(threadId, id, prompt, {
+        by: 'user',
+        isPaid,
+        request: { attachments, contexts, prompt },
+      })
     return true
   }
   private async prepareThread(

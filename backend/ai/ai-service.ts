@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
+import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
@@ -10,7 +11,7 @@ import { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
 import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
-import { checkBudget } from '../ai-usage/budgets.ts'
+import { toBudgetError } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
@@ -39,7 +40,12 @@ import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { createBrowserTools, judgeBrowserTool } from './tools/browser-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
+import {
+  createClientTools,
+  createPageTools,
+  isAssistantThread,
+  judgeClientTool,
+} from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -82,8 +88,10 @@ export function createAiService(backend: Backend): Service & {
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
-  const requireBudget = (agentId: string) =>
-    checkBudget(backend.database.documents, settings(), agentId, Date.now())
+  const requireBudget = (agentId: string) => {
+    const spent = threads.host.findSpentBudget(agentId)
+    if (spent) throw toBudgetError(spent)
+  }
   const hasMonitors = () => settings().aiMonitors !== false
   const monitors = new Monitors(
     backend,
@@ -104,6 +112,7 @@ export function createAiService(backend: Backend): Service & {
         isOffered: hasMonitors,
       })),
       ...createClientTools(threads, clientCalls),
+      ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
       ...createBrowserTools(
         clientCalls,
         // By the rules of one of the person's own agents they were asked just now.
@@ -179,9 +188,11 @@ export function createAiService(backend: Backend): Service & {
     async send_ai_session_prompt({ threadId, request, budgetOverride }) {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
-      if (!budgetOverride) requireBudget(provider)
-      if (await runs.answerMentions(threadId, request)) return thread.record.answer()
-      const reply = thread.send(request)
+      // Whoever is mentioned has a budget of their own.
+      const require = budgetOverride ? () => {} : requireBudget
+      if (await runs.answerMentions(threadId, request, require)) return thread.record.answer()
+      require(provider)
+      const reply = thread.send(request, budgetOverride && { mayExceedBudget: true })
       void runs.resume(thread)
       return reply
     },
@@ -234,8 +245,10 @@ export function createAiService(backend: Backend): Service & {
       const link = linkToTask(backend.database, taskId)
       return change(threadId, view => (view.link = link))
     },
-    start_ai_thread_goal({ threadId, operationId, objective, initialPrompt }) {
-      threads.get(threadId).startGoal(operationId, objective, initialPrompt)
+    start_ai_thread_goal({ threadId, operationId, objective, initialPrompt, budgetOverride }) {
+      const thread = threads.get(threadId)
+      if (!budgetOverride) requireBudget(thread.record.view.provider)
+      thread.startGoal(operationId, objective, initialPrompt)
       return answer(threadId)
     },
     pause_ai_thread_goal({ threadId, goalId }) {

@@ -40,8 +40,8 @@ export class GoalKeeper {
     this.set({ ...rest, status: STATUS[verb] })
     if (verb === 'resume') this.remind()
   }
-  pause(): void {
-    if (this.active) this.set({ ...this.active, status: 'paused' })
+  pause(why?: string): void {
+    if (this.active) this.set({ ...this.active, status: 'paused', ...(why && { detail: why }) })
   }
 
   /** After a turn that ended by itself. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
-import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
+import { type AgentConfigOption, type AvailableCommand, listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
@@ -10,6 +10,7 @@ import { describeAgentFailure } from '../agents/agent-failure.ts'
 import { AgentSession, type TurnEnd } from '../agents/agent-session.ts'
 import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
 import type { ThreadHost } from './thread.ts'
@@ -43,6 +44,9 @@ interface PageSession {
   commands: AvailableCommand[]
   /** The answer that somebody waits for. */
   collected?: string
+  /** What the agent says that the session has cost, and how much of that is noted. */
+  costUsd: number
+  notedUsd: number
   /** Text that goes out with the next frame. */
   held?: Delta
 }
@@ -67,7 +71,15 @@ export class PageSessions {
 
   create(spec: AiSessionSpec): string {
     const id = randomUUID()
-    this.sessions.set(id, { id, spec, isBriefed: false, configOptions: [], commands: [] })
+    this.sessions.set(id, {
+      id,
+      spec,
+      isBriefed: false,
+      configOptions: [],
+      commands: [],
+      costUsd: 0,
+      notedUsd: 0,
+    })
     return id
   }
   async init(id: string): Promise<void> {
@@ -89,7 +101,7 @@ export class PageSessions {
     } catch (error) {
       throw new Error(describeAgentFailure(launch, error), { cause: error })
     }
-    session.isBriefed = false
+    Object.assign(session, { isBriefed: false, costUsd: 0, notedUsd: 0 })
     if (!this.sessions.has(id)) void session.agent.close()
   }
   async close(id: string): Promise<void> {
@@ -103,6 +115,7 @@ export class PageSessions {
 
   private hear(session: PageSession, event: AiSessionEvent): void {
     if (event.kind === 'config-options-update') session.configOptions = event.configOptions
+    if (event.kind === 'usage-update') session.costUsd = event.costUsd ?? session.costUsd
     if (event.kind === 'available-commands-update') session.commands = event.availableCommands
     if (event.kind === 'text-complete' && session.collected !== undefined) session.collected += event.text
     // Nobody sees a question of a session that only has to answer.
@@ -144,12 +157,28 @@ export class PageSessions {
     const parts = { text, attachments, contexts: [], mode, notes, history: [] }
     const blocks = await buildPrompt(session.agent!, parts)
     session.isBriefed = true
-    return await session.agent!.prompt(blocks, session.spec.maxTurns)
+    const end = await session.agent!.prompt(blocks, session.spec.maxTurns)
+    this.note(session, end)
+    return end
+  }
+  private requireBudget({ spec }: PageSession): void {
+    if (this.host.findSpentBudget(spec.agentId)) throw new Error(BUDGET_SPENT)
+  }
+  /** It counts towards the budgets, though no thread shows it. */
+  private note(session: PageSession, { usage }: TurnEnd): void {
+    const { configOptions, costUsd, notedUsd, spec } = session
+    const option = configOptions.find(({ category }) => category === 'model')
+    const value = option?.currentValue
+    const model = typeof value === 'string' ? value : (spec.model ?? null)
+    const modelName = listSelectOptions(option).find(known => known.value === value)?.name ?? null
+    session.notedUsd = costUsd
+    void this.host.noteAnswer({ spec, model, modelName, usage, toldUsd: Math.max(0, costUsd - notedUsd) })
   }
   /** Lets the agent work; what it does comes as events. */
   send(id: string, text: string, attachments: readonly AttachmentPayload[], mode: string): void {
     const session = this.get(id)
     if (session.working) throw new Error('The agent is still working on the last prompt.')
+    this.requireBudget(session)
     session.spec.mode = mode === 'plan' ? 'plan' : 'agent'
     session.working = this.ask(session, text, this.host.storeFiles(attachments))
       .then(
@@ -188,6 +217,7 @@ export class PageSessions {
   /** The whole answer to one prompt. */
   async collect(id: string, prompt: string, timeoutMs: number, schema: unknown): Promise<string> {
     const session = this.get(id)
+    this.requireBudget(session)
     session.collected = ''
     const text = schema
       ? `${prompt}\n\nAnswer only with JSON that fits this schema:\n${JSON.stringify(schema)}`

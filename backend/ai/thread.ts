@@ -4,6 +4,7 @@ import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
+import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 import type {
@@ -12,11 +13,12 @@ import type {
   PendingPermission,
   QueuedPrompt,
 } from '@shared/ai/session-records.ts'
-import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import type { TurnEnd, TurnUsage } from '../agents/agent-session.ts'
 import { isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
@@ -50,6 +52,10 @@ export interface ThreadHost extends AgentSource {
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   /** Counts towards the person's budgets, and remembers what was used. */
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
+  /** The same for an answer outside of any thread. */
+  noteAnswer(answer: LooseAnswer): Promise<void>
+  /** The agent's budget, where it is spent and the person wants to be asked first, or the agent stopped. */
+  findSpentBudget(agentId: string): AiUsageBudgetBlock | null
   /** An agent told how much of its plan is used. */
   noteLimits(agentId: string, windows: AiUsageWindow[]): void
   /** An agent refused to work because nobody is signed in. */
@@ -105,13 +111,18 @@ export class Thread {
       record,
       () => host.maxGoalRetries(),
       (text, notes) => {
-        if (!this.working) this.begin(toSteering(text), { recordHistory: false, notes })
+        if (this.working) return
+        if (this.spentBudget) this.goal.pause(BUDGET_SPENT)
+        else this.begin(toSteering(text), { recordHistory: false, notes })
       },
     )
   }
 
   private get view(): AiSessionView {
     return this.record.view
+  }
+  private get spentBudget(): AiUsageBudgetBlock | null {
+    return this.host.findSpentBudget(this.view.provider)
   }
   /** Settles when the running turn is over. */
   async whenIdle(): Promise<void> {
@@ -128,11 +139,16 @@ export class Thread {
   // Prompts
 
   /** Without an author or a source the prompt is the person's. */
-  send(request: AiPromptRequest, from: { author?: TurnAuthor; source?: TurnSource } = {}): PromptReply {
+  send(
+    request: AiPromptRequest,
+    from: Pick<QueuedPrompt, 'author' | 'mayExceedBudget' | 'source'> = {},
+  ): PromptReply {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     // A question that outlived its agent still waits for the person, and for nobody else.
     const waits = !this.working && from.author !== undefined && hasPendingInput(this.view)
-    if (!this.working && !waits) {
+    // Others than the person can't decide that it costs more than it may.
+    const isHeld = !this.working && from.author !== undefined && this.spentBudget !== null
+    if (!this.working && !waits && !isHeld) {
       this.dropPendingInput()
       this.begin(prompt, request)
       return this.record.answer()
@@ -140,7 +156,7 @@ export class Thread {
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = request.queuePolicy === 'interrupt'
-    this.addToQueue(prompt, interrupts)
+    this.addToQueue(isHeld ? { ...prompt, dispatchError: BUDGET_SPENT } : prompt, interrupts)
     if (interrupts) this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
     return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }
@@ -157,10 +173,14 @@ export class Thread {
     else this.begin(prompt, { ...request, notes })
   }
   changeQueue(action: QueueAction): void {
+    const isSent = action.kind === 'steer' || action.kind === 'resend'
+    const spent = isSent ? this.spentBudget : null
+    if (spent?.action === 'block') throw new Error(BUDGET_SPENT)
     const queue = changeQueue(this.view.queuedPrompts, action, files => this.host.storeFiles(files))
-    this.record.change(view => (view.queuedPrompts = queue))
     const chosen = queue.find(({ id }) => id === action.id)
-    if (!chosen || (action.kind !== 'steer' && action.kind !== 'resend')) return
+    if (chosen && spent) chosen.mayExceedBudget = true
+    this.record.change(view => (view.queuedPrompts = queue))
+    if (!chosen || !isSent) return
     // With no turn to steer it is a prompt as any other that waited.
     if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
     // Whoever sends it now doesn't wait for the agent's step.
@@ -170,6 +190,14 @@ export class Thread {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
   }
   private continueQueue(): void {
+    // What was written while there was money left is the person's to send now.
+    const isOver = (prompt: QueuedPrompt) => !prompt.mayExceedBudget && !prompt.dispatchError
+    if (this.view.queuedPrompts.some(isOver) && this.spentBudget)
+      this.record.change(view => {
+        view.queuedPrompts = view.queuedPrompts.map(prompt =>
+          isOver(prompt) ? { ...prompt, dispatchError: BUDGET_SPENT } : prompt,
+        )
+      })
     const prompt = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (prompt) this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
     else this.goal.continue()

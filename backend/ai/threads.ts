@@ -17,7 +17,8 @@ import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
-import { noteTurn } from '../ai-usage/note-turn.ts'
+import { findSpentBudget } from '../ai-usage/budgets.ts'
+import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -89,7 +90,10 @@ export class Threads {
       return tools ? findToolRule(tools, request, findOwnTool(request)) : 'ask'
     },
     toolsFor: view => this.findTools(view),
+    noteAnswer: answer => noteAnswer(this.backend, answer),
     noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
+    findSpentBudget: agentId =>
+      findSpentBudget(this.backend.database.documents, this.settings, agentId, Date.now()),
     noteLimits: (agentId, windows) => noteLimits(this.backend, agentId, windows),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),

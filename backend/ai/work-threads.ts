@@ -5,7 +5,7 @@ import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { checkBudget } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
 import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
@@ -127,7 +127,7 @@ export class WorkThreads implements AgentWork {
     const { choice, persona } = this.resolveAgent(work)
     // One of the person's own agents holds to its own rules, whatever the step would allow.
     const permissionMode = choice.permissionMode ?? work.permissionMode
-    checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
+    this.requireBudget(choice.agentId)
     const mode = work.readOnly ? 'plan' : 'agent'
     this.beginning.add(threadId)
     const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
@@ -158,8 +158,14 @@ export class WorkThreads implements AgentWork {
     pictureIds: readonly string[] = [],
   ): Promise<WorkEnd> {
     const attachments = this.findPictures(pictureIds)
-    this.threads.get(threadId).send({ prompt, attachments, recordHistory: false }, { source })
+    const thread = this.threads.get(threadId)
+    this.requireBudget(thread.record.view.provider)
+    thread.send({ prompt, attachments, recordHistory: false }, { source })
     return await this.end(threadId)
+  }
+  /** Nobody can be asked whether it may cost more. */
+  private requireBudget(agentId: string): void {
+    if (this.threads.host.findSpentBudget(agentId)) throw new Error(BUDGET_SPENT)
   }
   async end(threadId: string): Promise<WorkEnd> {
     const thread = this.threads.get(threadId)

@@ -7,6 +7,7 @@ import { HIDDEN } from '@shared/secret-words.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { SecretFilter } from '../agents/hide-secrets.ts'
 import { listGraphSecrets, listSettingSecrets } from '../settings/setting-secrets.ts'
+import { findJson } from '../automations/find-json.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 
 const TIMEOUT_MS = 180_000
@@ -116,22 +117,12 @@ export function prepareGraphModification(
   }
 }
 
-/** The JSON object in an answer, also when the agent wrote something around it. */
-function readAnswer(raw: unknown): unknown {
-  if (typeof raw !== 'string') return raw
-  const text = raw.slice(raw.indexOf('{'), raw.lastIndexOf('}') + 1)
-  try {
-    return JSON.parse(text) as unknown
-  } catch {
-    return null
-  }
-}
 export function normalizeGraphModification(
   raw: unknown,
   allowRename: boolean,
   currentName: string,
 ): CommandResult<'normalize_automation_graph_modification_reply'> {
-  const answer = readAnswer(raw)
+  const answer = typeof raw === 'string' ? findJson(raw) : raw
   const given = isPlainRecord(answer) ? (answer.graph ?? answer) : null
   if (!isPlainRecord(given) || !Array.isArray(given.nodes) || !isPlainRecord(answer)) return null
   const graph = normalizeAutomationGraph(given)

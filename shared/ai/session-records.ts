@@ -238,6 +238,8 @@ export interface QueuedPrompt {
   queuedAtMs?: number
   author?: TurnAuthor
   source?: TurnSource
+  /** The person sent it although the agent's budget is spent. */
+  mayExceedBudget?: true
   /** Why sending it failed; it waits for the person to send it again. */
   dispatchError?: string
 }

@@ -103,7 +103,12 @@ interface ThreadCommands {
   react_to_message_turn: Command<OfThread<{ turnId: string; emoji: string; active: boolean }>, null>
   dismiss_ai_next_step: Command<OfThread<{ nextStepId: string }>, null>
   start_ai_thread_goal: Command<
-    OfThread<{ operationId: string; objective: string; initialPrompt: AiPromptRequest }>,
+    OfThread<{
+      operationId: string
+      objective: string
+      initialPrompt: AiPromptRequest
+      budgetOverride?: true
+    }>,
     AiSessionView
   >
   pause_ai_thread_goal: Command<OfThread<{ goalId: string }>, AiSessionView>

@@ -7,6 +7,7 @@ import type {
   AutomationBinding,
   BrowserBinding,
   CustomScriptBinding,
+  ExtensionBinding,
   GitBlameBinding,
   GitCommitBinding,
   GitCommitDiffBinding,
@@ -192,6 +193,15 @@ export function createBrowserBinding(url = '', label?: string): BrowserBinding {
 }
 export function createArtifactBinding(artifactId: string, label?: string): ArtifactBinding {
   return { kind: 'artifact', artifactId, ...(label && { label }) }
+}
+/** Each pane of an extension is an instance of its own, which keeps its id wherever the pane goes. */
+export function createExtensionBinding({
+  extensionId,
+  paneId,
+  projectId,
+}: Omit<FieldsOf<ExtensionBinding>, 'instanceId'>): ExtensionBinding {
+  const instanceId = createLayoutNodeId('extension')
+  return { kind: 'extension', extensionId, paneId, instanceId, ...(projectId && { projectId }) }
 }
 export function createUnresolvedBinding(
   projectId: string,

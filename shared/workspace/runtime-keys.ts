@@ -88,13 +88,17 @@ export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string
     case 'extension':
       return `extension:${binding.instanceId}`
     case 'artifact':
-      return `artifact:${paneId}`
+      return artifactRuntimeKey(paneId)
     case 'unresolvedBinding': {
       const { scriptName, packageName, label } = binding.hint
       return `unresolved:${binding.originalKind}:${binding.projectId}:${scriptName || packageName || label || ''}`
     }
   }
 }
+/** Names the page in the pane of an artifact, and that of the artifact chosen in a pane of the library. */
+export const artifactRuntimeKey = (paneId: string): string => `artifact:${paneId}`
+export const libraryArtifactRuntimeKey = (paneId: string, artifactId: string): string =>
+  `artifact:library:${paneId}:${artifactId}`
 export function stripEnvSuffix(key: string): string {
   return key.split('@env:', 1)[0]!
 }

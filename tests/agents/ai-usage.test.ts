@@ -36,3 +36,49 @@ test('each turn counts, also the first of a new session, and a spent budget stop
   await backend.end('SIGKILL')
   await removeFolder(folder)
 })
+
+test('a spent budget also stops what would go on by itself, until the person sends it all the same', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-budget-'))
+  const backend = await startAgentBackend(join(folder, 'data'))
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const save = (more: Partial<AppSettings>) =>
+    backend.invoke('save_settings', {
+      settings: { ...settings, aiUsageDailyBudgets: { scripted: 0.03 }, ...more },
+    })
+  await save({})
+  const thread = await ThreadClient.open(backend, { cwd: folder, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  // Each costs two cents.
+  for (const name of ['one', 'two', 'three']) await thread.send(`edit ${name} line`)
+  const held = await thread.until(({ queuedPrompts }) => !!queuedPrompts[0]?.dispatchError)
+  expect([held.turns.length, held.queuedPrompts.length]).toEqual([4, 1])
+
+  const goal = { threadId, operationId: 'a', objective: 'All', initialPrompt: { prompt: 'edit goal line' } }
+  await expect(backend.invoke('start_ai_thread_goal', goal)).rejects.toThrow('ai-usage:budget-blocked:')
+  await backend.invoke('start_ai_thread_goal', { ...goal, budgetOverride: true })
+  const paused = await thread.until(view => view.goal?.status === 'paused')
+  expect([paused.turns.length, paused.goal?.detail]).toEqual([6, expect.stringContaining('budget')])
+
+  const spec = { agentId: 'scripted', cwd: folder, purpose: 'ephemeral', permissionMode: 'fullAccess' }
+  const question = { warmupKey: 'k', spec, prompt: 'edit loose line', timeoutMs: 9000, responseSchema: null }
+  const ask = () => backend.invoke('run_warmable_ephemeral_ai_request', question as never)
+  await expect(ask()).rejects.toThrow('budget')
+
+  const resend = () =>
+    backend.invoke('mutate_ai_session_queue', {
+      threadId,
+      action: { kind: 'resend', id: held.queuedPrompts[0]!.id },
+    })
+  await save({ aiUsageBudgetAction: 'block' })
+  await expect(resend()).rejects.toThrow('budget')
+  await save({ aiUsageBudgetAction: 'askFirst' })
+  await resend()
+  expect((await thread.idle()).turns.length).toBe(8)
+
+  await save({ aiUsageDailyBudgets: {} })
+  const before = backend.events.length
+  await ask()
+  await expect.poll(() => backend.events.slice(before).map(({ event }) => event)).toContain('ai-usage:today')
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})

@@ -51,8 +51,9 @@ afterEach(async () => {
 
 const rail = () => page.getByRole('region', { name: 'Orvo AI' })
 const strip = () => rail().getByRole('alertdialog')
+const prompt = () => rail().getByRole('textbox', { name: 'Prompt' })
 async function ask(text: string): Promise<void> {
-  await rail().getByRole('textbox', { name: 'Prompt' }).click()
+  await prompt().click()
   await page.keyboard.type(text)
   await page.keyboard.press('Enter')
 }
@@ -65,9 +66,15 @@ const isRunning = () =>
 
 test('the assistant changes a setting, which can be taken back, and reads no secret', async () => {
   await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
-  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('1234')
+  const scrollback = () => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()
+  await expect.poll(scrollback).toBe('1234')
   await rail().getByRole('button', { name: 'Undo' }).click()
-  await expect.poll(() => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()).toBe('900')
+  await expect.poll(scrollback).toBe('900')
+  // What the person says next is for the assistant, wherever its buttons and pages have gone.
+  const isWriting = () => prompt().evaluate(field => field === document.activeElement)
+  await expect.poll(isWriting).toBe(true)
+  await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Close' }).first().click()
+  await expect.poll(isWriting).toBe(true)
   await ask('use get_setting {"key":"mcpServers"}')
   await said(/"command":"true"/).waitFor()
   expect(await rail().innerText()).not.toContain('a-secret-of-mine')
@@ -81,12 +88,16 @@ test('a script is stopped only with a yes that was meant for it', async () => {
   await ask(`use stop_script {"script_id":"${script}"}`)
   await strip().getByText('Stop "serve"?').waitFor()
   // Somebody goes on writing, and the key that sends it is the one that agrees.
-  await rail().getByRole('textbox', { name: 'Prompt' }).click()
+  await prompt().click()
   await page.keyboard.type('say more')
   await page.keyboard.press('Control+Enter')
   await page.waitForTimeout(500)
   expect([await strip().count(), await isRunning()]).toEqual([1, true])
-  await strip().getByRole('button', { name: 'Cancel' }).click()
+  await rail()
+    .locator('[data-ai-transcript]')
+    .click({ position: { x: 5, y: 5 } })
+  await page.waitForTimeout(500)
+  await page.keyboard.press('Escape')
   await said('User cancelled the action').waitFor()
   expect(await isRunning()).toBe(true)
   await said('more').waitFor()

@@ -166,7 +166,8 @@ const scenes = {
       sessionUpdate: 'usage_update',
       used: 12_000,
       size: 200_000,
-      cost: { amount: 0.02, currency: 'USD' },
+      // The sum of the session, as real agents tell it.
+      cost: { amount: (turn.session.cost = (turn.session.cost ?? 0) + 0.02), currency: 'USD' },
     })
     await turn.say(`I looked after \`${name}\`.`)
   },
@@ -193,6 +194,14 @@ const scenes = {
       const goesOn = await turn.permit(toolCallId, 'Ready to code?', { kind: 'switch_mode', content })
       await turn.say(goesOn ? 'Then I begin.' : 'Then I plan on.')
       return {}
+    })
+  },
+  /** Asks before it runs a command. */
+  async command(turn) {
+    const rawInput = { command: 'npm test' }
+    await turn.tool('`npm test`', 'execute', { rawInput }, async toolCallId => {
+      const isAllowed = await turn.permit(toolCallId, 'npm test', { kind: 'execute', rawInput })
+      return isAllowed ? { content: text('All is well') } : { status: 'failed' }
     })
   },
   async run(turn) {

@@ -18,22 +18,12 @@ interface Missing {
  * settings, files and links. A feature that comes takes its line away.
  */
 const MISSING: Readonly<Record<string, Missing>> = {
-  builds: { settings: ['appearance.rail-buttons.ci'] },
-  deployments: { settings: ['appearance.rail-buttons.cd'] },
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
-  extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },
   experiments: {
-    settings: [
-      'labs.extensions',
-      'labs.extensions-developer-mode',
-      'labs.pipelines-rail',
-      'labs.mobile-preview',
-      'labs.acp-v2',
-    ],
+    settings: ['labs.mobile-preview'],
   },
-  logs: { pages: ['logs'] },
 }
 
 const missing = (kind: keyof Missing) =>

@@ -250,6 +250,10 @@ export class AgentDefinitions {
     const isDouble = agents.length > owners.size
     if (!isDouble) return [...agents]
     for (const { id, path } of agents) if (this.known.findFile(id) === path) owners.set(id, path)
+    // Else another order of the projects would give the id to another one of them.
+    for (const [id, path] of owners)
+      if (this.known.findFile(id) !== path && agents.some(other => other.id === id && other.path !== path))
+        this.known.noteFile(id, path)
     return agents.map(agent =>
       owners.get(agent.id) === agent.path ? agent : { ...agent, id: idOfPath(agent.path!) },
     )

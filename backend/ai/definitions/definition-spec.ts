@@ -65,6 +65,10 @@ function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, plac
     .join('\n\n')
 }
 
+/** The program that a custom agent runs in, with its sign-in. */
+export const programOf = ({ account, runtime }: AgentDefinition, usual: string): string =>
+  runtime ? runtime + (account ? `#${account}` : '') : usual
+
 /** With what a custom agent works: its own runtime and model, or those of whoever needs it. */
 export function specOfDefinition(
   definitions: AgentDefinitions,
@@ -72,11 +76,11 @@ export function specOfDefinition(
   usual: { agentId: string; model: string | null },
   place: Place,
 ): Pick<AiSessionSpec, 'agentId' | 'model' | 'effort' | 'speed' | 'permissionMode' | 'systemPrompt'> {
-  const { account, effort, model, runtime, speed } = agent
+  const { effort, model, runtime, speed } = agent
   const tools = effectiveTools(agent)
   const isFree = tools.edit === 'allow' && tools.execute === 'allow'
   return {
-    agentId: runtime ? runtime + (account ? `#${account}` : '') : usual.agentId,
+    agentId: programOf(agent, usual.agentId),
     model: model ?? (runtime ? null : usual.model),
     effort: effort ?? null,
     speed: speed ?? null,

@@ -44,12 +44,14 @@ function readNumber(input: Fields): number {
 }
 const findTitle = ({ state }: Velmora, projectId: string, number: number) =>
   unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))?.title ?? null
+const NO_FORGE = 'This project has no repository on a forge that is known here.'
 async function loadList(projectId: string, filter: PullRequestFilter): Promise<PullRequestList> {
   const pulls = usePullRequests()
   const list = await pulls.loadPullRequests(projectId, filter, { forceRefresh: true })
   if (list) return list
   const fault =
     pulls.getPullRequestListAvailability(projectId, filter) ?? pulls.getPullRequestAvailability(projectId)
+  if (!fault && !createProjectPullRequestBinding(projectId, 1)) throw new Error(NO_FORGE)
   throw new Error(`The pull requests could not be read. ${fault?.message ?? ''}`.trim())
 }
 
@@ -88,7 +90,7 @@ export const pullRequestTools = {
       const number = readNumber(input)
       await usePullRequests().resolveForgeRepo(projectId)
       const binding = createProjectPullRequestBinding(projectId, number)
-      if (!binding) throw new Error('This project has no repository on a forge that is known here.')
+      if (!binding) throw new Error(NO_FORGE)
       const view = textOf(input.view) === 'diff' ? 'diff' : 'overview'
       const placement = placementOf(input)
       const options = view === 'diff' ? { tab: 'changes', path: textOf(input.path) || undefined } : undefined

@@ -39,6 +39,7 @@ export const paneTools = {
     handler(input, { runner }) {
       const pane = findInputPane(runner, input)
       runner.togglePaneFullscreen(pane.tabId, pane.paneId)
+      if (runner.state.fullscreenPane) runner.requestPaneFocus(pane.paneId)
       return { toggled: place(pane) }
     },
   },

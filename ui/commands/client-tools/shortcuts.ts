@@ -52,11 +52,21 @@ function readBinding({ binding }: Fields): string | null {
   throw new Error(`Invalid binding: '${binding}'. Use '+'-joined keys like 'Mod+Shift+P'.`)
 }
 /** `change` is given a copy of the person's own bindings. */
-async function edit(runner: Velmora, change: (own: Record<string, string | null>) => void): Promise<void> {
+async function edit(
+  runner: Velmora,
+  { id }: ShortcutCommand,
+  change: (own: Record<string, string | null>) => void,
+): Promise<void> {
   showSettingsTab(runner, 'shortcuts')
   await savePersonsEdits(runner)
   const own = { ...runner.state.settingsDraft.keyboardShortcuts }
   change(own)
+  const { errors } = findSettingsShortcutConflicts(own, getShortcutEnvironment(runner.state.settingsDraft))
+  const others = shortcutCommands.filter(command => errors[id]?.includes(command.id))
+  if (others.length)
+    throw new Error(
+      `This key is taken by ${others.map(({ id: other, label }) => `"${label}" (${other})`).join(', ')}. Choose another one, or change that first.`,
+    )
   await saveSetting(runner, 'keyboardShortcuts', own)
 }
 
@@ -79,7 +89,7 @@ export const shortcutTools = {
     async handler(input, { runner }) {
       const command = findCommand(runner, input)
       const binding = readBinding(input)
-      await edit(runner, own => (own[command.id] = binding))
+      await edit(runner, command, own => (own[command.id] = binding))
       return { shortcut: describe(runner)(command) }
     },
   },
@@ -87,7 +97,7 @@ export const shortcutTools = {
     activityTargets,
     async handler(input, { runner }) {
       const command = findCommand(runner, input)
-      await edit(runner, own => delete own[command.id])
+      await edit(runner, command, own => delete own[command.id])
       return { shortcut: describe(runner)(command) }
     },
   },

@@ -143,10 +143,16 @@ async function findAgreedTask({ confirmation, runner }: ClientToolContext, input
   if (confirmation?.precondition?.state !== stateOf(task)) throw new Error(CHANGED)
   return task
 }
+/** `states` are those in which there is something to do. */
 const asks =
-  (question: Question): NonNullable<Deed['describeConfirmation']> =>
-  async (input, { runner }) =>
-    ask(runner, input, (await findTask(runner, input)).task, question)
+  (
+    question: Question & { states: readonly Task['workflow']['state'][]; otherwise: string },
+  ): NonNullable<Deed['describeConfirmation']> =>
+  async (input, { runner }) => {
+    const { task } = await findTask(runner, input)
+    if (!question.states.includes(task.workflow.state)) throw new Error(question.otherwise)
+    return ask(runner, input, task, question)
+  }
 
 /** Where the task or its board stands open. */
 const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) => {
@@ -376,6 +382,8 @@ export const taskTools = {
   stop_task_step: {
     activityTargets,
     describeConfirmation: asks({
+      states: ['running', 'awaitingInput', 'queued'],
+      otherwise: 'No AI agent works on this task.',
       title: ({ number }) => `Stop the agent on #${number}?`,
       summary: ({ workflow }) => `The ${workflow.step ?? 'AI'} step stops where it is.`,
     }),
@@ -387,6 +395,8 @@ export const taskTools = {
   retry_task_step: {
     activityTargets,
     describeConfirmation: asks({
+      states: ['stopped', 'error'],
+      otherwise: 'No AI step of this task was stopped or has failed. Use start_task_workflow.',
       title: ({ number }) => `Try the AI step of #${number} again?`,
       summary: ({ workflow }) => `An AI agent starts on the ${workflow.step ?? 'next'} step again.`,
     }),

@@ -5,6 +5,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
 import { runPaletteAction } from './run-item.ts'
+import { buildPaneExtensionItems } from './providers/extensions.ts'
 import {
   buildCreateItems,
   buildPaneAutomationItems,
@@ -27,6 +28,7 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-git', label: 'Git', build: buildPaneGitItems },
   { id: 'empty-pane-tasks', label: 'Tasks', build: buildPaneTaskItems },
   { id: 'empty-pane-automations', label: 'Automations', build: buildPaneAutomationItems },
+  { id: 'empty-pane-extensions', label: 'Extensions', build: buildPaneExtensionItems },
 ]
 
 /** A kind of pane that an empty one offers in its menu and on a key. */

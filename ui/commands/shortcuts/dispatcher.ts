@@ -15,6 +15,7 @@ import {
   createGitHistoryShortcutHandlers,
 } from './handlers/git-views.ts'
 import { createGlobalShortcutHandlers } from './handlers/global.ts'
+import { createLibraryShortcutHandlers } from './handlers/library.ts'
 import { createOverviewMapShortcutHandlers } from './handlers/overview-map.ts'
 import { createExecutionShortcutHandlers, createPaneLayoutShortcutHandlers } from './handlers/panes.ts'
 import { createPullRequestShortcutHandlers } from './handlers/pull-requests.ts'
@@ -57,6 +58,7 @@ const GROUPS = [
   createAiPaneShortcutHandlers,
   createTaskShortcutHandlers,
   createAutomationPaneShortcutHandlers,
+  createLibraryShortcutHandlers,
   createEmptyPaneShortcutHandlers,
   createOverviewMapShortcutHandlers,
 ]

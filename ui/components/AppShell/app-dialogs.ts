@@ -119,6 +119,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/DiskSpace/DiskSpaceView.vue'),
   },
   {
+    isOpen: ({ state }) => state.extensions.setupTarget !== null,
+    load: () => import('@/components/ExtensionSetup/ExtensionSetupDialog.vue'),
+  },
+  {
     isOpen: () => useContextRouting().picker.context !== null,
     load: () => import('@/components/PaneContext/PaneContextSinkPickerModal.vue'),
   },

@@ -1,25 +1,36 @@
-import type { Component } from 'vue'
+import { type Component, h } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
 import InboxRailTile from '@/components/Inbox/InboxRailTile.vue'
 import AiUsageRailSlot from '@/components/AiUsage/AiUsageRailSlot.vue'
 import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
+import ExtensionRailSlot from '@/components/ExtensionRail/ExtensionRailSlot.vue'
+import PipelineRailSlot from '@/components/PipelinesRail/PipelineRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
 import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
-import type { PinnableRailView } from '@/model/explorer/pinned-rail.ts'
+import type { RailView } from '@/model/explorer/pinned-rail.ts'
 import type { RAIL_ITEMS } from '@/model/explorer/rail-items.ts'
 
 type Loader = () => Promise<{ default: Component }>
 
 /** What can stand in the explorer's column or on the shelf, loaded when first shown; a feature adds its line. */
-export const railViews: { readonly [V in PinnableRailView]?: Loader } = {
+export const railViews: { readonly [V in RailView]?: Loader } = {
   ai: () => import('@/components/AiRail/AiRailPane.vue'),
   gettingStarted: () => import('@/components/Onboarding/GettingStartedPane.vue'),
+  extension: () => import('@/components/ExtensionRail/ExtensionRailPanel.vue'),
+  pipelines: () => import('@/components/PipelinesRail/PipelinesPanel.vue'),
 }
 
 export interface RailButtonEntry {
   /** Only what has an id among the rail's items can be hidden by the person. */
-  id: (typeof RAIL_ITEMS)[number]['id'] | 'settings' | 'remoteControl' | 'aiUsage' | 'diskSpace'
+  id:
+    | (typeof RAIL_ITEMS)[number]['id']
+    | 'settings'
+    | 'remoteControl'
+    | 'aiUsage'
+    | 'diskSpace'
+    | 'extensionsTop'
+    | 'extensionsBottom'
   place: 'head' | 'foot'
   component: Component
 }
@@ -44,6 +55,26 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'gettingStarted',
     place: 'head',
     component: GettingStartedRailButton,
+  },
+  {
+    id: 'extensionsTop',
+    place: 'head',
+    component: () => h(ExtensionRailSlot, { placement: 'top' }),
+  },
+  {
+    id: 'extensionsBottom',
+    place: 'foot',
+    component: () => h(ExtensionRailSlot, { placement: 'bottom' }),
+  },
+  {
+    id: 'ci',
+    place: 'foot',
+    component: () => h(PipelineRailSlot, { channel: 'ci' }),
+  },
+  {
+    id: 'cd',
+    place: 'foot',
+    component: () => h(PipelineRailSlot, { channel: 'cd' }),
   },
   {
     id: 'aiUsage',

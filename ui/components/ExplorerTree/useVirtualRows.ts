@@ -1,5 +1,5 @@
-import { useElementSize, useScroll } from '@vueuse/core'
-import { computed, type ComputedRef, type Ref } from 'vue'
+import { useElementSize, useEventListener } from '@vueuse/core'
+import { computed, type ComputedRef, readonly, type Ref, ref, watch } from 'vue'
 import { useFirstPaint } from '../Common/useFirstPaint.ts'
 
 /** Rows beyond the edges are there before they are seen, but come after those that are. */
@@ -15,7 +15,7 @@ export interface VirtualRows<T> {
   height: ComputedRef<number>
   /** Of the list on screen; 0 while it isn't. */
   viewHeight: Readonly<Ref<number>>
-  scrollTop: Ref<number>
+  scrollTop: Readonly<Ref<number>>
   /** The row at this distance from the top of the first; one more than the last when it lies below them. */
   indexAt: (offset: number) => number
   topOf: (index: number) => number
@@ -29,7 +29,9 @@ export function useVirtualRows<T>(
   rows: () => readonly T[],
   heightOf: (row: T, index: number) => number,
 ): VirtualRows<T> {
-  const { y: scrollTop } = useScroll(list)
+  const scrollTop = ref(0)
+  useEventListener(list, 'scroll', () => (scrollTop.value = list.value?.scrollTop ?? 0), { passive: true })
+  watch(list, () => (scrollTop.value = 0))
   const { height: viewHeight } = useElementSize(list)
   const isPainted = useFirstPaint()
   const tops = computed(() => {
@@ -48,7 +50,7 @@ export function useVirtualRows<T>(
   }
   return {
     viewHeight,
-    scrollTop,
+    scrollTop: readonly(scrollTop),
     indexAt,
     topOf: index => tops.value[index]!,
     height: computed(() => tops.value.at(-1)!),
@@ -71,6 +73,8 @@ export function useVirtualRows<T>(
       if (!isAbove && bottom <= element.scrollTop + room) return
       if (centered) element.scrollTop = (top + bottom - room) / 2
       else element.scrollTop = isAbove ? top - coveredTop : bottom - room
+      // The rows come with the same picture, not with the one after the list has told that it scrolled.
+      scrollTop.value = element.scrollTop
     },
   }
 }

@@ -5,6 +5,7 @@ import type { AssistantAreaState } from '../assistant/state.ts'
 import type { AutomationsAreaState } from '../automations/state.ts'
 import type { DiskSpaceAreaState } from '../disk-space/state.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
+import type { ExtensionsAreaState } from '../extensions/state.ts'
 import type { ForgesAreaState } from '../forges/state.ts'
 import type { GitAreaState } from '../git/state.ts'
 import type { InboxAreaState } from '../inbox/state.ts'
@@ -37,4 +38,5 @@ export interface AppState
     AssistantAreaState,
     LibraryAreaState,
     DiskSpaceAreaState,
+    ExtensionsAreaState,
     AiUsageAreaState {}

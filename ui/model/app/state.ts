@@ -2,10 +2,11 @@ import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '
 
 export interface AppLogEntry {
   id: string
-  timestamp: string
-  lastTimestamp: string
+  timestamp: number
+  /** Of the latest occurrence. */
+  lastTimestamp: number
   occurrenceCount: number
-  level: 'info' | 'warning' | 'error'
+  level: 'info' | 'warn' | 'error'
   source: string
   message: string
 }

@@ -5,6 +5,8 @@ import type { ExplorerState } from './state.ts'
 /** Views of the explorer column that can also stand in a column of their own. */
 export const PINNABLE_RAIL_VIEWS = ['ai', 'gettingStarted'] as const
 export type PinnableRailView = (typeof PINNABLE_RAIL_VIEWS)[number]
+/** All that can stand in the explorer's column in its place. */
+export type RailView = PinnableRailView | 'extension' | 'pipelines'
 export type PinnedRailState = Pick<
   ExplorerState,
   'pinnedRailViews' | 'pinnedRailActive' | 'pinnedRailHidden' | 'pinnedRailSizes'
@@ -12,6 +14,10 @@ export type PinnedRailState = Pick<
 
 export function isPinnableRailView(value: unknown): value is PinnableRailView {
   return PINNABLE_RAIL_VIEWS.includes(value as PinnableRailView)
+}
+
+export function isRailView(value: unknown): value is RailView {
+  return isPinnableRailView(value) || value === 'extension' || value === 'pipelines'
 }
 
 export function normalizePinnedRailState(raw: unknown): PinnedRailState {

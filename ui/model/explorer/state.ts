@@ -1,5 +1,7 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
+import type { PipelineChannel } from '@shared/extensions/permissions.ts'
 import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.ts'
+import type { ExtensionPanel } from '../extensions/rail-entries.ts'
 
 export interface PanelChipSnooze {
   aiSessionKeys: string[]
@@ -13,6 +15,9 @@ export function emptyPanelChipSnooze(): PanelChipSnooze {
 
 export interface ExplorerState {
   sidebarView: string
+  /** What the views "extension" and "pipelines" show. */
+  extensionPanel: ExtensionPanel | null
+  pipelinesChannel: PipelineChannel
   pinnedRailViews: string[]
   pinnedRailActive: string | null
   pinnedRailHidden: boolean
@@ -65,6 +70,8 @@ export interface ExplorerAreaState {
 export function defaultExplorerState(): ExplorerState {
   return {
     sidebarView: 'explorer',
+    extensionPanel: null,
+    pipelinesChannel: 'ci',
     pinnedRailViews: [],
     pinnedRailActive: null,
     pinnedRailHidden: false,

@@ -5,7 +5,7 @@ import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { getShellLocationKey, listProjectShellKeys } from '@shared/workspace/runtime-keys.ts'
 import { filterKnownIds, mergeOrder, sameList } from '../app/lists.ts'
 import { completeExplorerTreeOrder } from './explorer-trees.ts'
-import { normalizePinnedRailState } from './pinned-rail.ts'
+import { isRailView, normalizePinnedRailState } from './pinned-rail.ts'
 import { listScriptsContainers } from './scripts-tree.ts'
 import {
   defaultExplorerState,
@@ -34,6 +34,11 @@ export function normalizeTimestampMap(raw: unknown): Record<string, string> {
   return Object.fromEntries(newestFirst.slice(0, MAX_TIMESTAMPS))
 }
 
+function normalizeExtensionPanel(raw: unknown): ExplorerState['extensionPanel'] {
+  const { extensionId, railItemId } = textMap(raw)
+  return extensionId && railItemId ? { extensionId, railItemId } : null
+}
+
 /** A record of before named what was closed, among what is open now. */
 const CLOSED_BEFORE = 'closed:'
 function restoreExpansion(
@@ -57,7 +62,9 @@ export function restoreExplorer(
   const sort = PULL_REQUEST_SORTS.find(known => known === raw.pullRequestSort)
   return {
     ...normalizePinnedRailState(raw),
-    sidebarView: sidebarView === 'ai' || sidebarView === 'gettingStarted' ? sidebarView : 'explorer',
+    sidebarView: isRailView(sidebarView) ? sidebarView : 'explorer',
+    extensionPanel: normalizeExtensionPanel(raw.extensionPanel),
+    pipelinesChannel: raw.pipelinesChannel === 'cd' ? 'cd' : 'ci',
     ...restoreExpansion(raw),
     expandedListIds: texts(raw.expandedListIds),
     collapsedEnvProjectIds: filterKnownIds(raw.collapsedEnvProjectIds, id => projectIds.has(id)),

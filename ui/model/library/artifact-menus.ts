@@ -65,3 +65,49 @@ export function buildArtifactMenu({
       : [],
   ]
 }
+
+export type ArtifactPaneAction =
+  | { type: 'revealFolder' | 'data' | 'showInLibrary' | 'delete' }
+  | { type: 'move'; projectId: string | null }
+
+/** What the pane of an artifact offers; once it is deleted, only what is left of it. */
+export function buildArtifactPaneMenu({
+  canManage,
+  canOpenLocalPaths,
+  isThere,
+  projectId,
+  projects,
+}: {
+  canManage: boolean
+  canOpenLocalPaths: boolean
+  isThere: boolean
+  projectId: string | null
+  projects: readonly Project[]
+}): MenuGroups<ArtifactPaneAction> {
+  const entries: (MenuEntry<ArtifactPaneAction> | false)[] = [
+    isThere &&
+      canOpenLocalPaths && {
+        label: 'Reveal folder',
+        icon: 'i-lucide-folder-open',
+        action: { type: 'revealFolder' },
+      },
+    isThere && { label: 'Data', icon: 'i-lucide-database', action: { type: 'data' } },
+    {
+      label: 'Show in Library',
+      icon: 'i-lucide-library',
+      action: { type: 'showInLibrary' },
+      opensPane: true,
+    },
+    isThere &&
+      canManage &&
+      buildArtifactMoveMenu<ArtifactPaneAction>(projects, projectId, to => ({ type: 'move', projectId: to })),
+    isThere &&
+      canManage && {
+        label: 'Delete',
+        icon: 'i-lucide-trash-2',
+        color: 'error',
+        action: { type: 'delete' },
+      },
+  ]
+  return [entries.filter(entry => entry !== false)]
+}

@@ -4,6 +4,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
+import { askOverBudget } from './prompts/budget-check.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 import { attachmentPayload } from './sessions/session-marks.ts'
 
@@ -49,12 +50,10 @@ export function createThreadGoals({ state, ai }: AiContext): ThreadGoals {
         const known = operations.get(threadId)
         const operationId = known?.payload === payload ? known.operationId : crypto.randomUUID()
         operations.set(threadId, { payload, operationId })
-        const reply = await invokeBackend('start_ai_thread_goal', {
-          threadId,
-          operationId,
-          objective,
-          initialPrompt,
-        })
+        const goal = { threadId, operationId, objective, initialPrompt }
+        const reply = await askOverBudget(state, more =>
+          invokeBackend('start_ai_thread_goal', { ...goal, ...more }),
+        )
         if (!ai.applyView(reply)) throw new Error('Goal start returned an invalid session view')
         operations.delete(threadId)
         return ai.clearResendError(state.aiSessions[aiThreadSessionKey(threadId)])

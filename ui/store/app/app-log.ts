@@ -2,13 +2,13 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { AppLogEntry } from '@/model/app/state.ts'
 
-const MAX_ENTRIES = 200
+export const MAX_LOG_ENTRIES = 200
 
 type NewEntry = Pick<AppLogEntry, 'level' | 'source' | 'message'>
 
 /** A repeat of the last entry is counted instead of added. */
 export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry): void {
-  const now = new Date().toISOString()
+  const now = Date.now()
   const last = logs.at(-1)
   if (last && last.level === entry.level && last.source === entry.source && last.message === entry.message) {
     last.occurrenceCount++
@@ -16,7 +16,7 @@ export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry):
     return
   }
   logs.push({ id: crypto.randomUUID(), timestamp: now, lastTimestamp: now, occurrenceCount: 1, ...entry })
-  if (logs.length > MAX_ENTRIES) logs.splice(0, logs.length - MAX_ENTRIES)
+  if (logs.length > MAX_LOG_ENTRIES) logs.splice(0, logs.length - MAX_LOG_ENTRIES)
 }
 
 /** Logs a failure and, unless it is silent, shows it to the person. */

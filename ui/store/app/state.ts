@@ -12,6 +12,7 @@ import { defaultAutomationsAreaState } from '@/model/automations/state.ts'
 import { defaultDiskSpaceAreaState } from '@/model/disk-space/state.ts'
 import { defaultExplorerPaneState } from '@/model/explorer/explorer-pane.ts'
 import { defaultExplorerAreaState } from '@/model/explorer/state.ts'
+import { defaultExtensionsAreaState } from '@/model/extensions/state.ts'
 import { defaultForgesAreaState } from '@/model/forges/state.ts'
 import { defaultGitAreaState } from '@/model/git/state.ts'
 import { defaultInboxAreaState } from '@/model/inbox/state.ts'
@@ -61,6 +62,7 @@ export function createAppState(): AppState {
     ...defaultAssistantAreaState(),
     ...defaultLibraryAreaState(),
     ...defaultDiskSpaceAreaState(),
+    ...defaultExtensionsAreaState(),
     ...defaultAiUsageAreaState(),
   }) as AppState
 }

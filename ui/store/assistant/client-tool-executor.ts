@@ -2,6 +2,7 @@ import type { ClientToolConfirmation, ClientToolResult } from '@shared/contract/
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
@@ -9,7 +10,8 @@ import { keepKeyboard, noteTyping, untilHandsRest } from './keep-writing.ts'
 
 /** What only reads may be done twice. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
-const TAKES_KEYBOARD = /^(?:focus_|open_command_palette$)/
+/** Beside a pane that fills the window there is no prompt. */
+const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
 
 const GONE = 'Nothing was done: the agent had stopped waiting.'
 
@@ -73,7 +75,12 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
         return
       }
       const context = createClientToolContext(() => isWanted(requestId), confirmation)
-      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard()
+      const { focusPane, state } = context.runner
+      const returnTo = (paneId: string) => {
+        const found = findPaneNode(state, paneId)
+        if (found) focusPane(found.tab.id, paneId, { keepKeyboard: true })
+      }
+      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard(returnTo)
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {

@@ -24,8 +24,11 @@ export async function untilHandsRest(): Promise<void> {
     await new Promise(done => setTimeout(done, PAUSE_MS / 4))
 }
 
-/** Who talks with the assistant goes on talking, whatever it opens. Gives how it ends. */
-export function keepKeyboard(): () => void {
+/**
+ * Who talks with the assistant goes on talking, whatever it opens. `returnTo` is told the pane in which they do, if it is
+ * one. Gives how it ends.
+ */
+export function keepKeyboard(returnTo: (paneId: string) => void): () => void {
   const held = document.activeElement
   const field = held instanceof HTMLElement ? held.closest<HTMLElement>(FIELDS) : null
   if (!field?.closest('[data-ai-thread-surface], [data-shortcut-scope="aiRailPane"]')) return () => {}
@@ -40,7 +43,13 @@ export function keepKeyboard(): () => void {
     // A dialog that must be answered first has the keyboard for itself; the settings stand beside the conversation.
     const dialog = taker.closest('[role="dialog"], [role="alertdialog"]')
     if (dialog && !dialog.matches('.velmora-settings-view')) return
-    if (field.isConnected) queueMicrotask(() => field.focus({ preventScroll: true }))
+    queueMicrotask(() => {
+      // What was opened in another tab hides it.
+      if (!field.isConnected || !field.checkVisibility()) return
+      field.focus({ preventScroll: true })
+      const pane = field.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+      if (pane) returnTo(pane)
+    })
   }
   document.addEventListener('pointerdown', noteMove, { capture: true })
   document.addEventListener('keydown', noteMove, { capture: true })

@@ -1,3 +1,4 @@
+import type { PipelineChannel } from '@shared/extensions/permissions.ts'
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
@@ -5,13 +6,19 @@ import {
   addPinnedRailView,
   isPinnableRailView,
   type PinnableRailView,
+  isRailView,
+  type RailView,
   removePinnedRailView,
 } from '@/model/explorer/pinned-rail.ts'
+import { type ExtensionPanel, isExtensionPanelAvailable } from '@/model/extensions/rail-entries.ts'
+import { isPipelinesPanelAvailable } from '@/model/extensions/pipeline-buttons.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { useLayoutMode } from '../app/layout-mode.ts'
 import { closeInbox } from '../inbox/triage.ts'
 import { useExplorerPaneLayout } from './explorer-pane-layout.ts'
 import { pinnedRailPlace } from './pinned-rail-place.ts'
 
-export type SidebarView = 'explorer' | PinnableRailView
+export type SidebarView = 'explorer' | RailView
 
 export interface SidebarViewsSlice {
   /** What the explorer column shows; a view that is pinned beside it doesn't show there too. */
@@ -19,34 +26,49 @@ export interface SidebarViewsSlice {
   /** What the pinned column shows. */
   pinnedRailShown: ComputedRef<PinnableRailView | null>
   /** The shell tells which views it can show. */
-  offerRailViews: (views: readonly PinnableRailView[]) => void
-  isRailViewAvailable: (view: PinnableRailView) => boolean
+  offerRailViews: (views: readonly RailView[]) => void
+  isRailViewAvailable: (view: RailView) => boolean
   isRailViewPinned: (view: PinnableRailView) => boolean
-  isRailViewShown: (view: PinnableRailView) => boolean
+  isRailViewShown: (view: RailView) => boolean
   setSidebarView: (view: SidebarView) => void
   toggleRailView: (view: PinnableRailView) => void
   pinRailView: (view: PinnableRailView) => void
   unpinRailView: (view: PinnableRailView) => void
+  toggleExtensionPanel: (panel: ExtensionPanel) => void
+  pipelinesPanelAvailable: (channel: PipelineChannel) => boolean
+  openPipelinesPanel: (channel: PipelineChannel) => void
+  togglePipelinesPanel: (channel: PipelineChannel) => void
 }
 
 export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
-  const offered = shallowRef<readonly PinnableRailView[]>([])
-  const isAvailable = (view: PinnableRailView) =>
-    offered.value.includes(view) && (view !== 'gettingStarted' || !state.onboarding.checklistHidden)
+  const offered = shallowRef<readonly RailView[]>([])
+  const { isDesktop } = useLayoutMode()
+  const pipelinesPanelAvailable = (channel: PipelineChannel) =>
+    isPipelinesPanelAvailable(state, channel, {
+      isDesktop: isDesktop.value,
+      isRemoteControlClient: isRemoteControlClient(),
+    })
+  const isHere: { readonly [V in RailView]?: () => boolean } = {
+    gettingStarted: () => !state.onboarding.checklistHidden,
+    extension: () => isExtensionPanelAvailable(state, state.explorer.extensionPanel),
+    pipelines: () => pipelinesPanelAvailable(state.explorer.pipelinesChannel),
+  }
+  const isAvailable = (view: RailView) => offered.value.includes(view) && (isHere[view]?.() ?? true)
   const isPinned = (view: PinnableRailView) =>
     isAvailable(view) && state.explorer.pinnedRailViews.includes(view)
   /** Where there is no room for the shelf, its views show in the explorer's column like the others. */
-  const isDocked = (view: PinnableRailView) => pinnedRailPlace.fits && isPinned(view)
+  const isDocked = (view: RailView): view is PinnableRailView =>
+    pinnedRailPlace.fits && isPinnableRailView(view) && isPinned(view)
 
   const sidebarView = computed((): SidebarView => {
     const view = state.explorer.sidebarView
-    return isPinnableRailView(view) && isAvailable(view) && !isDocked(view) ? view : 'explorer'
+    return isRailView(view) && isAvailable(view) && !isDocked(view) ? view : 'explorer'
   })
   const pinnedRailShown = computed(() => {
     const { pinnedRailActive: view, pinnedRailHidden } = state.explorer
     return !pinnedRailHidden && isPinnableRailView(view) && isDocked(view) ? view : null
   })
-  const isShown = (view: PinnableRailView) => sidebarView.value === view || pinnedRailShown.value === view
+  const isShown = (view: RailView) => sidebarView.value === view || pinnedRailShown.value === view
 
   function setSidebarView(view: SidebarView): void {
     if (view !== 'explorer' && !isAvailable(view)) return
@@ -57,6 +79,12 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
       state.explorer.sidebarView = view
       useExplorerPaneLayout().revealFloatingExplorer()
     }
+  }
+  /** Goes back to the explorer from what is in front of the person already. */
+  function toggle(view: RailView, isSame: boolean, choose: () => unknown): void {
+    if (isSame && sidebarView.value === view && !state.inbox?.open) return setSidebarView('explorer')
+    choose()
+    setSidebarView(view)
   }
 
   return {
@@ -82,6 +110,26 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
       if (!isPinned(view)) return
       removePinnedRailView(state.explorer, view)
       setSidebarView(view)
+    },
+    toggleExtensionPanel(panel) {
+      if (!isExtensionPanelAvailable(state, panel)) return
+      const shown = state.explorer.extensionPanel
+      const isSame = shown?.extensionId === panel.extensionId && shown.railItemId === panel.railItemId
+      toggle('extension', isSame, () => (state.explorer.extensionPanel = { ...panel }))
+    },
+    pipelinesPanelAvailable,
+    openPipelinesPanel(channel) {
+      if (!pipelinesPanelAvailable(channel)) return
+      state.explorer.pipelinesChannel = channel
+      setSidebarView('pipelines')
+    },
+    togglePipelinesPanel(channel) {
+      if (pipelinesPanelAvailable(channel))
+        toggle(
+          'pipelines',
+          state.explorer.pipelinesChannel === channel,
+          () => (state.explorer.pipelinesChannel = channel),
+        )
     },
   }
 }

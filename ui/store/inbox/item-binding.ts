@@ -1,6 +1,7 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import {
   createAiBinding,
+  createExtensionBinding,
   createPackageShellBinding,
   createProjectShellBinding,
   createPullRequestBinding,
@@ -56,6 +57,12 @@ export function inboxItemPaneBinding(store: Velmora, { source, title }: InboxIte
       const { forge, instance, repoFullName } = signals
       const fields = { projectId, cwd: project.path, repoFullName, number, label: title }
       return createPullRequestBinding({ ...(forge && { forge }), ...(instance && { instance }), ...fields })
+    }
+    case 'extension': {
+      const { extensionId, paneId, projectId } = source
+      return paneId
+        ? createExtensionBinding({ extensionId, paneId, ...(projectId !== null && { projectId }) })
+        : null
     }
     default:
       return null

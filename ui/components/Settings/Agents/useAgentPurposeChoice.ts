@@ -88,15 +88,21 @@ export function useAgentPurposeChoice({
   const runtime = computed(() => (isPersonaSelected.value ? null : providerValue.value))
   useAgentConfigOptions(() => runtime.value, runner)
 
+  /** Its file was deleted, and whatever it was chosen for fails. */
+  const isGone = computed(() => isPersonaSelected.value && definitions.loaded && !selectedAgent.value)
   const personas = computed((): ChoiceItem[] => {
     if (!definition().allowsAgents) return []
     const own = definitions.agents.filter(
       ({ enabled, id, source }) => source !== 'builtin' && (enabled || `agent:${id}` === providerValue.value),
     )
-    if (!own.length) return []
+    const gone: ChoiceItem[] = isGone.value
+      ? [{ label: 'Deleted agent', value: providerValue.value!, disabled: true }]
+      : []
+    if (!own.length && !gone.length) return []
     return [
       { type: 'label', label: 'Agents', value: '' },
       ...own.map(({ enabled, id, name }) => ({ label: name, value: `agent:${id}`, disabled: !enabled })),
+      ...gone,
     ]
   })
   const agentState = computed((): ChoiceState => {
@@ -128,6 +134,7 @@ export function useAgentPurposeChoice({
     agentState,
     agentUnavailable: computed(
       () =>
+        isGone.value ||
         selectedAgent.value?.enabled === false ||
         options.value.some(({ unavailable, value }) => unavailable && value === providerValue.value),
     ),

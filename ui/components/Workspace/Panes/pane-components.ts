@@ -27,9 +27,12 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   browser: () => import('@/components/BrowserPane/BrowserPane.vue'),
   automation: () => import('@/components/Automations/AutomationPane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
+  extension: () => import('@/components/ExtensionPane/ExtensionPane.vue'),
   unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
   pullRequest: loadPullRequestPane,
   pullRequestDiff: loadPullRequestPane,
+  artifact: () => import('@/components/ArtifactPane/ArtifactPane.vue'),
+  libraryContent: () => import('@/components/Library/LibraryContentPane.vue'),
   taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),
 }
 

@@ -5,6 +5,7 @@ import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { AppState } from '../../app/app-state.ts'
 import { startedThreadTitle } from '../../ai/threads/thread-entries.ts'
+import { findDeclaredPane } from '../../extensions/find-extension.ts'
 import { findPullRequestTabLabel } from '../../pull-requests/tab-labels.ts'
 import { getBindingEnvId } from './pane-environments.ts'
 
@@ -17,6 +18,7 @@ const liveTitles: LiveTitles = {
     data.automations.find(({ id }) => id === automationId)?.name ?? null,
   pullRequest: (binding, state) => findPullRequestTabLabel(state, binding),
   pullRequestDiff: (binding, state) => findPullRequestTabLabel(state, binding),
+  extension: (binding, state) => findDeclaredPane(state, binding)?.title ?? null,
   // Several agents of one project would all have its name.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }

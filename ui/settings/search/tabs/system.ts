@@ -6,24 +6,55 @@ export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): S
   ...(isRemoteControlClient
     ? []
     : entryRows('labs', 'Experiments', [
-        ['extensions', 'Extensions', 'extensionsEnabled'],
-        ['extensions-developer-mode', 'Extension developer mode', 'extensionsDeveloperMode'],
+        [
+          'extensions',
+          'Extensions',
+          {
+            keys: ['extensionsEnabled'],
+            description: 'Install local sandboxed extensions with approved permissions.',
+          },
+        ],
+        [
+          'extensions-developer-mode',
+          'Extension developer mode',
+          { keys: ['extensionsDeveloperMode'], description: 'Link local extension build folders.' },
+        ],
         [
           'pipelines-rail',
           'Builds and deployments rail buttons',
-          { keys: ['pipelinesRail'], markerless: true },
+          {
+            keys: ['pipelinesRail'],
+            description: 'Show builds and deployments from every source in two rail buttons.',
+            markerless: true,
+          },
         ],
       ])),
   ...entryRows('labs', 'Experiments', [
-    ['mobile-preview', 'Mobile shell preview', { keys: ['mobilePreview'], markerless: true }],
-    ['acp-v2', 'ACP v2', { keys: ['acpV2'], markerless: true }],
+    [
+      'mobile-preview',
+      'Mobile shell preview',
+      {
+        keys: ['mobilePreview'],
+        description: 'Render the mobile shell in a phone-sized frame.',
+        markerless: true,
+      },
+    ],
+    [
+      'acp-v2',
+      'ACP v2',
+      {
+        keys: ['acpV2'],
+        description:
+          'Talk to Claude and Codex over ACP v2. Off keeps every agent on v1. Verified live with Claude only; Codex is untested.',
+        markerless: true,
+      },
+    ],
     [
       'disk-space',
       'Disk space',
       {
         keys: ['diskSpaceUi'],
-        description:
-          'Shows what worktrees and builds take, cleans what nobody uses, and asks before a worktree fills the disk.',
+        description: 'Monitor free space and clean rebuildable output.',
         markerless: true,
       },
     ],

@@ -1,5 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import { type AiUsageBudgetBlock, parseBudgetBlockedError } from '@/model/ai/budget/budget-block.ts'
+import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
+import { parseBudgetBlockedError } from '@/model/ai/budget/budget-block.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { type Ref, shallowRef } from 'vue'
@@ -42,17 +43,26 @@ export function budgetAskQueueFor(state: AppState): BudgetAskQueue {
   return queue
 }
 
+/** Sends something that the person began just now; where a budget is spent they may send it anyway. */
+export async function askOverBudget<T>(
+  state: AppState,
+  send: (more: { budgetOverride?: true }) => Promise<T>,
+): Promise<T> {
+  try {
+    return await send({})
+  } catch (error) {
+    const block = parseBudgetBlockedError(error)
+    if (block?.action !== 'askFirst' || !(await budgetAskQueueFor(state).ask(block))) throw error
+    return await send({ budgetOverride: true })
+  }
+}
 /** Only a prompt that the person sends just now may ask them. */
 export async function sendSessionPromptWithBudgetCheck(
   state: AppState,
   payload: CommandPayload<'send_ai_session_prompt'>,
   interactive = false,
 ): Promise<CommandResult<'send_ai_session_prompt'>> {
-  try {
-    return await invokeBackend('send_ai_session_prompt', payload)
-  } catch (error) {
-    const block = interactive ? parseBudgetBlockedError(error) : null
-    if (block?.action !== 'askFirst' || !(await budgetAskQueueFor(state).ask(block))) throw error
-    return invokeBackend('send_ai_session_prompt', { ...payload, budgetOverride: true })
-  }
+  return interactive
+    ? await askOverBudget(state, more => invokeBackend('send_ai_session_prompt', { ...payload, ...more }))
+    : await invokeBackend('send_ai_session_prompt', payload)
 }

@@ -1,0 +1,168 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { BrowserViewAction } from '@shared/browser-views.ts'
+import type { Locator, Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
+let app: OpenApp
+let page: Page
+
+const listPage = (title: string) => `<!doctype html><title>${title}</title><h1>${title}</h1>
+<form><input name="text" autofocus><button>Add</button></form><ul></ul>
+<a href="https://shop.test/milk">Shop</a>
+<script type="module">
+  import { collection } from '/_orvo/data.js'
+  const entries = collection('entries')
+  document.querySelector('form').onsubmit = event => {
+    event.preventDefault()
+    void entries.add({ text: event.target.text.value })
+    event.target.reset()
+  }
+  entries.subscribe(docs => {
+    document.querySelector('ul').replaceChildren(...docs.map(({ data }) => {
+      const row = document.createElement('li')
+      row.textContent = data.text
+      return row
+    }))
+  })
+</script>`
+
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project, { recursive: true })
+  writeFileSync(join(project, 'Makefile'), 'hello:\n\t@echo hi\n')
+  app = await openApp({ folder, env })
+  page = app.page
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
+  })
+  await page.getByRole('tab', { name: 'Scripts' }).click()
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByLabel('Folder').fill(project)
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'hello' }).waitFor()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'AI agent' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+/** Has the agent use one of our tools. */
+async function useTool(name: string, args: object): Promise<void> {
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await page.keyboard.insertText(`use ${name} ${JSON.stringify(args)}`)
+  await page.keyboard.press('Enter')
+}
+const paneOf = (title: string) => page.getByRole('region', { name: title, exact: true })
+async function openArtifact(title: string): Promise<{ pane: Locator; view: string; id: string }> {
+  await useTool('artifact_create', { title, files: [{ path: 'index.html', content: listPage(title) }] })
+  await page.getByRole('button', { name: `Open ${title}` }).click()
+  const pane = paneOf(title)
+  await pane.getByLabel('Page of the artifact').waitFor()
+  const id = (await pane.locator('[data-artifact-id]').getAttribute('data-artifact-id'))!
+  const view = `artifact:${await pane.getAttribute('data-pane-id')}`
+  await expect.poll(() => run(view, 'typeof orvo')).toBe('object')
+  return { pane, id, view }
+}
+const act = (view: string, action: BrowserViewAction) =>
+  page.evaluate(([id, what]) => window.sidecar!.browserView!.act(id, what), [view, action] as const)
+const run = async (view: string, expression: string) =>
+  (await act(view, { type: 'evaluate', expression })).value
+const entriesIn = (view: string) =>
+  run(view, '[...document.querySelectorAll("li")].map(li => li.innerText).join()')
+async function write(pane: Locator, text: string): Promise<void> {
+  const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!
+  // Where the field is.
+  await page.mouse.click(x + 60, y + 85)
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+async function choose(pane: Locator, item: string): Promise<void> {
+  await pane.getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: item }).click()
+}
+
+test('a list that an agent has made keeps its entries, wherever they are written', async () => {
+  const { id, pane, view } = await openArtifact('Shopping')
+  await write(pane, 'Milk')
+  await write(pane, 'Bread')
+  await expect.poll(() => entriesIn(view)).toBe('Milk,Bread')
+  await pane.getByRole('button', { name: 'Reload' }).click()
+  await expect.poll(() => entriesIn(view)).toBe('Milk,Bread')
+
+  await choose(pane, 'Data')
+  await page.getByRole('option', { name: 'Milk' }).click()
+  await page.getByRole('textbox', { name: 'Document JSON' }).fill('{"text": "Oat milk"}')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => entriesIn(view)).toBe('Oat milk,Bread')
+  await page.keyboard.press('Escape')
+
+  // Rewritten, it shows itself anew with what it kept.
+  const edits = [{ path: 'index.html', oldText: '<h1>Shopping', newText: '<h1>For today' }]
+  await useTool('artifact_update', { id, edits })
+  await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('For today')
+  await expect.poll(() => entriesIn(view)).toBe('Oat milk,Bread')
+
+  const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!
+  const link = (await run(view, 'document.querySelector("a").getBoundingClientRect().toJSON()')) as DOMRect
+  await page.mouse.click(x + link.x + 5, y + link.y + 5)
+  await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(1)
+  expect(await run(view, 'location.pathname')).toBe('/')
+
+  // A second page of it follows by itself.
+  await page.getByRole('tab', { name: 'Library' }).click()
+  await page.getByRole('treeitem', { name: 'Open shop web pages' }).click()
+  const chosen = page.getByRole('region', { name: 'Web pages · shop' })
+  await chosen.getByLabel('Page of the artifact').waitFor()
+  const second = `artifact:library:${await chosen.getAttribute('data-pane-id')}:${id}`
+  await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread')
+  await run(view, 'orvo.collection("entries").add({ text: "Eggs" })')
+  await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
+})
+
+test('what an artifact keeps survives its backend, and nobody else reaches it', async () => {
+  const mine = await openArtifact('Mine')
+  await run(mine.view, 'orvo.collection("entries").set("a", { text: "Kept" })')
+  const other = await openArtifact('Other')
+
+  const address = `https://orvo-a-${mine.id}.localhost`
+  const outcome = (expression: string) =>
+    run(other.view, `Promise.resolve(${expression}).then(answer => 'in: ' + answer, error => 'out')`)
+  const api = `${address}/_orvo/api/`
+  for (const attempt of [
+    `fetch('${api}collections/entries/docs/a', { headers: { 'x-orvo-api': '1' } }).then(r => r.text())`,
+    `fetch('${address}/index.html').then(r => r.text())`,
+    `import('${address}/index.html')`,
+  ])
+    expect(await outcome(attempt)).toBe('out')
+  // This one arrives, and does nothing.
+  const body = JSON.stringify({ ops: [{ op: 'clear', collection: 'entries' }] })
+  await outcome(`fetch('${api}batch', { method: 'POST', mode: 'no-cors', body: '${body}' })`)
+  for (const place of [address, 'https://example.com/?secret', 'file:///etc/passwd']) {
+    await run(other.view, `void (location = '${place}')`)
+    expect(await run(other.view, 'document.title')).toBe('Other')
+  }
+
+  // Its agent sees it, also where no pane shows it.
+  await other.pane.getByRole('button', { name: 'Close pane' }).click()
+  await useTool('artifact_screenshot', { id: other.id })
+  await page.getByText('"artifact_id"').first().waitFor()
+
+  process.kill(app.backendPid(), 'SIGKILL')
+  await expect.poll(() => entriesIn(mine.view)).toBe('Kept')
+  const add = () =>
+    run(mine.view, 'orvo.collection("entries").set("b", { text: "New" }).then(() => 1, () => 0)')
+  await expect.poll(add).toBe(1)
+  await expect.poll(() => entriesIn(mine.view)).toBe('Kept,New')
+})

@@ -1,0 +1,126 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type { LibraryArtifactSummary } from '@shared/library/artifact-records.ts'
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
+import { useTurnArtifacts } from '@/components/Library/useTurnArtifacts.ts'
+import { type ArtifactType, artifactUrl, findArtifactType } from '@/model/library/artifact-types.ts'
+import {
+  browserViewStates,
+  disposeBrowserView,
+  ensureBrowserView,
+  getBrowserViewApi,
+} from '@/store/browser-views/browser-views.ts'
+import { openArtifactLink } from '@/store/library/open-artifact-link.ts'
+
+export interface ArtifactViewer {
+  summary: Readonly<Ref<LibraryArtifactSummary | null>>
+  status: ComputedRef<'ready' | 'missing' | 'loading'>
+  type: ComputedRef<ArtifactType | null>
+  view: ComputedRef<'desktopOnly' | 'missing' | 'loading' | 'page' | 'unsupported'>
+  /** Its page is there. */
+  ready: Ref<boolean>
+  error: Ref<string | null>
+  reload: () => Promise<void>
+}
+
+/** The revisions of the pages that go on living while nothing shows them. */
+const leftAt = new Map<string, number>()
+
+/** Shows the page of an artifact, and loads it anew when somebody else has changed its files. */
+export function useArtifactViewer(
+  artifactId: () => string,
+  browserId: () => string,
+  isShown: () => boolean,
+): ArtifactViewer {
+  const api = getBrowserViewApi()
+  const isVisible = usePaneDataVisibility(isShown)
+  const { contentVersion, status, summary } = useTurnArtifacts(artifactId, isShown)
+  const type = computed(() => findArtifactType(summary.value?.type))
+  const view = computed(() => {
+    if (!api) return 'desktopOnly'
+    if (status.value !== 'ready') return status.value
+    return type.value?.viewer ?? 'unsupported'
+  })
+  const ready = ref(false)
+  const error = ref<string | null>(null)
+  let owesReload = false
+  /** The opening that is under way; a later one takes its place. */
+  let opening: symbol | null = null
+
+  async function reload(): Promise<void> {
+    if (!ready.value) return open()
+    owesReload = true
+    if (!isVisible.value || !api) return
+    owesReload = false
+    error.value = null
+    const id = browserId()
+    try {
+      await api.act(id, { type: 'reload' })
+    } catch (failure) {
+      if (id !== browserId()) return
+      owesReload = true
+      error.value = toErrorMessage(failure)
+    }
+  }
+  async function open(): Promise<void> {
+    if (!api || ready.value || opening || !isVisible.value || view.value !== 'page') return
+    const [id, url, version] = [browserId(), artifactUrl(artifactId()), contentVersion.value]
+    const own = (opening = Symbol())
+    // The pane showed another one before, or this one as it was.
+    const known = browserViewStates.get(id)
+    if (known?.url && !known.url.startsWith(url)) disposeBrowserView(id)
+    const seen = browserViewStates.has(id) ? leftAt.get(id) : undefined
+    const isOld = seen !== undefined && seen !== summary.value?.revision
+    try {
+      await ensureBrowserView(api, id, url, 'artifact')
+      if (opening !== own) return
+      if (status.value === 'missing') return disposeBrowserView(id)
+      ready.value = true
+      error.value = null
+      if (isOld || contentVersion.value !== version) void reload()
+    } catch (failure) {
+      if (opening === own) error.value = toErrorMessage(failure)
+    } finally {
+      if (opening === own) opening = null
+    }
+  }
+
+  watch(
+    () => [artifactId(), browserId()] as const,
+    (_, [, before]) => {
+      disposeBrowserView(before)
+      opening = null
+      ready.value = owesReload = false
+      error.value = null
+    },
+    { flush: 'sync' },
+  )
+  watch(
+    [view, isVisible, artifactId, browserId],
+    async ([now, visible]) => {
+      if (now === 'missing') {
+        disposeBrowserView(browserId())
+        ready.value = false
+      }
+      if (now !== 'page' || !visible) return
+      if (!ready.value) await open()
+      else if (owesReload) await reload()
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => {
+    opening = null
+    if (ready.value && !owesReload) leftAt.set(browserId(), summary.value?.revision ?? 0)
+  })
+  watch(contentVersion, version => {
+    if (version > 0 && ready.value) void reload()
+  })
+
+  if (api) {
+    const end = api.onArtifactOpenExternal(({ browserId: from, url }) => {
+      if (from === browserId()) openArtifactLink(url)
+    })
+    onScopeDispose(end)
+  }
+  return { summary, status, type, view, ready, error, reload }
+}

@@ -1,0 +1,35 @@
+import { inject, type InjectionKey, onScopeDispose, provide } from 'vue'
+import {
+  createExtensionSettingsDraft,
+  type ExtensionSettingsDraftHandle,
+} from '@/store/extensions/settings-draft.ts'
+
+const KEY: InjectionKey<ExtensionSettingsDraftHandle> = Symbol('extension-settings')
+const shared = new Map<string, { handle: ReturnType<typeof createExtensionSettingsDraft>; owners: number }>()
+
+/** For who leads the settings itself, such as a setup. */
+export function provideExtensionSettings(handle: ExtensionSettingsDraftHandle): void {
+  provide(KEY, handle)
+}
+/** All that shows the settings of one installation edits the same draft; it is given up with the last of them. */
+export function ownExtensionSettings(installationId: string): ExtensionSettingsDraftHandle {
+  const entry = shared.get(installationId) ?? {
+    handle: createExtensionSettingsDraft(installationId),
+    owners: 0,
+  }
+  shared.set(installationId, entry)
+  entry.owners++
+  onScopeDispose(() => {
+    if (--entry.owners) return
+    entry.handle.dispose()
+    shared.delete(installationId)
+  })
+  provideExtensionSettings(entry.handle)
+  return entry.handle
+}
+/** The one that a component above has. */
+export function useExtensionSettings(): ExtensionSettingsDraftHandle {
+  const handle = inject(KEY, null)
+  if (!handle) throw new Error('Extension settings page missing')
+  return handle
+}

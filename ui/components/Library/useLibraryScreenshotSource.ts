@@ -1,0 +1,50 @@
+import { computed, onScopeDispose, ref } from 'vue'
+import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import type { LibraryScreenshot } from '@/model/library/library-items.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
+
+/** Offers the chosen picture, by its path, to whoever can send it on. */
+export function useLibraryScreenshotSource({
+  focus,
+  item,
+  pane,
+  projectId,
+}: {
+  pane: () => PaneAddress
+  projectId: () => string | null
+  /** Null while the person is elsewhere. */
+  item: () => LibraryScreenshot | null
+  focus: () => void
+}): void {
+  const locatorOf = ({ path }: LibraryScreenshot) =>
+    ({ kind: 'file', path, startLine: null, endLine: null }) as const
+  const selection = computed(() => {
+    const chosen = item()
+    return (
+      chosen && {
+        text: chosen.path,
+        locator: locatorOf(chosen),
+        label: chosen.name,
+        capturedAtMs: Date.now(),
+      }
+    )
+  })
+  const off = useContextProviders().register(pane().paneId, {
+    ...pane(),
+    kind: 'file',
+    selection,
+    isPointerSelecting: ref(false),
+    measureAnchorRect: () => null,
+    capture() {
+      const chosen = item()
+      if (!chosen) return null
+      const project = projectId()
+      const origin = { ...pane(), ...(project && { projectId: project }) }
+      return { ...createPaneContext(chosen.path, locatorOf(chosen), origin), label: chosen.name }
+    },
+    clear() {},
+    refocus: focus,
+  })
+  onScopeDispose(off)
+}

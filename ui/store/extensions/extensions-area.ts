@@ -1,0 +1,186 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { mapRecord, textMap } from '@shared/value-coercers.ts'
+import { computed, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { defaultExtensionsView } from '@/model/extensions/state.ts'
+import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { attempt } from '../app/attempt.ts'
+import type { StoreArea } from '../app/store-area.ts'
+import { lateArea } from '../late-area.ts'
+import { type ExtensionPaneStore, openExtensionPane } from './extension-panes.ts'
+
+const PATHS = 'velmora:extensionPackagePaths'
+
+/** From which file each installation came last, so that it can be taken anew. */
+function readPackagePaths(): Record<string, string> {
+  try {
+    return textMap(JSON.parse(localStorage.getItem(PATHS) ?? '{}'))
+  } catch {
+    return {}
+  }
+}
+function rememberPackagePath(installationId: string, path: string): void {
+  const isKnown = (value: unknown) => (typeof value === 'string' ? value : undefined)
+  localStorage.setItem(
+    PATHS,
+    JSON.stringify({ ...mapRecord(readPackagePaths(), isKnown), [installationId]: path }),
+  )
+}
+
+export interface ExtensionsOperations {
+  /** Asks for a package or a folder and takes it; a linked folder is followed from then on. */
+  installExtension: (from?: 'file' | 'folder' | 'link') => Promise<void>
+  reinstallExtension: (installationId: string) => Promise<void>
+  packagePathOf: (installationId: string) => string | undefined
+  reviewExtension: (installationId: string) => Promise<void>
+  approveExtension: () => Promise<void>
+  discardExtension: () => Promise<void>
+  setExtensionEnabled: (installationId: string, enabled: boolean) => Promise<void>
+  unlinkExtension: (installationId: string) => Promise<void>
+  /** What the person answered to the question of the removal. */
+  uninstallExtension: (confirmed: boolean) => Promise<void>
+}
+
+/** Comes with the first thing that shows an extension, and so only to who has switched them on. */
+export function createExtensionsArea(
+  state: AppState,
+  store: ExtensionPaneStore,
+): StoreArea<ExtensionsOperations> {
+  const own = state.extensions
+  const isOn = computed(() => state.settings.extensionsEnabled && !isRemoteControlClient())
+  const isReady = computed(() => isOn.value && state.backendHealth.status === 'ready')
+  /** Rises whenever everything that was known before no longer counts. */
+  let epoch = 0
+  /** Events are newer than the answer that is still on its way. */
+  let lists = 0
+  let hosts = 0
+  /** Of the last package that was taken, until it is approved. */
+  let lastPath: string | null = null
+
+  async function refresh(): Promise<void> {
+    const before = { epoch, lists, hosts }
+    try {
+      const host = await invokeBackend('extensions_state')
+      // Both at once: what is ready is taken to be complete.
+      const list = host.kind === 'ready' ? await invokeBackend('extensions_list') : []
+      if (epoch !== before.epoch) return
+      if (lists === before.lists) own.list = list
+      if (hosts === before.hosts) own.host = host
+    } catch (error) {
+      if (epoch === before.epoch) own.error = toErrorMessage(error)
+    }
+  }
+  watch(
+    () => [isOn.value, state.backendHealth.status, state.backendHealth.generation],
+    () => {
+      epoch++
+      Object.assign(own, defaultExtensionsView(), { host: { kind: isOn.value ? 'starting' : 'off' } })
+      if (isReady.value) void refresh()
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  /** One thing at a time; what fails is told where extensions are listed. */
+  async function act(work: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
+    if (own.busy || own.host.kind !== 'ready') return
+    const before = epoch
+    const isCurrent = () => epoch === before
+    Object.assign(own, { busy: true, error: '' })
+    try {
+      await work(isCurrent)
+    } catch (error) {
+      if (isCurrent()) own.error = toErrorMessage(error)
+    } finally {
+      if (isCurrent()) own.busy = false
+    }
+  }
+  async function take(path: string, isLinked: boolean, isCurrent: () => boolean): Promise<void> {
+    const taken = await invokeBackend(isLinked ? 'extensions_link_folder' : 'extensions_import', { path })
+    lastPath = isLinked ? null : path
+    if (taken.activated && lastPath) rememberPackagePath(taken.installationId, lastPath)
+    if (isCurrent()) own.pending = taken.activated ? null : taken
+  }
+  const review = (installationId: string) =>
+    act(async isCurrent => {
+      const pending = await invokeBackend('extensions_review', { installationId })
+      lastPath = null
+      if (isCurrent()) own.pending = pending
+    })
+
+  return {
+    operations: {
+      async installExtension(from = 'file') {
+        const { dialog } = getActivePlatformAdapter()
+        await act(async isCurrent => {
+          const filters = [{ name: 'Extension package', extensions: ['tgz'] }]
+          const path = from === 'file' ? await dialog.openFile({ filters }) : await dialog.openFolder()
+          if (path && isCurrent()) await take(path, from === 'link', isCurrent)
+        })
+      },
+      async reinstallExtension(installationId) {
+        const path = readPackagePaths()[installationId]
+        if (path) await act(isCurrent => take(path, false, isCurrent))
+      },
+      packagePathOf: installationId => readPackagePaths()[installationId],
+      reviewExtension: review,
+      approveExtension: () =>
+        act(async isCurrent => {
+          const { pending } = own
+          if (!pending) return
+          const { pendingId, review: seen } = pending
+          const approved = await invokeBackend('extensions_approve', {
+            pendingId,
+            reviewDigest: seen.reviewDigest,
+          })
+          if (lastPath) rememberPackagePath(approved.installationId, lastPath)
+          if (!isCurrent() || own.pending !== pending) return
+          own.pending = null
+          if (approved.setup && approved.needsSetup) own.setupTarget = approved.installationId
+        }),
+      discardExtension: () =>
+        act(async isCurrent => {
+          const { pending } = own
+          if (!pending) return
+          await invokeBackend('extensions_discard_pending', { pendingId: pending.pendingId })
+          if (isCurrent() && own.pending === pending) own.pending = null
+        }),
+      setExtensionEnabled: (installationId, enabled) =>
+        act(() => invokeBackend('extensions_set_enabled', { installationId, enabled })),
+      unlinkExtension: installationId => act(() => invokeBackend('extensions_unlink', { installationId })),
+      async uninstallExtension(confirmed) {
+        const target = own.uninstallTarget
+        if (!confirmed) own.uninstallTarget = null
+        else if (target)
+          await act(async isCurrent => {
+            await invokeBackend('extensions_uninstall', { installationId: target.installationId })
+            if (isCurrent() && own.uninstallTarget === target) own.uninstallTarget = null
+          })
+      },
+    },
+    events: {
+      'extensions:changed'(list) {
+        if (!isOn.value) return
+        lists++
+        own.list = list
+        if (!list.some(({ installationId }) => installationId === own.detailId)) own.detailId = null
+      },
+      'extensions:state'(host) {
+        if (!isOn.value) return
+        hosts++
+        own.host = host
+        if (host.kind !== 'ready') own.setupTarget = null
+      },
+      'extensions:open-setup'({ installationId }) {
+        if (isOn.value) own.setupTarget = installationId
+      },
+      'extensions:linked-review': ({ installationId }) => isOn.value && review(installationId),
+      'extensions:frames-revoked'({ installationId }) {
+        if (own.setupTarget === installationId) own.setupTarget = null
+      },
+      'extensions:open-pane': reference =>
+        isOn.value && attempt(state, openExtensionPane(reference, state, store)),
+    },
+  }
+}
+
+export const useExtensionsStore = lateArea(createExtensionsArea)

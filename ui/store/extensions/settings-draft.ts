@@ -1,0 +1,88 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type {
+  DraftEditKind,
+  ExtensionConfigAction,
+  ExtensionSettingsDraft,
+} from '@shared/extensions/settings.ts'
+import { ref, type Ref, type ShallowRef, shallowRef } from 'vue'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+
+export type DraftActionKind = DraftEditKind | 'abort' | 'commit' | 'inspect'
+/** Settings of an extension that are being edited. */
+export interface ExtensionSettingsDraftHandle {
+  installationId: string
+  /** Null until it is there, and between one and the next. */
+  draft: Readonly<ShallowRef<ExtensionSettingsDraft | null>>
+  busy: Readonly<Ref<boolean>>
+  error: Readonly<Ref<string>>
+  /** Settles when it is done; what fails is told in `error`. */
+  action: (kind: DraftActionKind, fields?: Record<string, unknown>) => Promise<void>
+}
+
+/** Holds a draft at the backend, from which the next one begins once it is saved or given up. */
+export function createExtensionSettingsDraft(
+  installationId: string,
+): ExtensionSettingsDraftHandle & { dispose: () => void } {
+  const draft = shallowRef<ExtensionSettingsDraft | null>(null)
+  const busy = ref(false)
+  const error = ref('')
+  let isDisposed = false
+  let last: Promise<unknown> = Promise.resolve()
+
+  const ask = (action: ExtensionConfigAction) =>
+    invokeBackend('extensions_config', { installationId, action })
+  const abort = (draftId: string) => ask({ kind: 'abort', draftId }).catch(() => {})
+  async function begin(): Promise<void> {
+    const begun = await ask({ kind: 'begin' })
+    if (isDisposed && begun) await abort(begun.draftId)
+    else draft.value = begun
+  }
+  /** Somebody else has saved: the person sees what there is now, with their own changes in it. */
+  async function takeNewer(failure: string): Promise<void> {
+    const { draftId } = draft.value!
+    if (!failure.includes('Stale')) return void (error.value = failure)
+    draft.value = await ask({ kind: 'inspect', draftId })
+    error.value = 'Settings changed elsewhere; review and save again.'
+  }
+  async function act(kind: DraftActionKind, fields: Record<string, unknown>): Promise<void> {
+    const current = draft.value
+    if (!current) return
+    const { draftId } = current
+    if (kind !== 'commit' && kind !== 'abort') {
+      const changed = await ask({ ...fields, kind, draftId } as ExtensionConfigAction)
+      if (changed && !isDisposed) draft.value = changed
+      return
+    }
+    const failure = await ask({ kind, draftId }).then(() => '', toErrorMessage)
+    if (isDisposed) return
+    if (failure) return takeNewer(failure)
+    draft.value = null
+    await begin()
+  }
+  function enqueue(work: () => Promise<void>): Promise<void> {
+    const done = last.then(async () => {
+      if (isDisposed) return
+      busy.value = true
+      error.value = ''
+      await work().catch((failure: unknown) => (error.value = toErrorMessage(failure)))
+      if (!isDisposed) busy.value = false
+    })
+    last = done
+    return done
+  }
+
+  void enqueue(begin)
+  return {
+    installationId,
+    draft,
+    busy,
+    error,
+    action: (kind, fields = {}) => enqueue(() => act(kind, fields)),
+    dispose() {
+      const open = draft.value
+      isDisposed = true
+      draft.value = null
+      if (open) void last.then(() => abort(open.draftId))
+    },
+  }
+}
