@@ -2,7 +2,7 @@ import { effectScope } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { usePassTypingOn } from './pass-typing-on.ts'
 
-test('what is typed into a pane before its field is there goes into the field, unless the person goes there by hand', async () => {
+test('what is typed into a pane before its field is there goes into the field, unless the person goes there by hand', () => {
   const insertText = vi.fn<(command: string, showsUi: boolean, text: string) => boolean>()
   Object.assign(document, { execCommand: insertText })
   document.body.innerHTML = '<section data-shortcut-pane tabindex="-1"><textarea></textarea></section>'
@@ -19,14 +19,14 @@ test('what is typed into a pane before its field is there goes into the field, u
   pane.focus()
   for (const key of ['l', 'Shift', 'S', 'Enter']) press(key)
   field.focus()
+  expect(insertText).not.toHaveBeenCalled()
   press('x')
-  await Promise.resolve()
   expect(insertText.mock.calls).toEqual([['insertText', false, 'lS']])
 
   pane.focus()
   press('l')
   press('Tab')
   field.focus()
-  await Promise.resolve()
+  press('x')
   expect(insertText).toHaveBeenCalledOnce()
 })

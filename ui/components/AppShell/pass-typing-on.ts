@@ -3,34 +3,48 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 
 /** A field that comes later than this isn't what the person typed for. */
 const PATIENCE_MS = 1500
+/** A pane may give the keyboard to one of its fields, and at once to another. */
+const SETTLE_MS = 30
 const KEEPING = new Set(['Enter', 'Shift'])
 
 /** What is typed into a pane whose text field is still to come goes into that field. */
 export function usePassTypingOn(): void {
   let early = ''
   let typedAt = 0
-  const isLate = (event: Event) => event.timeStamp - typedAt > PATIENCE_MS
+  let settling: ReturnType<typeof setTimeout> | undefined
+  const isInField = () =>
+    isEditableElement(document.activeElement) && !!document.activeElement!.closest('[data-shortcut-pane]')
+  const isLate = () => performance.now() - typedAt > PATIENCE_MS
+  const forget = () => (early = '')
+  function give(): void {
+    if (!early || !isInField()) return
+    const text = isLate() ? '' : early
+    forget()
+    if (text) document.execCommand('insertText', false, text)
+  }
 
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
     const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
     if (!isNowhere || altKey || ctrlKey || metaKey || key.length !== 1) return
-    early = isLate(event) ? key : early + key
-    typedAt = event.timeStamp
+    early = isLate() ? key : early + key
+    typedAt = performance.now()
   })
+  useEventListener(window, 'focusin', () => {
+    clearTimeout(settling)
+    if (early) settling = setTimeout(give, SETTLE_MS)
+  })
+  const options = { capture: true }
   // Who goes on by hand begins anew there.
-  const forget = () => (early = '')
-  useEventListener(window, 'pointerdown', forget, { capture: true })
-  useEventListener(window, 'keydown', ({ key }) => key.length > 1 && !KEEPING.has(key) && forget(), {
-    capture: true,
-  })
-  useEventListener(window, 'focusin', event => {
-    const { target } = event
-    if (!early || !isEditableElement(target) || !(target as Element).closest('[data-shortcut-pane]')) return
-    const text = isLate(event) ? '' : early
-    forget()
-    // Editors place their cursor when they hear of the keyboard. No key comes before this.
-    if (text) queueMicrotask(() => document.execCommand('insertText', false, text))
-  })
+  useEventListener(window, 'pointerdown', forget, options)
+  useEventListener(
+    window,
+    'keydown',
+    ({ key }) => {
+      if (isInField()) give()
+      else if (key.length > 1 && !KEEPING.has(key)) forget()
+    },
+    options,
+  )
 }
