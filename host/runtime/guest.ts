@@ -46,6 +46,7 @@ export class Guest implements GuestPage {
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
   private crashed = false
+  private believesFocus = false
   private origin = ''
   private readonly frames = new Set<string>()
   /** When a page of ours last got a click or a key. */
@@ -244,7 +245,14 @@ export class Guest implements GuestPage {
     // While fingers are imitated, and while the page stops for a question, the browser answers late or never.
     await Promise.race([sent, new Promise(resolve => setTimeout(resolve, INPUT_MS))])
   }
+  /** Keys and text reach a page only while it believes that it has the keyboard, which the person may need elsewhere. */
+  private async believeFocus(): Promise<void> {
+    if (this.believesFocus) return
+    this.believesFocus = true
+    await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  }
   async key(key: string, modifiers: string[] = []): Promise<void> {
+    await this.believeFocus()
     const flags = modifiers.reduce((all, name) => all | (MODIFIERS[name] ?? 0), 0)
     const types = key.length === 1 && !(flags & ~MODIFIERS.Shift!)
     const code =
@@ -257,6 +265,7 @@ export class Guest implements GuestPage {
     await this.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...common })
   }
   async insertText(text: string): Promise<void> {
+    await this.believeFocus()
     await this.session.send('Input.insertText', { text })
   }
 

@@ -99,10 +99,13 @@ test('an agent splits the changes into commits, which are created and taken back
   await file('notes.txt').waitFor()
   await page.keyboard.press('Control+Alt+s')
   await page.getByRole('button', { name: 'Split commits with AI' }).click()
+  await page.getByRole('button', { name: 'Edit message' }).last().click()
+  await message().fill('Dearer pears')
+  // What is just being written belongs to the commit.
   await page.getByRole('button', { name: 'Create 2 commits' }).click()
   await page.getByText('Created 2 commits.').waitFor()
   expect(git('log', '--format=%s', '--name-only', '-2')).toBe(
-    'Change price.txt\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
+    'Dearer pears\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
   )
   expect(git('status', '--short')).toBe('')
   await page.getByRole('button', { name: 'Undo', exact: true }).click()

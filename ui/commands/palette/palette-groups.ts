@@ -7,6 +7,7 @@ import { buildAutomationItems } from './providers/automations.ts'
 import { buildExtensionCommandItems, buildExtensionPaneItems } from './providers/extensions.ts'
 import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
+import { buildLibraryItems } from './providers/library.ts'
 import {
   buildInstallItems,
   buildPackageItems,
@@ -31,6 +32,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'templates', label: 'Templates', searchOrder: 1, build: buildTemplateItems },
   { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'automations', label: 'Automations', build: buildAutomationItems },
+  { id: 'library', label: 'Library', build: buildLibraryItems },
   {
     id: 'git',
     label: 'Git',

@@ -53,6 +53,7 @@ let isWatching = false
 function watchBrowserViews(api: BrowserViewApi): void {
   if (isWatching) return
   isWatching = true
+  void import('./browser-view-reaper.ts').then(({ useBrowserViewReaper }) => useBrowserViewReaper())
   api.onState(
     state => browserViewEntries.has(state.browserId) && browserViewStates.set(state.browserId, state),
   )

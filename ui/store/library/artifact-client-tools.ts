@@ -1,13 +1,20 @@
 import type { ClientToolResult } from '@shared/contract/assistant.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { artifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import { artifactUrl } from '@/model/library/artifact-types.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
-import { activeBrowserViewId, disposeBrowserView, ensureBrowserView } from '../browser-views/browser-views.ts'
-import type { Velmora } from '../useVelmora.ts'
+import {
+  activeBrowserViewId,
+  disposeBrowserView,
+  ensureBrowserView,
+  getBrowserViewApi,
+} from '../browser-views/browser-views.ts'
+import { useVelmora, type Velmora } from '../useVelmora.ts'
 
 const LOAD_MS = 10_000
 /** What a page draws once it has its data. */
@@ -87,4 +94,17 @@ export async function runArtifactClientTool(
   return name === 'artifact_open'
     ? openArtifactForAgent(id, context.api, context)
     : captureArtifactImage(id, fullPage === true, context.api, context)
+}
+
+/** Does what an agent asked for and answers it, unless another window does. */
+export async function answerArtifactCall(
+  sessionId: string,
+  { input, requestId, toolName }: { requestId: string; toolName: string; input: Fields },
+): Promise<void> {
+  if (!(await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false))) return
+  const context = { api: getBrowserViewApi(), runner: useVelmora(), onTarget: () => {} }
+  const result = await runArtifactClientTool(toolName, input, context).catch(
+    (error: unknown): ClientToolResult => ({ success: false, output: {}, error: toErrorMessage(error) }),
+  )
+  await invokeBackend('respond_ai_client_tool', { sessionId, requestId, result })
 }

@@ -1,6 +1,6 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import type { DiffRowList } from '@/model/git/diff-row-list.ts'
+import type { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
 import { type DiffSide, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
@@ -140,8 +140,12 @@ export function useDiffScrollAnchor(options: {
     const wasLanded = findLanded() !== null
     // The rows for the new place are built at once, and the list is moved there before anything is painted.
     scrollTop.value = findPlace(before)
+    // Mostly files further down were loaded. To ask again where the list stands would lay it all out for nothing.
+    const staysThere =
+      list.value?.scrollTop === scrollTop.value &&
+      rows.value.height >= scrollTop.value + Math.max(1, viewHeight.value)
     await nextTick()
-    const element = list.value
+    const element = staysThere ? null : list.value
     if (element?.clientHeight && Math.abs(element.scrollTop - scrollTop.value) >= 1)
       element.scrollTop = scrollTop.value
     isAnchoring = false

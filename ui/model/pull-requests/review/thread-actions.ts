@@ -4,7 +4,7 @@ import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { CommentTarget } from '@shared/pull-requests/reactions.ts'
 import type { PullRequestTimelineItem } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
-import type { MenuEntry, MenuGroups } from '../app/menu-entry.ts'
+import type { MenuEntry, MenuGroups } from '../../app/menu-entry.ts'
 import { isOldSide } from './review-anchors.ts'
 import { isSameLogin } from './thread-texts.ts'
 

@@ -1,7 +1,7 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { PullRequestCheckoutSyncResult } from '@shared/pull-requests/checkouts.ts'
 import type { PullRequestCheckout } from './checkout-sync.ts'
-import { capitalizeFirst } from './formatters.ts'
+import { capitalizeFirst } from '../formatters.ts'
 
 /** For so long what was read of the checkouts is good enough. */
 export const CHECKOUT_STATUS_REUSE_MS = 10_000

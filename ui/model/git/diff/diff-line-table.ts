@@ -9,7 +9,7 @@ import {
   LINE_KINDS,
   readLine,
   REMOVED,
-} from './compared-lines.ts'
+} from '../compared-lines.ts'
 
 /**
  * The lines of a compared file. A file may have tens of thousands of them and a person sees fifty, so that records

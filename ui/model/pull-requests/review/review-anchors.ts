@@ -1,6 +1,6 @@
 import type { PullRequestDiff, ReviewSide, ReviewThread } from '@shared/pull-requests/reviews.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
-import type { DiffFileEntry, DiffSide } from '../git/diff-types.ts'
+import type { DiffFileEntry, DiffSide } from '../../git/diff-types.ts'
 
 /** Where a new comment is to stand. */
 export interface ReviewAnchor {

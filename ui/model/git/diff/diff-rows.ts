@@ -18,7 +18,7 @@ import {
   LINE_HEIGHT,
   MAX_SHOWN_CHANGES,
   MIN_FOLDED_LINES,
-} from './diff-types.ts'
+} from '../diff-types.ts'
 import { filterRanges } from './diff-visible-ranges.ts'
 
 const MAX_PLACEHOLDER_LINES = 400

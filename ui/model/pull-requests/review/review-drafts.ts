@@ -1,5 +1,5 @@
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
-import { hasUploadPlaceholder } from './upload-placeholders.ts'
+import { hasUploadPlaceholder } from '../upload-placeholders.ts'
 
 /** A comment that waits for its review to be sent. */
 export interface ReviewDraftComment extends ReviewLineComment {

@@ -2,7 +2,7 @@ import type { GitHunk } from '@shared/contract/git.ts'
 import type { DiffItems } from './diff-items.ts'
 import type { DiffLineTable } from './diff-line-table.ts'
 import { countVisualLines } from './diff-row-sizes.ts'
-import { type DiffLineView, type DiffVirtualRow, LINE_HEIGHT } from './diff-types.ts'
+import { type DiffLineView, type DiffVirtualRow, LINE_HEIGHT } from '../diff-types.ts'
 
 /** The lines of a file as its rows show them. */
 export interface SectionBody {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { diffLinesOf } from './compare-texts.ts'
+import { diffLinesOf } from '../compare-texts.ts'
 import { DiffRowList } from './diff-row-list.ts'
 import { countVisualLines } from './diff-row-sizes.ts'
 import { buildFileSection, type DiffSectionInput } from './diff-rows.ts'
-import type { DiffFile, DiffFileLoadState, DiffVirtualRow, LineThreadSummary } from './diff-types.ts'
+import type { DiffFile, DiffFileLoadState, DiffVirtualRow, LineThreadSummary } from '../diff-types.ts'
 
 const numbered = (count: number, changes: Record<number, string | null> = {}) =>
   Array.from({ length: count }, (_, i) => (i + 1 in changes ? changes[i + 1] : `line ${i + 1}`))

@@ -1,5 +1,5 @@
-import type { DiffSide, CommentThreadRow, DiffFile, LineThreadSummary } from './diff-types.ts'
-import { FOLD_HEIGHT } from './diff-types.ts'
+import type { DiffSide, CommentThreadRow, DiffFile, LineThreadSummary } from '../diff-types.ts'
+import { FOLD_HEIGHT } from '../diff-types.ts'
 
 export type FileThreads = ReadonlyMap<string, LineThreadSummary>
 

@@ -1,6 +1,6 @@
 import { type DiffItems, newNumberOf, oldNumberOf } from './diff-items.ts'
 import type { DiffLineTable } from './diff-line-table.ts'
-import { CONTEXT_LINES, type DiffVisibleRange, type LineRange } from './diff-types.ts'
+import { CONTEXT_LINES, type DiffVisibleRange, type LineRange } from '../diff-types.ts'
 
 export interface RangeFilter {
   keepsItem: (item: number) => boolean

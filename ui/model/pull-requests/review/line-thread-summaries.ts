@@ -1,6 +1,6 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewLineComment, ReviewThread } from '@shared/pull-requests/reviews.ts'
-import { type DiffFile, type DiffSide, fileChangeKey, type LineThreadSummary } from '../git/diff-types.ts'
+import { type DiffFile, type DiffSide, fileChangeKey, type LineThreadSummary } from '../../git/diff-types.ts'
 import { countLineBreaks, diffSideOrder, type ReviewAnchor, threadLineKey } from './review-anchors.ts'
 
 type FileSummaries = Map<string, LineThreadSummary>

@@ -1,6 +1,6 @@
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { describe, expect, it } from 'vitest'
-import type { DiffFile } from '../git/diff-types.ts'
+import type { DiffFile } from '../../git/diff-types.ts'
 import { addComposerSummary, buildLineThreadSummaries, listThreadStops } from './line-thread-summaries.ts'
 import { extendReviewAnchor, isReorderOnly, threadRevealTarget } from './review-anchors.ts'
 import {
@@ -17,7 +17,7 @@ import {
   insertOnOwnLines,
   replacePlaceholder,
   withoutUploadPlaceholders,
-} from './upload-placeholders.ts'
+} from '../upload-placeholders.ts'
 
 const file = (path: string, previousPath: string | null = null): DiffFile => ({
   path,

@@ -1,5 +1,5 @@
 import type { DiffHunk, DiffSection } from './diff-section.ts'
-import { CONTEXT_LINES, type DiffSide, type DiffVirtualRow, type FoldRow } from './diff-types.ts'
+import { CONTEXT_LINES, type DiffSide, type DiffVirtualRow, type FoldRow } from '../diff-types.ts'
 
 export interface DiffHunkStart {
   fileKey: string

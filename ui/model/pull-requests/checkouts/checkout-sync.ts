@@ -1,5 +1,5 @@
 import type { PullRequestCheckout as CheckoutRecord } from '@shared/pull-requests/checkouts.ts'
-import { capitalizeFirst } from './formatters.ts'
+import { capitalizeFirst } from '../formatters.ts'
 import {
   describeCheckoutPlace,
   describeDivergence,

@@ -1,5 +1,5 @@
 import { COMMENT_COLUMNS_PER_CODE_COLUMN, isEvenText, signColumns } from './diff-lines.ts'
-import { type CommentThreadRow, FOLD_HEIGHT, SEPARATOR_HEIGHT, type SeparatorRow } from './diff-types.ts'
+import { type CommentThreadRow, FOLD_HEIGHT, SEPARATOR_HEIGHT, type SeparatorRow } from '../diff-types.ts'
 
 /** Code columns that are assumed until they were measured. */
 const USUAL_COLUMNS = 80
