@@ -1,4 +1,4 @@
-import { effectScope } from 'vue'
+import { effectScope, ref } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { usePassTypingOn } from './pass-typing-on.ts'
 
@@ -8,7 +8,7 @@ test('what is typed into a pane before its field is there goes into the field, u
   document.body.innerHTML = '<section data-shortcut-pane tabindex="-1"><textarea></textarea></section>'
   const [pane, field] = [document.querySelector('section')!, document.querySelector('textarea')!]
   const scope = effectScope()
-  scope.run(usePassTypingOn)
+  scope.run(() => usePassTypingOn(ref(false)))
   onTestFinished(() => scope.stop())
   const press = (key: string) => {
     const init = { key, bubbles: true, cancelable: true }
