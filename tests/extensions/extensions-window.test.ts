@@ -13,6 +13,7 @@ const invoke = <T>(command: string, payload?: unknown) =>
     payload,
   ] as const) as Promise<T>
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const closeSettings = () => page.getByText('Close', { exact: true }).click()
 async function frameWith(text: string | RegExp): Promise<Frame> {
   let found: Frame | undefined
   await expect
@@ -54,7 +55,7 @@ test('an extension is reviewed, set up, used in rail, palette, pane and inbox, a
   await field.press('Tab')
   await button('Finish extension setup').click()
   await setup.waitFor({ state: 'detached' })
-  await button('Close').last().click()
+  await closeSettings()
 
   await button('Search').click()
   await page.keyboard.type('say hello')
@@ -92,7 +93,7 @@ test('an extension is reviewed, set up, used in rail, palette, pane and inbox, a
   await page.getByText('No extensions installed').waitFor()
   expect(await page.locator('[data-rail-item]').count()).toBe(0)
   expect(await invoke('extensions_inbox_list')).toEqual([])
-  await button('Close').last().click()
+  await closeSettings()
   await page.getByText('Extension not installed').last().waitFor()
 })
 

@@ -133,7 +133,7 @@ test('a conflict is settled in the editor, and the merge is completed', async ()
 })
 
 test('where there is no room beside the list, a chosen file opens over it, below what is still being read', async () => {
-  await page.setViewportSize({ width: 1000, height: 700 })
+  await page.setViewportSize({ width: 1100, height: 700 })
   write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))
   write('plum.txt', 'plums 4\n')
   await file('plum.txt').click()

@@ -83,8 +83,11 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.keyboard.press('Control+k')
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
-  await run('New terminal in active tab')
-  await page.locator('[data-terminal-surface]').first().waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  const width = Number(await inPage('innerWidth'))
+  await page.getByRole('region', { name: 'Shop' }).getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Split horizontally' }).click()
+  await expect.poll(() => inPage('innerWidth')).toBeLessThan(width)
   expect(await inPage('document.querySelector("#name").value')).toBe('Ada')
 
   await press(60)

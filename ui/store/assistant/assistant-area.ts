@@ -1,6 +1,5 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import { isArtifactClientTool } from '@/model/library/artifact-tool-names.ts'
-import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 
@@ -39,13 +38,7 @@ export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): S
         void store.openArtifact(artifactId, undefined, { focus: !isWriting })
       },
       'ai-session:event'({ event, sessionKey }) {
-        if (event.kind === 'client-tool-call' && isArtifactClientTool(event.toolName)) {
-          // Only the desktop's window has their panes.
-          if (isRemoteControlClient()) return
-          import('../library/artifact-client-tools.ts')
-            .then(({ answerArtifactCall }) => answerArtifactCall(sessionKey, event))
-            .catch(fail)
-        } else if (event.kind === 'client-tool-call')
+        if (event.kind === 'client-tool-call')
           load().then(tools => tools.dispatchClientTool(event.threadId, sessionKey, event), fail)
         else if (event.kind === 'client-tool-ended')
           host?.then(tools => tools.dropCall(event.requestId), fail)

@@ -10,6 +10,8 @@ import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.
 import { state } from '../app/state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { runPageTool } from '../browser-views/browser-client-tools.ts'
+import { runBrowserTool } from '../browser-views/browser-tools.ts'
+import { runArtifactClientTool } from '../library/artifact-client-tools.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 import { findClientTool } from './client-tool-lookup.ts'
@@ -81,18 +83,19 @@ function createClientToolHost(): AppAiClientTools {
     backendSessionId: string,
     { input, requestId, toolName, toolTitle }: Omit<ClientToolCallEvent, 'kind'>,
   ): Promise<void> {
-    if (isBrowserToolName(toolName)) {
+    const isForArtifact = isArtifactClientTool(toolName)
+    if (isForArtifact || isBrowserToolName(toolName)) {
       // Only the desktop's window has such panes.
       if (dispatched.has(requestId) || isRemoteControlClient()) return
       dispatched.set(requestId, threadId)
       const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)
       if (!isOurs) return
-      const result = await runPageTool(backendSessionId, toolName, input)
+      const run = isForArtifact ? runArtifactClientTool : runBrowserTool
+      const result = await runPageTool(backendSessionId, toolName, input, run)
       return respondToolResult(backendSessionId, requestId, result)
     }
-    // Others answer for artifacts. A device that may not use the assistant hears what the desktop is asked, too.
-    if (dispatched.has(requestId) || isArtifactClientTool(toolName) || !canUseAppAiAssistant(state.settings))
-      return
+    // A device that may not use the assistant hears what the desktop is asked, too.
+    if (dispatched.has(requestId) || !canUseAppAiAssistant(state.settings)) return
     dispatched.set(requestId, threadId)
     live.set(requestId, threadId)
     const fail = (error: string) => respondToolResult(backendSessionId, requestId, refusal(error))

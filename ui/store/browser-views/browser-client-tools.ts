@@ -3,7 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import { state } from '../app/state.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { type BrowserToolContext, runBrowserTool } from './browser-tools.ts'
+import type { BrowserToolContext } from './browser-tools.ts'
 import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
 
 /** How long an agent's name stays at a page after its last word. */
@@ -15,11 +15,7 @@ export async function runPageTool(
   sessionKey: string,
   toolName: string,
   input: Fields,
-  run: (
-    name: string,
-    input: Fields,
-    context: BrowserToolContext,
-  ) => Promise<ClientToolResult> = runBrowserTool,
+  run: (name: string, input: Fields, context: BrowserToolContext) => Promise<ClientToolResult>,
 ): Promise<ClientToolResult> {
   const session = Object.values(state.aiSessions).find(one => one.backendSessionId === sessionKey)
   const label = session?.label || 'Agent'
