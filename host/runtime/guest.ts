@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { ARTIFACT_PARTITION } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys } from './frame-keys.ts'
@@ -112,8 +113,8 @@ export class Guest implements GuestPage {
 
   /** The browser's own word on who asked is good for longer than a click on a link takes. */
   wantsToOpen(url: string, userGesture = true): void {
-    const isOurs = this.current.url.startsWith('orvo-')
-    const pressed = !isOurs || performance.now() - this.pressedAt <= PRESS_MS
+    // By its store: a page that has only just begun has no address yet.
+    const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
   }
   /** The browser shows a page of its own in place of one that didn't load; the reason stands in it. */
