@@ -2,6 +2,8 @@
 
 export const BROWSER_PARTITION = 'persist:browser'
 export const ARTIFACT_PARTITION = 'persist:artifacts'
+/** Begins the names of pages that are only pictured: nobody sees them, or could answer them. */
+export const CAPTURE_VIEW = 'artifact-capture:'
 export type BrowserViewKind = 'browser' | 'artifact'
 
 const NAVIGABLE_SCHEMES = ['http:', 'https:', 'file:', 'about:']

@@ -2,6 +2,7 @@ import {
   ARTIFACT_PARTITION,
   type BrowserViewAction,
   type BrowserViewActionResult,
+  CAPTURE_VIEW,
   type CapturedImage,
   type ElementTarget,
   isNavigableUrl,
@@ -198,9 +199,10 @@ export async function runBrowserViewAction(
   const act = (Object.hasOwn(acts, action.type) ? acts[action.type] : undefined) as
     | Act<BrowserViewAction['type']>
     | undefined
-  const { asked, off } = WORKS_BESIDE_DIALOG.has(action.type)
-    ? { asked: new Promise<never>(() => {}), off: () => {} }
-    : untilDialog(view)
+  const { asked, off } =
+    WORKS_BESIDE_DIALOG.has(action.type) || browserId.startsWith(CAPTURE_VIEW)
+      ? { asked: new Promise<never>(() => {}), off: () => {} }
+      : untilDialog(view)
   const gone = view.guest.destroyed.then(() => {
     throw new Error('The page was closed meanwhile')
   })
