@@ -2,6 +2,8 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { Readable } from 'node:stream'
+import { fetchHostAsset } from './flatpak-reader.ts'
+import { isFlatpak } from './flatpak.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -37,6 +39,17 @@ const TYPES: Record<string, string> = {
 /** What a file holds, as its name says. */
 export const typeOfFile = (path: string): string =>
   TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+
+/** One of the person's files, which in a Flatpak lie outside of what we see. */
+export async function fetchLocalAsset(
+  path: string,
+  request: Request,
+  headers: Record<string, string> = {},
+): Promise<Response | null> {
+  if (!isFlatpak()) return serveFile(path, request, headers)
+  const body = await fetchHostAsset(path, { signal: request.signal })
+  return body && new Response(body, { headers: { ...headers, 'content-type': typeOfFile(path) } })
+}
 
 /** A file's bytes, or the part of them that was asked for. */
 export async function serveFile(

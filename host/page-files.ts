@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join, relative, sep } from 'node:path'
-import { serveFile, typeOfFile } from './local-files.ts'
+import { fetchLocalAsset, serveFile, typeOfFile } from './local-files.ts'
 import type { ReadyFile, SchemeHandler } from './runtime/index.ts'
 
 /** The file behind a page address; null when it lies outside the page's folder or can't be read as a path. */
@@ -71,7 +71,7 @@ export const serveAsset: SchemeHandler = async (request, from) => {
   if (from.kind !== 'window') return forbidden()
   try {
     const path = decodeURIComponent(new URL(request.url).pathname.slice(1))
-    return (isAbsolute(path) ? await serveFile(path, request) : null) ?? missing()
+    return (isAbsolute(path) ? await fetchLocalAsset(path, request) : null) ?? missing()
   } catch {
     return missing()
   }

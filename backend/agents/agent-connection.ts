@@ -54,6 +54,9 @@ export interface ConnectionHandlers {
   clean(text: string): string
 }
 
+/** What is said to an agent. */
+export type AgentWire = Pick<AgentConnection, 'request' | 'notify' | 'close' | 'whenRead'>
+
 /**
  * JSON-RPC over an agent's input and output, one message a line. Messages take effect in the order in which they
  * arrive: the answer to a prompt ends the turn, so nothing said before it may come after it.

@@ -11,6 +11,8 @@ export interface AgentLaunch {
   env: Record<string, string>
   /** The first start may have to fetch the agent's package. */
   startMs: number
+  /** It is spoken to in the draft of the protocol's next version, if it knows that. */
+  triesDraft?: boolean
 }
 
 const GRACE_MS = 1000

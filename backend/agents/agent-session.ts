@@ -13,10 +13,12 @@ import type {
   StopReason,
   ToolCallUpdate,
   WriteTextFileRequest,
+  ToolKind,
 } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { AgentConnection, AgentRefusal, methodNotFound } from './agent-connection.ts'
+import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
+import { DraftConnection } from './draft/draft-connection.ts'
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
 import { AgentFiles, type ToolFiles, toolFiles } from './agent-files.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
@@ -121,7 +123,7 @@ export class AgentSession {
   private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
   private readonly process: AgentProcess
-  private readonly connection: AgentConnection
+  private readonly connection: AgentWire
   private readonly translator: UpdateTranslator
   /** By the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
@@ -159,7 +161,8 @@ export class AgentSession {
     this.pending = new PendingRequests(interject)
     this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
     this.process = new AgentProcess(launch, cwd)
-    this.connection = new AgentConnection(this.process.output, this.process.input, {
+    const Connection = launch.triesDraft ? DraftConnection : AgentConnection
+    this.connection = new Connection(this.process.output, this.process.input, {
       request: (method, params) => this.answer(method, params),
       notification: (method, params) => this.hear(method, params),
       fault: what => this.end(what),
@@ -200,7 +203,7 @@ export class AgentSession {
     cwd: string,
     look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
   ): Promise<Found> {
-    const session = new AgentSession(launch, cwd, { event() {} })
+    const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {
       return await session.within(launch.startMs, async () => look(session, await session.initialize()))
     } finally {
@@ -454,10 +457,14 @@ export class AgentSession {
       if (!known.always) this.granted = this.granted.filter(one => one !== known)
       return true
     }
+    return this.askPerson(tool, rawInput)
+  }
+  /** `kind` is one of the agents' own, or one that the page knows besides. */
+  async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {
     if (!this.prompting) return false
     const { outcome } = await this.pending.askPermission({
       sessionId: this.sessionId,
-      toolCall: { toolCallId: randomUUID(), title: tool, kind: 'other', rawInput },
+      toolCall: { toolCallId: randomUUID(), title, kind: kind as ToolKind, rawInput },
       options: [
         { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
         { optionId: 'reject', name: 'Reject', kind: 'reject_once' },

@@ -10,6 +10,8 @@ import { findProgram, hasNode, isFetched } from './find-program.ts'
 
 type Settings = Partial<AppSettings>
 
+/** Agents that know the draft of the protocol's next version. */
+const KNOW_DRAFT = new Set(['claude-acp', 'codex-acp'])
 const START_MS = 30_000
 /** The first start fetches the agent's package, up to 200 MB over whatever line there is. */
 const FETCH_MS = 30 * 60_000
@@ -82,11 +84,14 @@ export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   const isBuiltin = BUILTIN_AGENTS.some(({ id }) => id === base)
   if (disabledAgents.includes(base) || (!custom && !enabled && !isBuiltin))
     throw new Error(unavailableMessage('not-enabled', name, 'is not enabled. Turn it on in Settings › AI.'))
+  const triesDraft = settings.acpV2 === true && KNOW_DRAFT.has(base)
   if (custom) {
     const { command, args, env } = custom
-    return { id: agentId, name, program: command, args, env: { ...env, ...profileEnv }, startMs: START_MS }
+    const all = { ...env, ...profileEnv }
+    return { id: agentId, name, program: command, args, env: all, startMs: START_MS, triesDraft }
   }
-  return { ...launchKnown(known!, settings), id: agentId, env: { ...enabled?.env, ...profileEnv } }
+  const env = { ...enabled?.env, ...profileEnv }
+  return { ...launchKnown(known!, settings), id: agentId, env, triesDraft }
 }
 
 const describe = ({ id, name, description, version, runtimeSkillsSupported }: KnownAgent): AgentInfo => ({

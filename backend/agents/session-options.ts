@@ -4,7 +4,7 @@ import type {
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk'
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
-import { type AgentConnection, AgentRefusal } from './agent-connection.ts'
+import { AgentRefusal, type AgentWire } from './agent-connection.ts'
 import {
   type AgentSettings,
   findOptionChanges,
@@ -30,7 +30,7 @@ export class SessionOptions {
   private beforePlan: string | null = null
 
   constructor(
-    private readonly connection: AgentConnection,
+    private readonly connection: AgentWire,
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 

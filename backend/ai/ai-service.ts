@@ -38,8 +38,14 @@ import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
+import { createBrowserTools, judgeBrowserTool } from './tools/browser-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { createClientTools, createPageTools, isAssistantThread, judgeClientTool } from './tools/client-tools.ts'
+import {
+  createClientTools,
+  createPageTools,
+  isAssistantThread,
+  judgeClientTool,
+} from './tools/client-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -107,6 +113,15 @@ export function createAiService(backend: Backend): Service & {
       })),
       ...createClientTools(threads, clientCalls),
       ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
+      ...createBrowserTools(
+        clientCalls,
+        // By the rules of one of the person's own agents they were asked just now.
+        (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
+        async (threadId, input) =>
+          (await threads
+            .get(threadId)
+            .agent.session?.askPerson('Use the browser panes', input, 'browser')) === true,
+      ),
     ],
     text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )
@@ -134,7 +149,8 @@ export function createAiService(backend: Backend): Service & {
   }
   const sessions = new PageSessions(threads.host)
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
-  threads.judgeWork = (view, request) => work.judge(view, request) ?? judgeClientTool(view, request)
+  threads.judgeWork = (view, request) =>
+    work.judge(view, request) ?? judgeClientTool(view, request) ?? judgeBrowserTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
   const answer = (threadId: string) => threads.get(threadId).record.answer()
   const change = (threadId: string, work: (view: AiSessionView) => void): null => {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { InstalledExtension } from '@shared/extensions/installed.ts'
 import type { UnavailableReason } from '@shared/extensions/pipelines.ts'
+import { explainFolder } from '../explain-folder.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { ExtensionInbox } from './events/inbox.ts'
@@ -119,9 +120,10 @@ export class ExtensionHost {
   /** Once somebody asks for extensions: who has none pays nothing for them. */
   begin(): Promise<void> {
     return (this.begun ??= (async () => {
-      await this.installations.removeStrayFiles()
+      // They lie there as long as they must; nothing runs from them.
+      await this.installations.removeStrayFiles().catch(() => {})
       this.follow()
-      await this.readLinked()
+      void this.readLinked()
     })())
   }
   close(): void {
@@ -225,7 +227,7 @@ export class ExtensionHost {
         if (asksForMore(this.records.find(installationId), this.records.find(installationId).pending!))
           this.backend.emit('extensions:linked-review', { installationId })
       } catch (error) {
-        this.tellLinkError(installationId, toErrorMessage(error))
+        this.tellLinkError(installationId, explainFolder(path) ?? toErrorMessage(error))
       }
     }
   }

@@ -65,6 +65,8 @@ export function createArtifactTools(
   artifacts: Artifacts,
   data: ArtifactData,
   describeAsker: (threadId: string) => ArtifactAsker,
+  /** Shows one to the person. */
+  show: (id: string) => void,
 ): AgentTool[] {
   function readText(id: string, path: string): string {
     const bytes = readPlainFileSync(artifacts.resolve(id, path), MAX_READ)
@@ -128,20 +130,21 @@ export function createArtifactTools(
     },
     {
       name: 'artifact_create',
-      description:
-        'Makes an artifact out of its files, among them index.html. Then show it with artifact_open.',
+      description: 'Makes an artifact out of its files, among them index.html.',
       properties: {
         title: TEXT,
         ...FILES,
+        open: { type: 'boolean', description: 'Shows it to the person at once.' },
         shared: { type: 'boolean', description: 'True for one that belongs to no project.' },
       },
       required: ['title', 'files'],
-      run(callerId, { files, shared, title }) {
+      run(callerId, { files, open, shared, title }) {
         const { origin, projectId } = describeAsker(callerId)
         const made = artifacts.create(
           { title, projectId: shared === true ? null : projectId, origin },
           readFiles(files),
         )
+        if (open === true) show(made.id)
         return { artifact: describe(made) }
       },
     },

@@ -13,7 +13,10 @@ export function createLibraryService(backend: Backend): Service & {
   const artifacts = new Artifacts(backend)
   const data = new ArtifactData(backend, artifacts)
   return {
-    createTools: describeAsker => createArtifactTools(artifacts, data, describeAsker),
+    createTools: describeAsker =>
+      createArtifactTools(artifacts, data, describeAsker, artifactId =>
+        backend.emit('library:artifact-open-requested', { artifactId }),
+      ),
     handlers: {
       ...createScreenshotHandlers(backend),
       list_library_artifacts: ({ scope }) => artifacts.list(scope),

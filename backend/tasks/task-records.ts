@@ -37,12 +37,17 @@ export interface TaskEdit {
   putProposal(taskId: string, proposal: TaskSliceProposal): void
 }
 
-const toSummary = ({ id, number, title, status, updatedAt }: Task): TaskSummary => ({
+const toSummary = ({ id, number, title, status, updatedAt, workflow }: Task): TaskSummary => ({
   id,
   number,
   title,
   status,
   updatedAt,
+  workflow: {
+    state: workflow.state,
+    pendingProposalId: workflow.pendingProposalId,
+    completion: workflow.completion && { state: workflow.completion.state },
+  },
 })
 
 /** Collects what a piece of work changes. */

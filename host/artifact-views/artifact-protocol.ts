@@ -1,4 +1,4 @@
-import { serveFile, typeOfFile } from '../local-files.ts'
+import { fetchLocalAsset, typeOfFile } from '../local-files.ts'
 import type { Initiator, SchemeHandler } from '../runtime/index.ts'
 import type { ArtifactEventsHub } from './artifact-events-hub.ts'
 import { parseArtifactUrl } from './artifact-urls.ts'
@@ -32,7 +32,7 @@ export function serveArtifacts(services: ArtifactServices): SchemeHandler {
       return statusResponse(405, 'Method not allowed')
     try {
       const path = await services.resolveFile(target.id, target.path)
-      const found = await serveFile(path, request, { 'cache-control': 'no-store' })
+      const found = await fetchLocalAsset(path, request, { 'cache-control': 'no-store' })
       if (!found) return statusResponse(404, 'Not found')
       found.headers.set('content-type', typeOfFile(target.path))
       return found

@@ -8,9 +8,10 @@ import {
 } from '@shared/browser-views.ts'
 import type { GuestPage } from '../runtime/index.ts'
 import { agentCursor, type AgentCursorCommand } from './page-scripts/agent-cursor.ts'
-import { type ElementBox, locateElement, scrollBy } from './page-scripts/elements.ts'
+import { type ElementBox, insertText, locateElement, scrollBy } from './page-scripts/elements.ts'
 import { pageSnapshot } from './page-scripts/page-snapshot.ts'
 import { parseKey } from './parse-key.ts'
+import { pressKeyInPage } from './page-scripts/press-key.ts'
 import type { BrowserViewRegistry, RegisteredView } from './registry.ts'
 import { REF_ATTRIBUTE, runInPage } from './run-in-page.ts'
 import { rest, waitFor, waitForLoad } from './waits.ts'
@@ -50,7 +51,10 @@ async function locate(
 }
 async function pressKey(guest: GuestPage, text: string): Promise<void> {
   const { key, modifiers } = parseKey(text)
-  await guest.key(key, modifiers)
+  const [ctrlKey, shiftKey, altKey, metaKey] = ['Control', 'Shift', 'Alt', 'Meta'].map(name =>
+    modifiers.includes(name),
+  ) as [boolean, boolean, boolean, boolean]
+  await runInPage(guest, pressKeyInPage, { key, ctrlKey, shiftKey, altKey, metaKey })
   await rest()
 }
 
@@ -114,8 +118,10 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
       const { height, left: x, top: y, width } = box
       await showCursor(guest, { op: 'highlight', x, y, width, height })
     }
-    if (text) await guest.insertText(text)
-    else if (clear) await pressKey(guest, 'Backspace')
+    if (text) {
+      if (!(await runInPage(guest, insertText, text)))
+        throw new Error('Nothing there takes text; click a field first or pass its ref')
+    } else if (clear) await pressKey(guest, 'Backspace')
     if (submit) await pressKey(guest, 'Enter')
   },
   pressKey: ({ guest }, { key }) => pressKey(guest, key),

@@ -11,29 +11,6 @@ const CAPTURE_MS = 5000
 const INPUT_MS = 500
 /** How long an address may still be what the person has just asked for. */
 const PRESS_MS = 1000
-const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
-const functionKey = (key: string) => {
-  const [, number] = /^F(\d{1,2})$/.exec(key) ?? []
-  return number && 111 + Number(number)
-}
-const KEY_CODES: Record<string, number> = {
-  Backspace: 8,
-  Tab: 9,
-  Enter: 13,
-  Escape: 27,
-  ' ': 32,
-  PageUp: 33,
-  PageDown: 34,
-  End: 35,
-  Home: 36,
-  ArrowLeft: 37,
-  ArrowUp: 38,
-  ArrowRight: 39,
-  ArrowDown: 40,
-  Insert: 45,
-  Delete: 46,
-}
-
 let dialogs = 0
 
 interface History {
@@ -244,28 +221,15 @@ export class Guest implements GuestPage {
     // While fingers are imitated, and while the page stops for a question, the browser answers late or never.
     await Promise.race([sent, new Promise(resolve => setTimeout(resolve, INPUT_MS))])
   }
-  async key(key: string, modifiers: string[] = []): Promise<void> {
-    const flags = modifiers.reduce((all, name) => all | (MODIFIERS[name] ?? 0), 0)
-    const types = key.length === 1 && !(flags & ~MODIFIERS.Shift!)
-    const code =
-      KEY_CODES[key] ??
-      functionKey(key) ??
-      (/^[a-z0-9]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : undefined)
-    const common = { key, modifiers: flags, windowsVirtualKeyCode: code }
-    const text = key === 'Enter' ? '\r' : types ? key : undefined
-    await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', text, ...common })
-    await this.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...common })
-  }
-  async insertText(text: string): Promise<void> {
-    await this.session.send('Input.insertText', { text })
-  }
-
   async capture({
     fullPage = false,
     maxWidth,
     maxHeight = Infinity,
     quality,
   }: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
+    const { session } = this
+    // Else a page that nobody sees is never drawn.
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const { cssContentSize, cssVisualViewport } = await this.session.send<{
       cssContentSize: { width: number; height: number }
       cssVisualViewport: { clientWidth: number; clientHeight: number; pageX: number; pageY: number }
@@ -287,7 +251,10 @@ export class Guest implements GuestPage {
       const message = 'The page could not be captured while it is hidden.'
       timer = setTimeout(() => reject(new Error(message)), CAPTURE_MS)
     })
-    const { data } = await Promise.race([shot, late]).finally(() => clearTimeout(timer))
+    const { data } = await Promise.race([shot, late]).finally(() => {
+      clearTimeout(timer)
+      session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
+    })
     return {
       data: Buffer.from(data, 'base64'),
       width: Math.round(width * scale),

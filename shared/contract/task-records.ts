@@ -156,7 +156,12 @@ export interface Task {
   closedAt: number | null
 }
 
-export type TaskSummary = Pick<Task, 'id' | 'number' | 'title' | 'status' | 'updatedAt'>
+export interface TaskSummary extends Pick<Task, 'id' | 'number' | 'title' | 'status' | 'updatedAt'> {
+  /** What tells whether it waits for the person. */
+  workflow: Pick<TaskWorkflow, 'state' | 'pendingProposalId'> & {
+    completion: Pick<TaskCompletionState, 'state'> | null
+  }
+}
 /** Within an epoch each change raises the revision by one. */
 export interface TaskSummarySnapshot {
   epoch: number

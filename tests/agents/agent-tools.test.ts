@@ -224,3 +224,19 @@ test('an agent that comes with a project allows itself nothing until the person 
     'changed outside',
   )
 })
+
+test('what an agent tells the person reaches them at once, with a link only to a place that there is', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const told = { title: 'Green', body: 'All 12 tests', urgency: 'high', link: 'orvo://task/shop/7' }
+  await thread.send(`use notify_user ${JSON.stringify({ ...told, link: 'https://evil.test' })}`)
+  expect(textOfTurn(await thread.idle())).toContain('leads nowhere')
+  await thread.send(`use notify_user ${JSON.stringify(told)}`)
+  await thread.idle()
+  const heard = backend.events.flatMap(({ event, payload }) => {
+    const { event: news } = (event === 'ai-session:event' ? payload : {}) as { event?: { kind: string } }
+    return news?.kind === 'agent-notification' ? [news] : []
+  })
+  expect(heard).toMatchObject([{ notification: told }])
+  const [summary] = await backend.invoke('list_ai_thread_summaries', null)
+  expect(summary!.agentNotification).toMatchObject({ title: 'Green', link: told.link })
+})

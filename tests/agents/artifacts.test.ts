@@ -154,6 +154,11 @@ test('what an artifact keeps survives its backend, and nobody else reaches it', 
     expect(await run(other.view, 'document.title')).toBe('Other')
   }
 
+  // Its agent sees it, also where no pane shows it.
+  await other.pane.getByRole('button', { name: 'Close pane' }).click()
+  await useTool('artifact_screenshot', { id: other.id })
+  await page.getByText('"artifact_id"').first().waitFor()
+
   process.kill(app.backendPid(), 'SIGKILL')
   await expect.poll(() => entriesIn(mine.view)).toBe('Kept')
   const add = () =>

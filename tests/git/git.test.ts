@@ -99,10 +99,13 @@ test('an agent splits the changes into commits, which are created and taken back
   await file('notes.txt').waitFor()
   await page.keyboard.press('Control+Alt+s')
   await page.getByRole('button', { name: 'Split commits with AI' }).click()
+  await page.getByRole('button', { name: 'Edit message' }).last().click()
+  await message().fill('Dearer pears')
+  // What is just being written belongs to the commit.
   await page.getByRole('button', { name: 'Create 2 commits' }).click()
   await page.getByText('Created 2 commits.').waitFor()
   expect(git('log', '--format=%s', '--name-only', '-2')).toBe(
-    'Change price.txt\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
+    'Dearer pears\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
   )
   expect(git('status', '--short')).toBe('')
   await page.getByRole('button', { name: 'Undo', exact: true }).click()
@@ -130,7 +133,7 @@ test('a conflict is settled in the editor, and the merge is completed', async ()
 })
 
 test('where there is no room beside the list, a chosen file opens over it, below what is still being read', async () => {
-  await page.setViewportSize({ width: 1000, height: 700 })
+  await page.setViewportSize({ width: 1100, height: 700 })
   write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))
   write('plum.txt', 'plums 4\n')
   await file('plum.txt').click()

@@ -196,6 +196,14 @@ const scenes = {
       return {}
     })
   },
+  /** Asks before it runs a command. */
+  async command(turn) {
+    const rawInput = { command: 'npm test' }
+    await turn.tool('`npm test`', 'execute', { rawInput }, async toolCallId => {
+      const isAllowed = await turn.permit(toolCallId, 'npm test', { kind: 'execute', rawInput })
+      return isAllowed ? { content: text('All is well') } : { status: 'failed' }
+    })
+  },
   async run(turn) {
     const command = 'echo checking; echo "2 problems" >&2; exit 3'
     await turn.tool(`\`${command}\``, 'execute', { rawInput: { command } }, async () => {

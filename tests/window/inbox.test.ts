@@ -51,7 +51,7 @@ const turnsOf = async (threadId: string) => {
 }
 
 test('a question is answered where it waits, once, and the next key is not taken for an answer to another', async () => {
-  await ask('shop', 'one', 'edit a.md First')
+  await ask('shop', 'one', 'command')
   await page.getByRole('button', { name: 'Allow once' }).click()
   await expect.poll(() => invoke('list_ai_thread_summaries')).toMatchObject([{ pending: [] }])
 

@@ -26,6 +26,19 @@ interface GuestEvent extends Event {
   request?: { allow: () => void; deny: () => void }
 }
 
+const pictures = new Map<string, number>()
+/** A page that isn't drawn has no picture. */
+function drawUnseen(browserId: string): () => void {
+  const slot = document.querySelector<HTMLElement>(`[data-browser-view-slot="${CSS.escape(browserId)}"]`)
+  const count = (step: 1 | -1) => {
+    const now = (pictures.get(browserId) ?? 0) + step
+    if (now) pictures.set(browserId, now)
+    else pictures.delete(browserId)
+    slot?.style.setProperty('--unseen', now ? 'none' : '')
+  }
+  count(1)
+  return () => count(-1)
+}
 const held = new WeakMap<HTMLElement, unknown>()
 
 /** The host's own words, without what the bridge puts before them. */
@@ -37,7 +50,10 @@ const plainly = (failure: unknown): never => {
 export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
   return {
     ...bridge,
-    act: (browserId, action) => bridge.act(browserId, action).catch(plainly),
+    async act(browserId, action) {
+      const endDrawing = action.type === 'screenshot' ? drawUnseen(browserId) : () => {}
+      return bridge.act(browserId, action).catch(plainly).finally(endDrawing)
+    },
     createView(browserId, url, kind = 'browser') {
       const partition = kind === 'artifact' ? ARTIFACT_PARTITION : BROWSER_PARTITION
       const [id] = crypto.getRandomValues(new Uint32Array(1))

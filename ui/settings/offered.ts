@@ -22,7 +22,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   remoteControl: { pages: ['remote-control'] },
   account: { pages: ['account'] },
   experiments: {
-    settings: ['labs.mobile-preview', 'labs.acp-v2'],
+    settings: ['labs.mobile-preview'],
   },
 }
 

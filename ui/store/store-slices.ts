@@ -54,7 +54,7 @@ function createAreas(store: Velmora) {
     createAutomationsArea(state, store),
     createInboxArea(state, store, notifications),
     createPullRequestSignalsArea(state, notifications),
-    createAssistantArea(),
+    createAssistantArea(store),
   ] as const
 }
 

@@ -193,7 +193,7 @@ export class ToolServer {
       )
       return {
         result: {
-          content: [...shown, { type: 'text', text }],
+          content: [{ type: 'text', text }, ...shown],
           structuredContent: JSON.parse(text) as unknown,
         },
       }

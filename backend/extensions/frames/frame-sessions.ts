@@ -58,7 +58,8 @@ export class FrameSessions {
     page: { entry: string; title: string },
     more: Partial<Frame> = {},
   ): ExtensionFrameSession {
-    if (this.frames.size >= MAX_FRAMES) throw new Error('Too many extension pages are open.')
+    // Of a page that went away without a word.
+    if (this.frames.size >= MAX_FRAMES) this.close(this.frames.keys().next().value!)
     const token = newToken()
     this.frames.set(token, { installationId, folder, ...more })
     return { token, entry: page.entry, title: page.title || active.manifest.title }
@@ -75,8 +76,7 @@ export class FrameSessions {
     this.closed(token, frame)
   }
   revoke(installationId: string): void {
-    for (const [token, frame] of this.frames)
-      if (frame.installationId === installationId) this.frames.delete(token)
+    for (const [token, frame] of this.frames) if (frame.installationId === installationId) this.close(token)
     this.revoked(installationId)
   }
   async readAsset(token: string, path: string): Promise<{ bytes: string; mime: string }> {

@@ -82,13 +82,20 @@ export class Installations {
         enabled: true,
         approved: [],
       }
-      await storePackage(join(this.folder(), extension.installationId), found)
-      const isFollowed = linkedPath !== undefined && extension.active?.linkedPath === linkedPath
+      const { active, installationId, pending } = extension
+      const isSame = (version: StoredVersion | null) =>
+        version?.digest === next.digest && version.linkedPath === linkedPath
+      // A linked folder is read again whenever anything in it is touched.
+      if (isSame(pending)) return { activated: false, ...reviewOf(extension, next) }
+      if (isSame(active) && !pending && extension.broken === undefined)
+        return { activated: true, installationId }
+      await storePackage(join(this.folder(), installationId), found)
+      const isFollowed = linkedPath !== undefined && active?.linkedPath === linkedPath
       const isKnown =
         extension.approved.includes(next.digest) || (isFollowed && !asksForMore(extension, next))
-      if (extension.active && isKnown && !isIncompatible(next.manifest)) {
+      if (active && isKnown && !isIncompatible(next.manifest)) {
         await this.activate(extension, next, extension.enabled)
-        return { activated: true, installationId: extension.installationId }
+        return { activated: true, installationId }
       }
       const waiting = { ...extension, pending: next }
       this.records.put(waiting)

@@ -64,3 +64,8 @@ export function pageMatches({ selector, text }: { text?: string; selector?: stri
   if (selector && !document.querySelector(selector)) return false
   return !text || document.body.innerText.includes(text)
 }
+
+/** At the caret, in place of what is selected; false when nothing there takes text. Works also out of sight. */
+export function insertText(text: string): boolean {
+  return document.execCommand('insertText', false, text)
+}

@@ -7,6 +7,7 @@ import { buildAutomationItems } from './providers/automations.ts'
 import { buildExtensionCommandItems, buildExtensionPaneItems } from './providers/extensions.ts'
 import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
+import { buildLibraryItems } from './providers/library.ts'
 import {
   buildInstallItems,
   buildPackageItems,
@@ -31,6 +32,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'templates', label: 'Templates', searchOrder: 1, build: buildTemplateItems },
   { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'automations', label: 'Automations', build: buildAutomationItems },
+  { id: 'library', label: 'Library', build: buildLibraryItems },
   {
     id: 'git',
     label: 'Git',
@@ -51,10 +53,22 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'settings', label: 'Settings', searchOrder: 1, build: buildSettingsItems },
 ]
 
+/** Each extension stands under its own name. */
+function splitExtensions(group: CommandPaletteGroup): CommandPaletteGroup[] {
+  if (group.id !== 'extensions') return [group]
+  const names = [...new Set(group.items.map(({ suffix }) => suffix ?? group.label))]
+  return names.map(name => ({
+    ...group,
+    id: `${group.id}:${name}`,
+    label: name,
+    items: group.items.filter(({ suffix }) => (suffix ?? group.label) === name),
+  }))
+}
+
 /** Everything that the palette offers now, for who asks once. */
 export function buildVelmoraCommandPaletteGroups(store: Velmora): CommandPaletteGroup[] {
   const source = { store, kbds: useShortcutKbds() }
-  return paletteGroups.map(({ build, ...group }) => ({ ...group, items: build(source) }))
+  return paletteGroups.flatMap(({ build, ...group }) => splitExtensions({ ...group, items: build(source) }))
 }
 /** The same for an open palette: a change builds only the groups that it touches. */
 export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteGroup[]> {
@@ -62,7 +76,7 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
   const groups = paletteGroups.map(({ build, ...group }) =>
     computed(() => ({ ...group, items: build(source) })),
   )
-  return computed(() => groups.map(group => group.value))
+  return computed(() => groups.flatMap(group => splitExtensions(group.value)))
 }
 
 /** Every item followed by what lies in it. */

@@ -86,11 +86,11 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
 let steppingKey: string | null = null
 
 /**
- * A tab that is shown gives the keyboard to its text field: from there the way must lead on. Where the application has a
- * menu of its own, that hears these keys.
+ * A tab that is shown gives the keyboard to its text field: from there the way must lead on, or what is typed next ends
+ * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
-const LEADS_TO_TAB =
-  /^(?:cycleRecentTabs|goTo(?:Last)?WorkspaceTab|nextWorkspaceTab|previousWorkspaceTab|reopenClosed)/
+const LEADS_AWAY =
+  /^(?:cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|newAiPane|(?:next|previous)WorkspaceTab|open(?:AddPane|GitCommitPane)|reopenClosed)/
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
@@ -122,7 +122,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   if (!inTerminal && isEditableElement(event.target) && !isInTerminalPane(event.target)) {
     const around = resolveShortcutScopes(event.target, { treatAsNonEditable: true })
     const others = findShortcutActionsForEvent(event, bindings, around, gates)
-    found.push(...others.filter(id => LEADS_TO_TAB.test(id) && !found.includes(id)))
+    found.push(...others.filter(id => LEADS_AWAY.test(id) && !found.includes(id)))
   }
   for (const id of found) {
     const isStep = id === 'undo' || id === 'redo'

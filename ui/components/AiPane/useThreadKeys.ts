@@ -5,8 +5,6 @@ import type { AiThreadSession } from './useAiThreadSession.ts'
 
 export interface ThreadKeys {
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
-  /** For when the button that was pressed has gone, and the keyboard with it. */
-  goOnWriting: () => Promise<void>
 }
 
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
@@ -29,6 +27,7 @@ export function useThreadKeys(options: {
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
+  /** For when the button that was pressed has gone, and the keyboard with it. */
   async function goOnWriting(): Promise<void> {
     await nextTick()
     const isFree = !document.activeElement || document.activeElement === document.body
@@ -46,7 +45,6 @@ export function useThreadKeys(options: {
   )
 
   return {
-    goOnWriting,
     /**
      * Escape leaves the prompt, where the keys for panes and tabs are those of the text; the next letter goes on with it.
      * From an empty prompt it leads to what the agent asks, where digits answer.

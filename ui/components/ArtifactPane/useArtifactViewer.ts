@@ -5,6 +5,7 @@ import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisi
 import { useTurnArtifacts } from '@/components/Library/useTurnArtifacts.ts'
 import { type ArtifactType, artifactUrl, findArtifactType } from '@/model/library/artifact-types.ts'
 import {
+  browserViewStates,
   disposeBrowserView,
   ensureBrowserView,
   getBrowserViewApi,
@@ -21,6 +22,9 @@ export interface ArtifactViewer {
   error: Ref<string | null>
   reload: () => Promise<void>
 }
+
+/** The revisions of the pages that go on living while nothing shows them. */
+const leftAt = new Map<string, number>()
 
 /** Shows the page of an artifact, and loads it anew when somebody else has changed its files. */
 export function useArtifactViewer(
@@ -39,12 +43,14 @@ export function useArtifactViewer(
   })
   const ready = ref(false)
   const error = ref<string | null>(null)
-  let isOpening = false
   let owesReload = false
+  /** The opening that is under way; a later one takes its place. */
+  let opening: symbol | null = null
 
   async function reload(): Promise<void> {
+    if (!ready.value) return open()
     owesReload = true
-    if (!isVisible.value || !ready.value || !api) return
+    if (!isVisible.value || !api) return
     owesReload = false
     error.value = null
     const id = browserId()
@@ -57,45 +63,58 @@ export function useArtifactViewer(
     }
   }
   async function open(): Promise<void> {
-    if (!api || ready.value || isOpening || !isVisible.value) return
-    const [id, version] = [browserId(), contentVersion.value]
-    isOpening = true
+    if (!api || ready.value || opening || !isVisible.value || view.value !== 'page') return
+    const [id, url, version] = [browserId(), artifactUrl(artifactId()), contentVersion.value]
+    const own = (opening = Symbol())
+    // The pane showed another one before, or this one as it was.
+    const known = browserViewStates.get(id)
+    if (known?.url && !known.url.startsWith(url)) disposeBrowserView(id)
+    const seen = browserViewStates.has(id) ? leftAt.get(id) : undefined
+    const isOld = seen !== undefined && seen !== summary.value?.revision
     try {
-      await ensureBrowserView(api, id, artifactUrl(artifactId()), 'artifact')
-      if (id !== browserId()) return
+      await ensureBrowserView(api, id, url, 'artifact')
+      if (opening !== own) return
       if (status.value === 'missing') return disposeBrowserView(id)
       ready.value = true
       error.value = null
-      owesReload ||= contentVersion.value !== version
+      if (isOld || contentVersion.value !== version) void reload()
     } catch (failure) {
-      if (id !== browserId()) return
-      owesReload = true
-      error.value = toErrorMessage(failure)
+      if (opening === own) error.value = toErrorMessage(failure)
     } finally {
-      isOpening = false
+      if (opening === own) opening = null
     }
-    if (owesReload) await reload()
   }
 
-  watch(browserId, () => {
-    ready.value = false
-    owesReload = false
-    error.value = null
-  })
   watch(
-    [view, isVisible, browserId],
+    () => [artifactId(), browserId()] as const,
+    (_, [, before]) => {
+      disposeBrowserView(before)
+      opening = null
+      ready.value = owesReload = false
+      error.value = null
+    },
+    { flush: 'sync' },
+  )
+  watch(
+    [view, isVisible, artifactId, browserId],
     async ([now, visible]) => {
       if (now === 'missing') {
         disposeBrowserView(browserId())
         ready.value = false
       }
       if (now !== 'page' || !visible) return
-      if (ready.value && owesReload) await reload()
-      else await open()
+      if (!ready.value) await open()
+      else if (owesReload) await reload()
     },
     { immediate: true },
   )
-  watch(contentVersion, version => version > 0 && void reload())
+  onScopeDispose(() => {
+    opening = null
+    if (ready.value && !owesReload) leftAt.set(browserId(), summary.value?.revision ?? 0)
+  })
+  watch(contentVersion, version => {
+    if (version > 0 && ready.value) void reload()
+  })
 
   if (api) {
     const end = api.onArtifactOpenExternal(({ browserId: from, url }) => {

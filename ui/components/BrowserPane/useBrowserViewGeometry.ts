@@ -2,7 +2,7 @@ import { useResizeObserver } from '@vueuse/core'
 import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { usePaneShell } from '@/components/Workspace/Panes/pane-shell.ts'
 import { cornerRadii } from '@/model/browser-views/corner-radii.ts'
-import { getBrowserViewEntry } from '@/store/browser-views/browser-views.ts'
+import { getBrowserViewEntry, UNSEEN } from '@/store/browser-views/browser-views.ts'
 
 const OVERLAYS =
   '.velmora-inbox-overlay, .velmora-glance-overlay, .velmora-settings-view, .velmora-fullscreen-pane'
@@ -47,10 +47,13 @@ export function useBrowserViewGeometry(options: {
   dragging: () => boolean
 }): void {
   const shell = usePaneShell()
+  /** What its place measured while it was there: laid out anew a page would lose where it was scrolled to. */
+  let size = {}
   const measured = shallowRef({ level: USUAL_LEVEL, left: 0, right: 0 })
   function measure(): void {
     const element = options.element()
     if (!element?.checkVisibility()) return
+    size = { width: `${element.offsetWidth}px`, height: `${element.offsetHeight}px` }
     const next = { level: levelOf(element), ...radiiOf(element) }
     if (JSON.stringify(next) !== JSON.stringify(measured.value)) measured.value = next
   }
@@ -60,15 +63,12 @@ export function useBrowserViewGeometry(options: {
   const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
   function hide(wrapper: HTMLElement | undefined): void {
     if (!wrapper || wrapper.style.clipPath) return
-    // Before its place goes: laid out anew it would lose where it was scrolled to.
-    const { height, width } = wrapper.getBoundingClientRect()
-    const size = width && height ? { width: `${width}px`, height: `${height}px` } : {}
     Object.assign(wrapper.style, {
       ...size,
       positionAnchor: '',
       left: '0',
       top: '0',
-      clipPath: 'inset(100%)',
+      clipPath: UNSEEN,
       pointerEvents: 'none',
       zIndex: '-1',
     })

@@ -1,6 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { ExtensionFrameContext } from '@/model/extensions/frame-protocol.ts'
-import { createExtensionFrameBridge } from './extension-frame-bridge.ts'
+import { createExtensionFrameBridge, type ExtensionFrameBridge } from './extension-frame-bridge.ts'
+
+const open: ExtensionFrameBridge[] = []
+afterEach(() => open.splice(0).forEach(bridge => bridge.dispose()))
 
 /** A bridge with the frame's end of its channel. */
 function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a', part: 'button' }) {
@@ -29,6 +32,7 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
     invalidate,
     onReady: () => {},
   })
+  open.push(bridge)
   bridge.onLoad()
   return { bridge, invalidate, received, send: (message: unknown) => port.postMessage(message) }
 }

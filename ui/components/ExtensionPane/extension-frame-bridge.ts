@@ -37,8 +37,10 @@ export interface ExtensionFrameBridge {
 
 const READY_MS = 1000
 const MAX_URL = 2048
-/** Of calls in a row that were refused for being too many: the frame floods the page. */
+/** In a second: the frame floods the page. */
 const MAX_REFUSED = 1000
+/** One message that is too large holds the page up as much as many small ones. */
+const OVERSIZED = 400
 const SUBSCRIPTIONS = ['onContextChange', 'onThemeChange', 'onVisibilityChange']
 
 /** The page's end of the one channel that a frame of an extension has. What comes through it is foreign. */
@@ -49,6 +51,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
   let isReady = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let refused = 0
+  let refusedSince = 0
   const running = new Set<number>()
   const subscriptions = new Map<number, string>()
 
@@ -118,21 +121,23 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
     return options.request(request.id, request.value, request.projectId)
   }
 
+  function refuse(id: number, error: string, weight = 1): void {
+    const now = performance.now()
+    if (now - refusedSince > 1000) [refused, refusedSince] = [0, now]
+    refused += weight
+    if (refused > MAX_REFUSED) fail('TooManyRequests')
+    else send({ type: 'reply', id, error })
+  }
   async function take(message: unknown): Promise<void> {
     if (isClosed) return
     const call = readFrameCall(message)
     if ('refused' in call) {
       if (call.refused === null) fail('InvalidMessage')
-      else send({ type: 'reply', id: call.refused, error: 'InvalidMessage' })
+      else refuse(call.refused, 'InvalidMessage', call.isOversized ? OVERSIZED : 1)
       return
     }
     const { id, method } = call
-    if (running.has(id) || running.size >= FRAME_LIMITS.calls) {
-      if (++refused > MAX_REFUSED) fail('TooManyRequests')
-      else send({ type: 'reply', id, error: 'TooManyRequests' })
-      return
-    }
-    refused = 0
+    if (running.has(id) || running.size >= FRAME_LIMITS.calls) return refuse(id, 'TooManyRequests')
     running.add(id)
     try {
       const reply = { type: 'reply', id, value: (await answer(call)) ?? null } as const

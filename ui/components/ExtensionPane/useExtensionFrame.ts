@@ -78,6 +78,7 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
       options.identity,
       options.isWanted,
       () => theme.value !== null,
+      () => state.extensions.host.kind === 'ready',
       () => options.extension()?.status.kind,
       () => options.extension()?.version,
       () => options.extension()?.installationId,
@@ -88,7 +89,8 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
       onCleanup(() => (isOver = true))
       close('starting')
       const status = options.extension()?.status.kind ?? 'enabled'
-      if (!options.isWanted() || !theme.value || status !== 'enabled') return
+      const isReady = state.extensions.host.kind === 'ready'
+      if (!isReady || !options.isWanted() || !theme.value || status !== 'enabled') return
       try {
         const opened = await options.open()
         if (isOver || isUnmounted) return closeExtensionFrame(opened.token)
@@ -110,12 +112,10 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
     if (next) bridge?.update('onThemeChange', next)
     else if (session.value) close('ThemeUnavailable')
   })
+  // It is opened again once the new backend has told what is installed.
   watch(
-    () => [state.backendHealth.status, state.backendHealth.generation] as const,
-    ([status]) => {
-      if (status === 'ready') reopen()
-      else close('Backend unavailable')
-    },
+    () => state.backendHealth.status,
+    status => status !== 'ready' && close('Backend unavailable'),
   )
 
   let unsubscribe = () => {}

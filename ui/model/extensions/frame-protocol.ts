@@ -57,8 +57,11 @@ export function fitsFrameMessage(message: unknown): boolean {
 }
 
 /** A call as the frame has to write it; else the id to which the refusal can go, if there is one. */
-export function readFrameCall(message: unknown): ExtensionFrameCall | { refused: number | null } {
-  if (!isPlainRecord(message)) return { refused: null }
+export function readFrameCall(
+  message: unknown,
+): ExtensionFrameCall | { refused: number | null; isOversized: boolean } {
+  const isOversized = !fitsFrameMessage(message)
+  if (!isPlainRecord(message)) return { refused: null, isOversized }
   const { args, id, method, type, ...others } = message
   const isCall =
     type === 'call' &&
@@ -66,9 +69,9 @@ export function readFrameCall(message: unknown): ExtensionFrameCall | { refused:
     typeof method === 'string' &&
     method.length <= MAX_METHOD &&
     !Object.keys(others).length &&
-    fitsFrameMessage(message)
+    !isOversized
   if (isCall) return { id, method, ...('args' in message && { args }) }
-  return { refused: Number.isSafeInteger(id) ? (id as number) : null }
+  return { refused: Number.isSafeInteger(id) ? (id as number) : null, isOversized }
 }
 /** The arguments of a method that takes exactly one. */
 export function readOnlyArgument(args: unknown, name: string): unknown {

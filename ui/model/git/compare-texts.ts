@@ -1,6 +1,6 @@
 import type { CompareReply, CompareRequest } from './compare-worker.ts'
 import type { ComparedLines, FileTexts } from './compared-lines.ts'
-import { DiffLineTable } from './diff-line-table.ts'
+import { DiffLineTable } from './diff/diff-line-table.ts'
 
 /** Shorter texts are compared within a few milliseconds. */
 const LARGE = 150_000

@@ -1,5 +1,5 @@
 import { diffTextLines } from '@shared/line-diff.ts'
-import { expandedTextColumns, isEvenText } from './diff-lines.ts'
+import { expandedTextColumns, isEvenText } from './diff/diff-lines.ts'
 
 export const LINE_KINDS = ['context', 'removed', 'added'] as const
 export const [CONTEXT, REMOVED, ADDED] = [0, 1, 2]

@@ -3,7 +3,7 @@ import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { ELISION_THRESHOLD } from '@/model/workspace/tabs/text-elision.ts'
 import type { DiffFile } from '../git/diff-types.ts'
-import { formatThreadLocation } from './thread-texts.ts'
+import { formatThreadLocation } from './review/thread-texts.ts'
 
 // What an agent is told of a pull request.
 

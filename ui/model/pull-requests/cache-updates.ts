@@ -14,7 +14,7 @@ import {
   type ReactionsUpdate,
   updateThreadReactions,
   updateTimelineReactions,
-} from './reactions.ts'
+} from './review/reactions.ts'
 import { type Dated, keepNewer } from './keep-newer.ts'
 import { mergePullRequestSummary } from './summaries.ts'
 

@@ -2,6 +2,7 @@ import type { TaskStatus, TaskTimelineAuthor, TaskTimelineEvent } from '@shared/
 import { pluralizeCount } from '@shared/count-text.ts'
 import { envShortLabel } from '@shared/project-envs.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
+import { plainFailure } from '../ai/transcript/turn-failure.ts'
 import { describePostCompletionResult } from './completion-texts.ts'
 
 export const timelineAuthors: Readonly<Record<TaskTimelineAuthor, { label: string; icon: string }>> = {
@@ -112,7 +113,7 @@ export function describeTimelineEvent(
     case 'reviewLimitReached':
       return `sent this to human review after ${pluralizeCount(event.rounds, 'AI fix round')}`
     case 'workflowError':
-      return event.step ? `failed the ${event.step} step: ${event.message}` : `failed: ${event.message}`
+      return `failed${event.step ? ` the ${event.step} step` : ''}: ${plainFailure(event.message)}`
     case 'slicePlanProposed':
       return `proposed a slice plan with ${pluralizeCount(event.slices, 'slice')}`
     case 'slicePlanResolved':

@@ -1,6 +1,7 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 
 interface CallTaker {
   dispatchClientTool: (
@@ -17,7 +18,7 @@ interface CallTaker {
  * Hears what agents ask the application to do. Whatever does it comes with the first call, so that the first window
  * doesn't carry it; calls wait for it in their order.
  */
-export function createAssistantArea(): StoreArea {
+export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): StoreArea {
   let host: Promise<CallTaker> | undefined
   const load = () =>
     (host ??= import('./client-tool-host.ts').then(
@@ -31,6 +32,11 @@ export function createAssistantArea(): StoreArea {
   return {
     operations: {},
     events: {
+      'library:artifact-open-requested'({ artifactId }) {
+        if (!getActivePlatformAdapter().browserView) return
+        const isWriting = document.activeElement?.closest('input, textarea, [contenteditable="true"]')
+        void store.openArtifact(artifactId, undefined, { focus: !isWriting })
+      },
       'ai-session:event'({ event, sessionKey }) {
         if (event.kind === 'client-tool-call')
           load().then(tools => tools.dispatchClientTool(event.threadId, sessionKey, event), fail)

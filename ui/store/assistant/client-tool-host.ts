@@ -9,6 +9,9 @@ import { isArtifactClientTool } from '@/model/library/artifact-tool-names.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { state } from '../app/state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
+import { runPageTool } from '../browser-views/browser-client-tools.ts'
+import { runBrowserTool } from '../browser-views/browser-tools.ts'
+import { runArtifactClientTool } from '../library/artifact-client-tools.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 import { findClientTool } from './client-tool-lookup.ts'
@@ -80,14 +83,19 @@ function createClientToolHost(): AppAiClientTools {
     backendSessionId: string,
     { input, requestId, toolName, toolTitle }: Omit<ClientToolCallEvent, 'kind'>,
   ): Promise<void> {
-    // Others answer for these. A device that may not use the assistant hears what the desktop is asked, too.
-    if (
-      dispatched.has(requestId) ||
-      isBrowserToolName(toolName) ||
-      isArtifactClientTool(toolName) ||
-      !canUseAppAiAssistant(state.settings)
-    )
-      return
+    const isForArtifact = isArtifactClientTool(toolName)
+    if (isForArtifact || isBrowserToolName(toolName)) {
+      // Only the desktop's window has such panes.
+      if (dispatched.has(requestId) || isRemoteControlClient()) return
+      dispatched.set(requestId, threadId)
+      const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)
+      if (!isOurs) return
+      const run = isForArtifact ? runArtifactClientTool : runBrowserTool
+      const result = await runPageTool(backendSessionId, toolName, input, run)
+      return respondToolResult(backendSessionId, requestId, result)
+    }
+    // A device that may not use the assistant hears what the desktop is asked, too.
+    if (dispatched.has(requestId) || !canUseAppAiAssistant(state.settings)) return
     dispatched.set(requestId, threadId)
     live.set(requestId, threadId)
     const fail = (error: string) => respondToolResult(backendSessionId, requestId, refusal(error))

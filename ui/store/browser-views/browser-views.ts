@@ -16,6 +16,8 @@ export interface BrowserViewHostEntry {
 
 const defaultBrowserViewSize = { width: 1280, height: 800 }
 const ATTACH_MS = 15_000
+/** Out of sight a page isn't drawn, unless somebody takes a picture of it: then it lies behind the panes for a moment. */
+export const UNSEEN = 'var(--unseen, inset(100%))'
 
 const browserViewEntries = shallowReactive(new Map<string, BrowserViewHostEntry>())
 export const browserViewStates = shallowReactive(new Map<string, BrowserViewState>())
@@ -53,6 +55,7 @@ let isWatching = false
 function watchBrowserViews(api: BrowserViewApi): void {
   if (isWatching) return
   isWatching = true
+  void import('./browser-view-reaper.ts').then(({ useBrowserViewReaper }) => useBrowserViewReaper())
   api.onState(
     state => browserViewEntries.has(state.browserId) && browserViewStates.set(state.browserId, state),
   )
@@ -83,7 +86,7 @@ function createEntry(
   const wrapper = document.createElement('div')
   wrapper.dataset.browserViewSlot = browserId
   const { height, width } = defaultBrowserViewSize
-  wrapper.style.cssText = `position: fixed; left: 0; top: 0; width: ${width}px; height: ${height}px; clip-path: inset(100%); pointer-events: none`
+  wrapper.style.cssText = `position: fixed; left: 0; top: 0; width: ${width}px; height: ${height}px; clip-path: ${UNSEEN}; pointer-events: none; z-index: -1`
   wrapper.append(element)
   getBrowserViewLayer().append(wrapper)
   let abort!: (reason: Error) => void

@@ -61,11 +61,11 @@ export function createExtensionsArea(
     const before = { epoch, lists, hosts }
     try {
       const host = await invokeBackend('extensions_state')
+      // Both at once: what is ready is taken to be complete.
+      const list = host.kind === 'ready' ? await invokeBackend('extensions_list') : []
       if (epoch !== before.epoch) return
+      if (lists === before.lists) own.list = list
       if (hosts === before.hosts) own.host = host
-      if (own.host.kind !== 'ready') return
-      const list = await invokeBackend('extensions_list')
-      if (epoch === before.epoch && lists === before.lists) own.list = list
     } catch (error) {
       if (epoch === before.epoch) own.error = toErrorMessage(error)
     }

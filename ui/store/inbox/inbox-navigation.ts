@@ -3,8 +3,10 @@ import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { recordError } from '../app/app-log.ts'
+import { openExtensionPane } from '../extensions/extension-panes.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxDetail, InboxDetailPane } from './detail-pane.ts'
+import { inboxItemPaneBinding } from './item-binding.ts'
 import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
 
@@ -76,29 +78,44 @@ export function createInboxNavigation(
     if (logEntryId) useDiskSpace().openDiskSpaceLog(logEntryId)
     else useDiskSpace().openDiskSpace()
   }
+  function arrive({ key }: InboxItem, { paneId, tabId }: PaneAddress): void {
+    const index = Math.max(
+      0,
+      inboxVisibleItems.value.findIndex(item => item.key === key),
+    )
+    store.activateTab(tabId)
+    store.focusPane(tabId, paneId)
+    store.requestPaneFocus(paneId)
+    spaceBackOrigin.value = { kind: 'inbox' }
+    opened.value = { key, space: store.activeSpace.value, index, dismissed: false }
+  }
+  /** Its panes are used again as the person has set it for them. */
+  async function openExtension(item: InboxItem, newWorkspace: boolean): Promise<void> {
+    const binding = inboxItemPaneBinding(store, item)
+    if (binding?.kind !== 'extension') return
+    try {
+      enterSpace(store.getProjectById(item.projectId)?.id ?? null)
+      if (newWorkspace) store.newWorkspace()
+      const address = await openExtensionPane(binding, state, store, { reuse: !newWorkspace })
+      if (address) arrive(item, address)
+    } catch (error) {
+      recordError(state, 'inbox', error)
+    }
+  }
   function openInboxItem({ newWorkspace = false } = {}): void {
     const item = selectedInboxItem.value
     if (inboxOpen.value && item?.source.kind === 'diskSpace') return void openDisk(item.source.logEntryId)
+    if (inboxOpen.value && item?.source.kind === 'extension') return void openExtension(item, newWorkspace)
     const pane = inboxOpen.value && item ? settleInboxDetailPane() : null
     if (!item || !pane) return
-    const index = Math.max(
-      0,
-      inboxVisibleItems.value.findIndex(({ key }) => key === item.key),
-    )
     const projectId = store.getProjectById(item.projectId)?.id ?? null
     try {
       const place = pane.virtual ? adopt : showOwn
       const address = place(pane, projectId, newWorkspace)
-      if (!address) return
-      store.activateTab(address.tabId)
-      store.focusPane(address.tabId, address.paneId)
-      store.requestPaneFocus(address.paneId)
+      if (address) arrive(item, address)
     } catch (error) {
       recordError(state, 'inbox', error)
-      return
     }
-    spaceBackOrigin.value = { kind: 'inbox' }
-    opened.value = { key: item.key, space: store.activeSpace.value, index, dismissed: false }
   }
   function goBackTo(key: string | undefined): void {
     if (!inboxEnabled.value || !key) return

@@ -268,6 +268,24 @@ export function createInboxNotifier(
     { immediate: true },
   )
 
+  /** Of extensions. What happened before this window was there stands in the list alone. */
+  const toldEvents = new Set<string>()
+  watch(
+    () => inbox.allInboxItems.value.filter(({ kind }) => kind === 'extension'),
+    events => {
+      for (const { atMs, key, kind, notificationMode, occurrence, subtitle, title } of events) {
+        const id = `${key}@${occurrence}`
+        if (toldEvents.has(id)) continue
+        toldEvents.add(id)
+        if (notificationMode !== 'notify' || atMs < performance.timeOrigin) continue
+        void dispatcher
+          .sendNotification(title, subtitle, { inboxKind: kind, target: { inboxKey: key, occurrence } })
+          .catch(console.warn)
+      }
+    },
+    { immediate: true },
+  )
+
   const notifier: InboxNotifier = {
     isEnabled: () => !isOver && inboxEnabled.value,
     async send(_title, body, { inboxKind, target }) {

@@ -148,3 +148,32 @@ test('who looks for an item finds it, whatever the list was narrowed to', async 
     'ai:b',
   ])
 })
+
+test('a spent limit goes by itself when it is lifted, and is still put off after it was hidden for a while', async () => {
+  const { useAiUsage } = await import('../ai-usage/ai-usage-area.ts')
+  useAiUsage()
+  store.state.availableAgents = [
+    { id: 'claude-acp', name: 'Claude' },
+  ] as unknown as typeof store.state.availableAgents
+  const window = { id: 'w', label: 'Week', kind: 'plan', usedPercent: 100, resetsAtMs: NOON + 3_600_000 }
+  const provider = {
+    providerId: 'claude-acp',
+    windows: [window],
+    billing: 'plan',
+    sourceState: { kind: 'ok' },
+  }
+  backend.emit('ai-usage:limits', { providers: [provider], refreshing: false } as never)
+  await nextTick()
+  const subtitles = () => inbox.inboxVisibleItems.value.map(({ subtitle }) => subtitle)
+  expect(subtitles()).toEqual(['Week limit reached · resets in 1 h'])
+  inbox.snoozeInbox(inbox.inboxVisibleItems.value, { untilMs: NOON + 600_000 })
+  store.state.settings.aiUsageInbox = false
+  await nextTick()
+  store.state.settings.aiUsageInbox = true
+  await nextTick()
+  expect(inbox.inboxSnoozedItems.value).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(660_000)
+  expect(subtitles()).toEqual(['Week limit reached · resets in 49 m'])
+  await vi.advanceTimersByTimeAsync(3_000_000)
+  expect(subtitles()).toEqual([])
+})

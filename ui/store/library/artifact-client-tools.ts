@@ -1,24 +1,22 @@
 import type { ClientToolResult } from '@shared/contract/assistant.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { artifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import { artifactUrl } from '@/model/library/artifact-types.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
+import {
+  type BrowserToolContext,
+  clientToolSuccess,
+  NO_BROWSER,
+  requiredStringArg,
+} from '../browser-views/browser-tools.ts'
 import { activeBrowserViewId, disposeBrowserView, ensureBrowserView } from '../browser-views/browser-views.ts'
-import type { Velmora } from '../useVelmora.ts'
 
 const LOAD_MS = 10_000
 /** What a page draws once it has its data. */
 const SETTLE_MS = 300
-
-export interface ArtifactToolContext {
-  api: BrowserViewApi | null
-  runner: Pick<Velmora, 'openArtifact'>
-  /** Called with the view of a pane that the call works in. */
-  onTarget: (browserId: string) => void
-}
 
 async function waitForArtifactView(api: BrowserViewApi, browserId: string): Promise<void> {
   await api.act(browserId, { type: 'waitFor', timeoutMs: LOAD_MS })
@@ -28,7 +26,7 @@ async function waitForArtifactView(api: BrowserViewApi, browserId: string): Prom
 async function openArtifactForAgent(
   id: string,
   api: BrowserViewApi,
-  { onTarget, runner }: ArtifactToolContext,
+  { onTarget, runner }: BrowserToolContext,
 ): Promise<ClientToolResult> {
   // The person goes on where they are.
   const pane = await runner.openArtifact(id, undefined, { focus: false })
@@ -38,7 +36,7 @@ async function openArtifactForAgent(
   await ensureBrowserView(api, browserId, artifactUrl(id), 'artifact')
   onTarget(browserId)
   await waitForArtifactView(api, browserId)
-  return { success: true, output: { browser_id: browserId }, error: null }
+  return clientToolSuccess({ browser_id: browserId })
 }
 
 /** Also of one that nobody shows. */
@@ -46,7 +44,7 @@ async function captureArtifactImage(
   id: string,
   fullPage: boolean,
   api: BrowserViewApi,
-  { onTarget }: ArtifactToolContext,
+  { onTarget }: BrowserToolContext,
 ): Promise<ClientToolResult> {
   const pane = allTabs(state)
     .flatMap(({ root }) => listLayoutPanes(root))
@@ -61,15 +59,10 @@ async function captureArtifactImage(
     const { image, state: page } = await api.act(browserId, { type: 'screenshot', fullPage })
     if (!image) throw new Error('The capture returned no image')
     const text = `${page.title || 'Untitled'} (${image.width}×${image.height})`
-    return {
-      success: true,
-      output: { artifact_id: id },
-      error: null,
-      content: [
-        { type: 'image', data: image.data, mimeType: image.mimeType },
-        { type: 'text', text },
-      ],
-    }
+    return clientToolSuccess({ artifact_id: id }, [
+      { type: 'image', data: image.data, mimeType: image.mimeType },
+      { type: 'text', text },
+    ])
   } finally {
     if (!pane) disposeBrowserView(browserId)
   }
@@ -79,12 +72,11 @@ async function captureArtifactImage(
 export async function runArtifactClientTool(
   name: string,
   input: Fields,
-  context: ArtifactToolContext,
+  context: BrowserToolContext,
 ): Promise<ClientToolResult> {
-  if (!context.api) throw new Error('Browser panes are only available in the desktop app')
-  const { full_page: fullPage, id } = input
-  if (typeof id !== 'string' || !id) throw new Error('Missing "id"')
+  if (!context.api) throw new Error(NO_BROWSER)
+  const id = requiredStringArg(input, 'id')
   return name === 'artifact_open'
     ? openArtifactForAgent(id, context.api, context)
-    : captureArtifactImage(id, fullPage === true, context.api, context)
+    : captureArtifactImage(id, input.full_page === true, context.api, context)
 }

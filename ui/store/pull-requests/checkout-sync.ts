@@ -11,7 +11,7 @@ import {
   emptyCheckoutSyncEntry,
   type PullRequestCheckout,
   type PullRequestCheckoutSyncEntry,
-} from '@/model/pull-requests/checkout-sync.ts'
+} from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'

@@ -19,7 +19,16 @@ const summary = (revision: number, title = `at ${revision}`, epoch = 1): TaskSum
   projectId: 'id:/shop',
   epoch,
   revision,
-  upserted: [{ id: 'a', number: 1, title, status: 'backlog', updatedAt: revision }],
+  upserted: [
+    {
+      id: 'a',
+      number: 1,
+      title,
+      status: 'backlog',
+      updatedAt: revision,
+      workflow: { state: 'idle', pendingProposalId: null, completion: null },
+    },
+  ],
   removedIds: [],
 })
 

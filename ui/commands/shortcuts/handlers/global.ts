@@ -25,7 +25,11 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()
     }),
-    newWorkspace: handledActionOutsideModal(() => store.newWorkspace()),
+    newWorkspace: handledActionOutsideModal(() => {
+      // The new tab leaves the keyboard to lists and fields beside it, but who makes it by key goes on there.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      return store.newWorkspace()
+    }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
     // What is in front goes first.
     closeCurrentTab: handledAction(store, () =>

@@ -4,9 +4,9 @@ import { createThreadId } from '@shared/ids.ts'
 import { readonly, ref, type Ref, watch } from 'vue'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
-import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useShownThread } from './useShownThread.ts'
 
 /** What a chat beside a view is about. */
 export interface SideChatSubject {
@@ -21,6 +21,19 @@ export interface SideChatSubject {
   find: () => Promise<string | null>
   /** Keeps a new thread as the subject's chat, and answers which one that is: another view may have been first. */
   link: (threadId: string) => Promise<string | null>
+}
+
+const START_MS = 15_000
+/** What comes later is taken back. */
+async function inTime(start: Promise<unknown>, takeBack: () => Promise<unknown>): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      start.then(takeBack).catch(() => {})
+      reject(new Error('The AI thread did not start in time.'))
+    }, START_MS)
+  })
+  await Promise.race([start, late]).finally(() => clearTimeout(timer))
 }
 
 /** The one thread in which a person talks with an agent about what a view shows, whichever pane shows it. */
@@ -41,8 +54,9 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
       model: normalizeModelId(defaultAiModel),
       projectRootPath,
     })
-    await invokeBackend('ensure_ai_session_view', { spec: buildAiSessionSpec(session, store.state.settings) })
     const drop = () => store.deleteAiSessionHistoryEntry(created)
+    const spec = buildAiSessionSpec(session, store.state.settings)
+    await inTime(invokeBackend('ensure_ai_session_view', { spec }), drop)
     try {
       const linked = await link(created)
       if (linked !== created) await drop()
@@ -59,11 +73,6 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
       if (!isWanted()) return
       const found = known ?? (await create(subject))
       if (!isWanted() || !found) return
-      const { cwd, label, projectRootPath } = subject
-      const { defaultAiProvider } = store.state.settings
-      store.ensureAiSession(aiThreadSessionKey(found), defaultAiProvider, cwd, label, found, {
-        projectRootPath,
-      })
       threadId.value = found
     } catch (failure) {
       if (isWanted()) error.value = toErrorMessage(failure)
@@ -83,6 +92,10 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
       if (isOpen && subject && !threadId.value) void start(subject, () => isWanted)
     },
     { immediate: true },
+  )
+  useShownThread(
+    () => threadId.value,
+    () => source.subject(),
   )
   return {
     threadId: readonly(threadId),

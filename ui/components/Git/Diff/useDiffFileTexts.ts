@@ -1,7 +1,7 @@
 import type { GitFileTexts } from '@shared/contract/git.ts'
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { isLargeDiff, prepareDiffLines, shareDiffLines } from '@/model/git/compare-texts.ts'
-import { isPureRename } from '@/model/git/diff-rows.ts'
+import { isPureRename } from '@/model/git/diff/diff-rows.ts'
 import type { DiffFileEntry, DiffFileLoadState } from '@/model/git/diff-types.ts'
 
 export type LoadDiffTexts = (entry: DiffFileEntry) => Promise<Partial<GitFileTexts> | null>

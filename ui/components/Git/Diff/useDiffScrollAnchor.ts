@@ -1,6 +1,6 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import type { DiffRowList } from '@/model/git/diff-row-list.ts'
+import type { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
 import { type DiffSide, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
@@ -41,9 +41,11 @@ export function useDiffScrollAnchor(options: {
   let lineTarget: LineTarget | null = null
   let isAnchoring = false
 
-  const first = computed(() => rows.value.indexAtOffset(scrollTop.value - MARGIN_PX))
+  /** Until the first lines are painted, those beyond the edges can wait. */
+  const margin = ref(0)
+  const first = computed(() => rows.value.indexAtOffset(scrollTop.value - margin.value))
   const last = computed(() =>
-    rows.value.indexAtOffset(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX),
+    rows.value.indexAtOffset(scrollTop.value + (viewHeight.value || 800) + margin.value),
   )
   const visibleRows = computed(() => rows.value.slice(first.value, last.value + 1))
   const visibleTop = computed(() => rows.value.offsets[first.value]!)
@@ -75,6 +77,21 @@ export function useDiffScrollAnchor(options: {
     if (list.value) list.value.scrollTop = scrollTop.value
   }
 
+  function widen(): void {
+    if (margin.value) return
+    margin.value = MARGIN_PX
+    report()
+  }
+  const stopWaiting = watch(
+    visibleRows,
+    shown => {
+      if (!shown.length || shown.some(({ kind }) => kind === 'placeholder')) return
+      requestAnimationFrame(() => setTimeout(widen))
+      void nextTick(() => stopWaiting())
+    },
+    { flush: 'post', immediate: true },
+  )
+
   useResizeObserver(list, ([entry]) => {
     const height = entry!.contentRect.height
     // A hidden element forgets where it stood.
@@ -85,6 +102,7 @@ export function useDiffScrollAnchor(options: {
   function handleScroll(): void {
     if (!list.value?.clientHeight || isAnchoring) return
     scrollTop.value = list.value.scrollTop
+    margin.value = MARGIN_PX
     report()
   }
 
@@ -122,8 +140,12 @@ export function useDiffScrollAnchor(options: {
     const wasLanded = findLanded() !== null
     // The rows for the new place are built at once, and the list is moved there before anything is painted.
     scrollTop.value = findPlace(before)
+    // Mostly files further down were loaded. To ask again where the list stands would lay it all out for nothing.
+    const staysThere =
+      list.value?.scrollTop === scrollTop.value &&
+      rows.value.height >= scrollTop.value + Math.max(1, viewHeight.value)
     await nextTick()
-    const element = list.value
+    const element = staysThere ? null : list.value
     if (element?.clientHeight && Math.abs(element.scrollTop - scrollTop.value) >= 1)
       element.scrollTop = scrollTop.value
     isAnchoring = false

@@ -1,9 +1,9 @@
 import { computed, type ComputedRef } from 'vue'
 import { diffLinesOf } from '@/model/git/compare-texts.ts'
-import { DiffRowList } from '@/model/git/diff-row-list.ts'
-import { type MeasuredHeights, sizeSeparator, sizeThread } from '@/model/git/diff-row-sizes.ts'
-import { buildFileSection } from '@/model/git/diff-rows.ts'
-import { DiffSection } from '@/model/git/diff-section.ts'
+import { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
+import { type MeasuredHeights, sizeSeparator, sizeThread } from '@/model/git/diff/diff-row-sizes.ts'
+import { buildFileSection } from '@/model/git/diff/diff-rows.ts'
+import { DiffSection } from '@/model/git/diff/diff-section.ts'
 import {
   type DiffFile,
   type DiffFileEntry,

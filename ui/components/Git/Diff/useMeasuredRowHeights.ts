@@ -1,5 +1,5 @@
 import { nextTick, type Ref, shallowRef } from 'vue'
-import type { MeasuredHeight, MeasuredHeights } from '@/model/git/diff-row-sizes.ts'
+import type { MeasuredHeight, MeasuredHeights } from '@/model/git/diff/diff-row-sizes.ts'
 
 /** Heights that rows report once they are drawn. */
 export interface MeasuredRowHeights {

@@ -8,9 +8,9 @@ import {
   indexFileKeys,
   keepEqualSummaries,
   type LineThreadSummaries,
-} from '@/model/pull-requests/line-thread-summaries.ts'
-import { EMPTY_FILES, EMPTY_THREADS, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
-import type { ReviewDraftComment } from '@/model/pull-requests/review-drafts.ts'
+} from '@/model/pull-requests/review/line-thread-summaries.ts'
+import { EMPTY_FILES, EMPTY_THREADS, type ReviewAnchor } from '@/model/pull-requests/review/review-anchors.ts'
+import type { ReviewDraftComment } from '@/model/pull-requests/review/review-drafts.ts'
 
 interface ThreadSummariesSource {
   reviewThreads: () => ReviewThreadsResult | null

@@ -3,7 +3,7 @@ import type { PullRequestViewedFiles } from '@shared/pull-requests/reviews.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import type { DiffFile } from '@/model/git/diff-types.ts'
-import { EMPTY_VIEWED_PATHS, parseViewedFiles } from '@/model/pull-requests/review-drafts.ts'
+import { EMPTY_VIEWED_PATHS, parseViewedFiles } from '@/model/pull-requests/review/review-drafts.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 

@@ -8,8 +8,12 @@ import {
   type LineThreadSummaries,
   listThreadStops,
   type ThreadStop,
-} from '@/model/pull-requests/line-thread-summaries.ts'
-import { findThreadFileKey, isReorderOnly, threadRevealTarget } from '@/model/pull-requests/review-anchors.ts'
+} from '@/model/pull-requests/review/line-thread-summaries.ts'
+import {
+  findThreadFileKey,
+  isReorderOnly,
+  threadRevealTarget,
+} from '@/model/pull-requests/review/review-anchors.ts'
 
 export interface ReviewDiffViewer {
   focus: () => void

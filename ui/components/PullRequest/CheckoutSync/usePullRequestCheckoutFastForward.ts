@@ -1,10 +1,10 @@
-import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   checkoutIdentity,
   describeCheckoutLocation,
   formatCommitCount,
   withFastForwardNotAttempted,
-} from '@/model/pull-requests/checkout-sync-texts.ts'
+} from '@/model/pull-requests/checkouts/checkout-sync-texts.ts'
 import { recordError } from '@/store/app/app-log.ts'
 import { state } from '@/store/app/state.ts'
 import { usePullRequestCheckoutSync } from '@/store/pull-requests/checkout-sync.ts'

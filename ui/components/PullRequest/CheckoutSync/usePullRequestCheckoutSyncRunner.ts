@@ -1,8 +1,8 @@
-import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   CHECKOUT_STATUS_REUSE_MS,
   withFastForwardNotAttempted,
-} from '@/model/pull-requests/checkout-sync-texts.ts'
+} from '@/model/pull-requests/checkouts/checkout-sync-texts.ts'
 import { hasBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import {
   usePullRequestCheckoutSync,

@@ -1,5 +1,5 @@
 import { useOverlay } from '@nuxt/ui/composables'
-import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   countChangedMessage,
   describeCheckoutLocation,
@@ -8,7 +8,7 @@ import {
   resetConfirmation,
   trackedChangesMessage,
   unconfirmedStateMessage,
-} from '@/model/pull-requests/checkout-sync-texts.ts'
+} from '@/model/pull-requests/checkouts/checkout-sync-texts.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { projectForgeLabel } from '@/store/forges/forge-repos.ts'
 import {

@@ -1,4 +1,4 @@
-import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   checkoutIdentity,
   describeCheckoutLocation,
@@ -6,7 +6,7 @@ import {
   formatCommitCount,
   replacedHint,
   undoHint,
-} from '@/model/pull-requests/checkout-sync-texts.ts'
+} from '@/model/pull-requests/checkouts/checkout-sync-texts.ts'
 import { capitalizeFirst } from '@/model/pull-requests/formatters.ts'
 import {
   usePullRequestCheckoutSync,

@@ -1,6 +1,6 @@
 import type { PullRequestSyncMode, PullRequestSyncOutcome } from '@shared/pull-requests/checkouts.ts'
-import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
-import { formatCommitCount, undoHint } from '@/model/pull-requests/checkout-sync-texts.ts'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
+import { formatCommitCount, undoHint } from '@/model/pull-requests/checkouts/checkout-sync-texts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { state } from '@/store/app/state.ts'

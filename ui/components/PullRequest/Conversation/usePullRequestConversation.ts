@@ -5,7 +5,7 @@ import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspa
 import { computed, type ComputedRef } from 'vue'
 import type { ForgeAccessNotice } from '@/model/forges/access-notice.ts'
 import { deriveReviewerStates, type PullRequestReviewerState } from '@/model/pull-requests/reviewers.ts'
-import { isSameLogin } from '@/model/pull-requests/thread-texts.ts'
+import { isSameLogin } from '@/model/pull-requests/review/thread-texts.ts'
 import { EMPTY_TIMELINE } from '@/model/pull-requests/timeline.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { type PullRequestToolbar, usePullRequestToolbar } from '../Actions/usePullRequestToolbar.ts'

@@ -1,6 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { type ComputedRef, nextTick } from 'vue'
-import type { PullRequestCheckout } from '@/model/pull-requests/checkout-sync.ts'
+import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import { offeredPullRequestTabs, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { usePullRequestCheckoutSyncState } from '@/store/pull-requests/checkout-sync.ts'

@@ -4,7 +4,7 @@ import {
   type CheckoutNotice,
   checkoutNoticeFingerprint,
   type PullRequestCheckout,
-} from '@/model/pull-requests/checkout-sync.ts'
+} from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   usePullRequestCheckoutSync,
   usePullRequestCheckoutSyncState,

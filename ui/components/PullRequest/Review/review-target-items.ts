@@ -5,7 +5,7 @@ import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { readDiffContextTarget } from '@/components/Git/Diff/diff-context-target.ts'
 import { viewedMenuItem } from '@/components/Git/DiffPanes/viewed-menu-item.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
-import { buildThreadActionTarget, buildThreadMenuItems } from '@/model/pull-requests/thread-actions.ts'
+import { buildThreadActionTarget, buildThreadMenuItems } from '@/model/pull-requests/review/thread-actions.ts'
 import {
   createThreadMenuActionRunner,
   readPullRequestThreadContext,

@@ -2,7 +2,7 @@ import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewThread, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import type { Ref } from 'vue'
 import type { PullRequestReviewVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
-import { canResolveThread } from '@/model/pull-requests/thread-actions.ts'
+import { canResolveThread } from '@/model/pull-requests/review/thread-actions.ts'
 
 /** What keys do in a review. Each answers whether there was anything to do. */
 export function createThreadKeyboardActions(source: {

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, watch } from 'vue'
 import type { DiffFile, DiffSide } from '@/model/git/diff-types.ts'
-import { diffSideOf, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
-import { formatAnchor } from '@/model/pull-requests/thread-texts.ts'
+import { diffSideOf, type ReviewAnchor } from '@/model/pull-requests/review/review-anchors.ts'
+import { formatAnchor } from '@/model/pull-requests/review/thread-texts.ts'
 import { useDiffLineCommentClicks } from './useDiffLineCommentClicks.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
 

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { DIFF_LINE_COMMENT_SELECTOR } from '@/model/pull-requests/review-anchors.ts'
+import { DIFF_LINE_COMMENT_SELECTOR } from '@/model/pull-requests/review/review-anchors.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
 
 /** Begins a comment where the button of a line is pressed; with Shift it takes the lines up to there. */

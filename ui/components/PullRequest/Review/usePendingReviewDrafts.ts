@@ -7,7 +7,7 @@ import {
   isSameDraftLine,
   type ReviewDraftComment,
   sanitizeReviewDrafts,
-} from '@/model/pull-requests/review-drafts.ts'
+} from '@/model/pull-requests/review/review-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'

@@ -1,6 +1,6 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
-import { discardedReviewDescription } from '@/model/pull-requests/review-drafts.ts'
+import { discardedReviewDescription } from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'

@@ -6,9 +6,13 @@ import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
 import type { DiffSide } from '@/model/git/diff-types.ts'
 import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
-import { anchorAtLines, extendReviewAnchor, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
+import {
+  anchorAtLines,
+  extendReviewAnchor,
+  type ReviewAnchor,
+} from '@/model/pull-requests/review/review-anchors.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import { draftLocation } from '@/model/pull-requests/review-drafts.ts'
+import { draftLocation } from '@/model/pull-requests/review/review-drafts.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'

@@ -5,7 +5,7 @@ import {
   canSubmitReview,
   reviewSubmissionFingerprint,
   staleDraftsMessage,
-} from '@/model/pull-requests/review-drafts.ts'
+} from '@/model/pull-requests/review/review-drafts.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'

@@ -3,8 +3,8 @@ import type { SemanticChunk, StoredSemanticGrouping } from '@shared/pull-request
 import { useEventListener } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import type { DiffFile } from '@/model/git/diff-types.ts'
-import { addComposerAt, listThreadStops } from '@/model/pull-requests/line-thread-summaries.ts'
-import { diffSideOf, EMPTY_FILES, type ReviewAnchor } from '@/model/pull-requests/review-anchors.ts'
+import { addComposerAt, listThreadStops } from '@/model/pull-requests/review/line-thread-summaries.ts'
+import { diffSideOf, EMPTY_FILES, type ReviewAnchor } from '@/model/pull-requests/review/review-anchors.ts'
 import {
   buildSemanticGroups,
   isNearVisibleRanges,

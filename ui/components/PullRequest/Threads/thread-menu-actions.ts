@@ -1,7 +1,7 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { CommentTarget } from '@shared/pull-requests/reactions.ts'
 import { coerceNumericId } from '@/model/app/lists.ts'
-import type { ThreadMenuAction } from '@/model/pull-requests/thread-actions.ts'
+import type { ThreadMenuAction } from '@/model/pull-requests/review/thread-actions.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { openForgePage } from '@/store/forges/open-forge-page.ts'
 

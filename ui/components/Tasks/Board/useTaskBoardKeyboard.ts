@@ -28,7 +28,7 @@ export function useTaskBoardKeyboard({
   dropTask: (drop: TaskDropTarget) => void
 }): {
   handleKeydown: (event: KeyboardEvent) => void
-  focusFirstCard: () => Promise<boolean>
+  focusLastCard: () => Promise<boolean>
   keepFocusedCard: (event: FocusEvent) => void
 } {
   const handleShortcut = useLocalShortcuts('taskBoard', {
@@ -85,11 +85,24 @@ export function useTaskBoardKeyboard({
     },
     { flush: 'post' },
   )
+  /** The card on which the person was, or the first one. */
+  const focusLastCard = () => {
+    const isThere = keptCardId.value && placeOf(keptCardId.value)
+    return focusCard(isThere ? keptCardId.value! : columns().find(({ tasks }) => tasks.length)?.tasks[0]!.id)
+  }
   return {
     handleKeydown(event) {
       handleShortcut(event)
       const card = event.target as HTMLElement
-      if (event.defaultPrevented || !card.matches(CARD)) return
+      if (event.defaultPrevented) return
+      const { altKey, ctrlKey, key, metaKey, shiftKey } = event
+      const isPlainArrow = key.startsWith('Arrow') && !(altKey || ctrlKey || metaKey || shiftKey)
+      // The pane itself has the keyboard until the cards are there, and after a new task.
+      if (card === event.currentTarget && isPlainArrow) {
+        event.preventDefault()
+        void focusLastCard()
+      }
+      if (!card.matches(CARD)) return
       if (isContextMenuKey(event)) {
         event.preventDefault()
         openContextMenuFromKeyboard(card)
@@ -109,7 +122,7 @@ export function useTaskBoardKeyboard({
       event.preventDefault()
       void focusCard(lists[place.column]![place.row]!.id)
     },
-    focusFirstCard: () => focusCard(columns().find(({ tasks }) => tasks.length)?.tasks[0]!.id),
+    focusLastCard,
     keepFocusedCard({ target }) {
       const card = (target as Element).closest<HTMLElement>(CARD)
       if (card) keptCardId.value = card.dataset.taskCard!

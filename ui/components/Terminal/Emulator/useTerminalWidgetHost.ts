@@ -109,7 +109,9 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     scheduleTerminalFit(widget, {
       read() {
         isFitting = false
-        return canFit(widget) ? fitAddon?.proposeDimensions() : undefined
+        // A place that was just shown again may have no height yet. One row would cost the lines above it.
+        const hasRoom = canFit(widget) && container.value!.clientHeight > 0
+        return hasRoom ? fitAddon?.proposeDimensions() : undefined
       },
       write(proposed) {
         if (!proposed || !(proposed.cols > 1) || !(proposed.rows > 0) || !canFit(widget)) return

@@ -14,6 +14,15 @@ export function formatRelativeAge(time: string, now = Date.now()): string {
   return age < 30 * DAY ? `${Math.floor(age / DAY)}d` : new Date(time).toLocaleDateString()
 }
 
+/** How soon something will be. */
+export function formatDueTime(atMs: number, now = Date.now()): string {
+  const wait = atMs - now
+  const within = (count: number, unit: string) => `in ${count} ${unit}${count === 1 ? '' : 's'}`
+  if (wait < MINUTE) return 'in less than a minute'
+  if (wait < HOUR) return within(Math.round(wait / MINUTE), 'minute')
+  return wait < DAY ? within(Math.round(wait / HOUR), 'hour') : within(Math.round(wait / DAY), 'day')
+}
+
 /** How long ago something was, in words; empty for what is no time. */
 export function formatRelativeTime(time: string, now = Date.now()): string {
   const age = Math.max(0, now - Date.parse(time))

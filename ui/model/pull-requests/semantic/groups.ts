@@ -9,7 +9,7 @@ import {
   fileChangeKey,
   type LineThreadSummary,
 } from '@/model/git/diff-types.ts'
-import type { LineThreadSummaries } from '../line-thread-summaries.ts'
+import type { LineThreadSummaries } from '../review/line-thread-summaries.ts'
 
 /** A part of the diff. */
 export interface SemanticViewerEntry extends DiffFileEntry {

@@ -13,6 +13,7 @@ import {
 import type { PendingProjectSpace } from '@/model/workspace/state.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { computedEach } from '../../app/computed-each.ts'
+import { useLayoutMode } from '../../app/layout-mode.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
@@ -58,7 +59,11 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   })
   onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
 
-  const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
+  const { isMobile } = useLayoutMode()
+  /** A phone lists all projects: there is no rail to choose one on. */
+  const activeSpace = computed(
+    () => (isMobile.value ? null : selectors.getProjectById(state.projectSpaces.active)?.id) ?? null,
+  )
   const pendingProject = computed(
     () => state.pendingProjects.find(({ key }) => key === state.projectSpaces.active) ?? null,
   )

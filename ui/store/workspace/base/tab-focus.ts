@@ -6,6 +6,7 @@ import { closeInbox } from '../../inbox/triage.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
 import { showStackMember } from './layout-changes.ts'
 import type { NavigationHistory } from './navigation-history.ts'
+import { shownPane } from './shown-pane.ts'
 import type { SpaceTabs } from './space-tabs.ts'
 
 interface FocusOptions {
@@ -90,6 +91,8 @@ export function createTabFocus(
     if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane.paneId = paneId
     if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
     navigation.recordNavigation(previous)
+    // What follows by itself, as when a tab closes, isn't what anybody turned to.
+    if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId }
   }
   function activateTab(tabId: string, options?: FocusOptions): void {
     const paneId = getPreferredPaneId(state, getTab(state, tabId))

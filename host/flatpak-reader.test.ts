@@ -1,0 +1,56 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { fetchHostAsset } from './flatpak-reader.ts'
+
+let folder: string
+let file: string
+let program: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-reader-'))
+  file = join(folder, 'a file')
+  program = join(folder, 'outside')
+  // Runs on this side what would run on the other.
+  writeFileSync(program, '#!/bin/sh\nshift 3\nexec "$@"\n')
+  chmodSync(program, 0o700)
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const readAll = async (stream: ReadableStream<Uint8Array> | null) =>
+  stream && Buffer.from(await new Response(stream).arrayBuffer())
+
+describe.skipIf(process.platform !== 'linux')('a file outside of the sandbox', () => {
+  it.each([0, 5, 3_000_000])('comes with all of its %i bytes', async size => {
+    const bytes = Buffer.alloc(size, 'line\n')
+    writeFileSync(file, bytes)
+    expect((await readAll(await fetchHostAsset(file, { program })))?.equals(bytes)).toBe(true)
+  })
+
+  it('is none where there is no plain file', async () => {
+    mkdirSync(join(folder, 'inner'))
+    for (const path of [join(folder, 'inner'), join(folder, 'gone'), 'a file', `${file}\0`])
+      expect(await fetchHostAsset(path, { program })).toBe(null)
+  })
+
+  it('goes on after a pause, but never with the bytes of another file', async () => {
+    const bytes = Buffer.alloc(3_000_000, 'old\n')
+    const pause = () => new Promise(done => setTimeout(done, 900))
+    writeFileSync(file, bytes)
+    const read = async (during: () => void) => {
+      const reader = (await fetchHostAsset(file, { program, idleMs: 500 }))!.getReader()
+      let length = (await reader.read()).value!.length
+      await pause()
+      during()
+      for (;;) {
+        const { done, value } = await reader.read()
+        if (done) return length
+        length += value.length
+      }
+    }
+    expect(await read(() => {})).toBe(bytes.length)
+    await expect(read(() => writeFileSync(file, Buffer.alloc(3_000_000, 'new\n')))).rejects.toThrow(
+      'Host file changed while reading.',
+    )
+  })
+})

@@ -1,0 +1,133 @@
+import { join } from 'node:path'
+import type { Frame, Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+let page: Page
+
+const invoke = <T>(command: string, payload?: unknown) =>
+  page.evaluate(([name, given]) => window.sidecar!.invoke(name, given), [
+    command,
+    payload,
+  ] as const) as Promise<T>
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const closeSettings = () => page.getByText('Close', { exact: true }).click()
+async function frameWith(text: string | RegExp): Promise<Frame> {
+  let found: Frame | undefined
+  await expect
+    .poll(async () => {
+      for (const frame of page.frames())
+        if (frame.url().includes('//orvo-x-') && (await frame.getByText(text).count())) found = frame
+      return found !== undefined
+    })
+    .toBe(true)
+  return found!
+}
+
+beforeEach(async () => {
+  app = await openApp()
+  page = app.page
+  await invoke('save_settings', { settings: { extensionsEnabled: true } })
+  await page.reload()
+  await page.setViewportSize({ width: 1400, height: 860 })
+  await invoke('extensions_import', { path: join(import.meta.dirname, 'hello') })
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+test('an extension is reviewed, set up, used in rail, palette, pane and inbox, and removed', async () => {
+  await button('Settings').click()
+  await page.getByText('Extensions', { exact: true }).first().click()
+  await button('Review Hello permissions').click()
+  await page.getByText('Opens pages in your browser').waitFor()
+  await button('Approve and enable').click()
+
+  // It leads its setup itself, which can't be finished before it says so.
+  const setup = page.getByRole('dialog', { name: 'Set up Hello' })
+  await setup.waitFor()
+  const field = setup.frameLocator('iframe').locator('#field')
+  await field.fill('Ann')
+  expect(await button('Finish extension setup').isDisabled()).toBe(true)
+  await field.press('Tab')
+  await button('Finish extension setup').click()
+  await setup.waitFor({ state: 'detached' })
+  await closeSettings()
+
+  await button('Search').click()
+  await page.keyboard.type('say hello')
+  await page.getByRole('option', { name: /Say hello/ }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Hello number 1').first().waitFor()
+
+  await page.locator('[data-rail-item]').click()
+  await frameWith('rail: 1 greetings')
+  await button('Close Hello').click()
+
+  await button('Search').click()
+  await page.keyboard.type('Hello')
+  await page
+    .getByRole('option', { name: /^Hello/ })
+    .first()
+    .waitFor()
+  await page.getByRole('option', { name: /^Hello\s*Hello$/ }).click()
+  await frameWith('pane: 1 greetings')
+
+  await button(/^Inbox/)
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Show 1 update' }).click()
+  await page.getByText('Hello number 1').first().waitFor()
+  await button(/^Inbox/)
+    .first()
+    .click()
+
+  await button('Settings').click()
+  await page.getByText('Extensions', { exact: true }).first().click()
+  await button('Manage Hello').click()
+  await page.getByRole('menuitem', { name: 'Uninstall…' }).click()
+  await button('Uninstall').click()
+  await page.getByText('No extensions installed').waitFor()
+  expect(await page.locator('[data-rail-item]').count()).toBe(0)
+  expect(await invoke('extensions_inbox_list')).toEqual([])
+  await closeSettings()
+  await page.getByText('Extension not installed').last().waitFor()
+})
+
+test('what an extension shows reaches nothing but its own files', async () => {
+  const { pendingId, review } = await invoke<{ pendingId: string; review: { reviewDigest: string } }>(
+    'extensions_review',
+    { installationId: (await invoke<{ installationId: string }[]>('extensions_list'))[0]!.installationId },
+  )
+  await invoke('extensions_approve', { pendingId, reviewDigest: review.reviewDigest })
+  await page.locator('[data-rail-item]').click()
+  const frame = await frameWith('rail: 0 greetings')
+  const attempts: Record<string, string> = {
+    'the page around it': 'parent.document.title',
+    'the address of the window': 'top.location.href',
+    storage: 'localStorage.length',
+    cookies: 'document.cookie',
+    'a connection, were it to its own files': 'fetch("frame.js")',
+    'our own files': 'fetch("https://orvo-asset.localhost/%2Fetc%2Fpasswd")',
+    'files of another frame': `fetch("https://orvo-x-${'a'.repeat(52)}.localhost/frame.js")`,
+    'a call to another machine': 'new RTCPeerConnection()',
+    'a worker':
+      'new Promise((done, fail) => { new Worker("frame.js").onerror = fail; setTimeout(done, 500) })',
+    'another window': 'open("https://example.com").closed',
+    'the host': 'window.sidecar.invoke("get_settings")',
+  }
+  for (const [what, code] of Object.entries(attempts)) {
+    const outcome = await frame.evaluate(
+      `Promise.resolve().then(() => ${code}).then(() => 'reached', () => 'refused')`,
+    )
+    expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
+  }
+  await frame.evaluate(() => void (location.href = 'https://example.com/?secret')).catch(() => {})
+  await page.getByText('Pane reloaded').waitFor()
+  expect(page.frames().some(one => one.url().includes('example.com'))).toBe(false)
+  await button('Reopen').click()
+  await frameWith('rail: 0 greetings')
+})

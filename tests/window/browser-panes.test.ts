@@ -1,0 +1,156 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
+let app: OpenApp
+let page: Page
+let server: Server
+let web: string
+
+const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
+  <input id="name" aria-label="Name" style="display:block;width:300px;height:40px">
+  <button id="ask" style="display:block;width:300px;height:40px" onclick="out.textContent = 'You are ' + prompt('Who?', 'nobody')">Ask</button>
+  <a href="/two" target="_blank" style="display:block;width:300px;height:40px">Second window</a>
+  <a href="/report.csv" style="display:block;width:300px;height:40px">Report</a>
+  <button id="buy" onclick="out.textContent = 'Bought'">Buy</button><p id="out"></p>`
+
+beforeEach(async () => {
+  server = createServer(({ url }, response) => {
+    const file = url === '/report.csv' && { 'content-disposition': 'attachment; filename="report.csv"' }
+    response.writeHead(200, { 'content-type': 'text/html', ...file })
+    response.end(file ? 'a,b' : url === '/two' ? '<title>Second</title>' : SHOP)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  web = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project, { recursive: true })
+  app = await openApp({ folder, env })
+  page = app.page
+  await page.evaluate(async path => {
+    const bridge = window.sidecar!
+    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
+    await bridge.invoke('save_settings', { settings: { ...settings, defaultAiProvider: 'scripted' } })
+    await bridge.invoke('add_project', { path })
+  }, project)
+  await page.reload()
+})
+afterEach(async () => {
+  await app.quit()
+  server.close()
+  await removeFolder(app.folder)
+})
+
+async function run(command: string): Promise<void> {
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog').getByRole('combobox').fill(command)
+  await page.getByRole('option', { name: command }).first().click()
+}
+const address = () => page.getByRole('textbox', { name: 'Address' })
+async function openShop(): Promise<void> {
+  await page.getByRole('button', { name: 'Search' }).waitFor()
+  await run('Open browser')
+  await address().fill(web)
+  await address().press('Enter')
+  await page.getByRole('region', { name: 'Shop' }).waitFor()
+}
+/** Its page is drawn in a process of its own, so it is looked at as the toolbar would. */
+const inPage = (expression: string) =>
+  page.evaluate(async code => {
+    const id = document.querySelector<HTMLElement>('[data-browser-view-slot]')!.dataset.browserViewSlot!
+    return (await window.sidecar!.browserView!.act(id, { type: 'evaluate', expression: code })).value
+  }, expression)
+/** The page answers a press only after whatever it asks. */
+async function press(y: number): Promise<void> {
+  const box = (await page.locator('[data-browser-viewport]').boundingBox())!
+  void page.mouse.click(box.x + 100, box.y + y).catch(() => {})
+}
+
+test('a page asks, opens a window and gives a file in plain sight, and what was typed survives a move', async () => {
+  await openShop()
+  await press(20)
+  await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
+  await page.keyboard.type('Ada')
+  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada')
+
+  // A key for which the page has no use is one of the window's.
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog').getByRole('combobox').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  const width = Number(await inPage('innerWidth'))
+  await page.getByRole('region', { name: 'Shop' }).getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Split horizontally' }).click()
+  await expect.poll(() => inPage('innerWidth')).toBeLessThan(width)
+  expect(await inPage('document.querySelector("#name").value')).toBe('Ada')
+
+  await press(60)
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('textbox').fill('Grace')
+  await question.getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => inPage('out.textContent')).toBe('You are Grace')
+
+  await press(130)
+  await page.getByText('Saved to your downloads').waitFor()
+  expect(readFileSync(join(app.folder, 'home', 'Downloads', 'report.csv'), 'utf8')).toBe('a,b')
+
+  await press(90)
+  await expect.poll(() => address().inputValue()).toBe(`${web}two`)
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect.poll(() => address().inputValue()).toBe(web)
+})
+
+test('an agent asks once, then reads and clicks a page, also while another tab is in front', async () => {
+  await openShop()
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  expect(await page.locator('[data-browser-viewport]').isVisible()).toBe(false)
+  await page.getByRole('button', { name: /^Orvo AI/ }).click()
+  const rail = page.getByRole('region', { name: 'Orvo AI' })
+  await page.getByRole('textbox', { name: 'Message Orvo…' }).click()
+  await page.keyboard.type('use browser_snapshot')
+  await page.keyboard.press('Enter')
+  await rail.getByRole('button', { name: 'Allow', exact: true }).click()
+  await rail.getByText('textbox[text] "Name"').first().waitFor()
+
+  const ask = async (text: string) => {
+    await rail.getByRole('textbox', { name: 'Prompt' }).click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await ask('use browser_click {"selector":"#buy"}')
+  await expect.poll(() => inPage('out.textContent')).toBe('Bought')
+  await ask('use browser_type {"selector":"#name","text":"Ada","clear":true}')
+  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada')
+  expect(existsSync(join(app.folder, 'home', 'Downloads'))).toBe(false)
+})
+
+test('a page that crashes takes only its pane with it', async () => {
+  await openShop()
+  const session = await page.context().browser()!.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  const before = new Set(processInfo.map(({ id }) => id))
+  await run('Open browser')
+  await address()
+    .last()
+    .fill(`${web.replace('127.0.0.1', 'localhost')}two`)
+  await address().last().press('Enter')
+  await page.getByRole('region', { name: 'Second' }).waitFor()
+  const { processInfo: after } = await session.send('SystemInfo.getProcessInfo')
+  for (const { id, type } of after) if (type === 'renderer' && !before.has(id)) process.kill(id, 'SIGKILL')
+
+  await expect.poll(() => inPage('document.title')).toBe('Shop')
+  await page.getByRole('region', { name: 'Second' }).getByRole('button', { name: 'Reload' }).click()
+  const second = () =>
+    page.evaluate(async () => {
+      const [, slot] = document.querySelectorAll<HTMLElement>('[data-browser-view-slot]')
+      const action = { type: 'evaluate', expression: 'document.title' } as const
+      return (await window.sidecar!.browserView!.act(slot!.dataset.browserViewSlot!, action)).value
+    })
+  await expect.poll(second).toBe('Second')
+})

@@ -1,0 +1,59 @@
+import { watch } from 'vue'
+import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface ThreadPlaceholder {
+  cwd: string
+  label: string
+  projectRootPath: string | null
+}
+/** How many views show each thread outside of panes of its own. */
+const shown = new Map<string, number>()
+
+/** Keeps the session of a thread that a view shows as its part, and lets go of it where nobody else shows it. */
+export function useShownThread(
+  threadId: () => string | null,
+  /** For a thread that the page doesn't know yet. */
+  fallback: () => ThreadPlaceholder | null,
+): void {
+  const store = useVelmora()
+  const keyOf = aiThreadSessionKey
+
+  function release(id: string): void {
+    const left = shown.get(id)! - 1
+    if (left) return void shown.set(id, left)
+    shown.delete(id)
+    if (!findAiPaneForThread(allTabs(store.state), id))
+      store.detachAiSessionForClosedPane(keyOf(id)).catch((error: unknown) => {
+        console.error('[ai-session] detach failed:', error)
+      })
+  }
+  watch(
+    threadId,
+    (id, _, onCleanup) => {
+      if (!id) return
+      shown.set(id, (shown.get(id) ?? 0) + 1)
+      onCleanup(() => release(id))
+    },
+    { immediate: true },
+  )
+  // A pane that showed it too may have let go of it.
+  watch(
+    () => {
+      const id = threadId()
+      return id && !store.state.aiSessions[keyOf(id)] ? id : null
+    },
+    id => {
+      const known = id && resolveAiThreadEntry(store.state, id)
+      const place = known || fallback()
+      if (!id || !place) return
+      const { cwd, label, projectRootPath } = place
+      const provider = (known || null)?.provider ?? store.state.settings.defaultAiProvider
+      store.ensureAiSession(keyOf(id), provider, cwd, label, id, { projectRootPath })
+    },
+    { immediate: true },
+  )
+}

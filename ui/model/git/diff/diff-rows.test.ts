@@ -1,0 +1,179 @@
+import { expect, test } from 'vitest'
+import { diffLinesOf } from '../compare-texts.ts'
+import { DiffRowList } from './diff-row-list.ts'
+import { countVisualLines } from './diff-row-sizes.ts'
+import { buildFileSection, type DiffSectionInput } from './diff-rows.ts'
+import type { DiffFile, DiffFileLoadState, DiffVirtualRow, LineThreadSummary } from '../diff-types.ts'
+
+const numbered = (count: number, changes: Record<number, string | null> = {}) =>
+  Array.from({ length: count }, (_, i) => (i + 1 in changes ? changes[i + 1] : `line ${i + 1}`))
+    .filter(line => line !== null)
+    .join('\n') + '\n'
+
+function makeFile(fields: Partial<DiffFile> = {}): DiffFile {
+  const counts = { additions: 1, deletions: 1, binary: false }
+  return { path: 'a.ts', previousPath: null, kind: 'modified', ...counts, ...fields }
+}
+function section(
+  file: DiffFile,
+  fields: Partial<DiffSectionInput> = {},
+  status?: DiffFileLoadState['status'],
+) {
+  const isLoaded = (file.newText ?? file.oldText ?? null) !== null
+  const state = { status: status ?? (isLoaded ? 'ready' : 'pending'), file, revision: 0 } as const
+  return buildFileSection({
+    entry: { key: ':a.ts', file },
+    state,
+    viewMode: 'unified',
+    collapsed: false,
+    forcedLarge: false,
+    shownDeleted: false,
+    expandedFoldIds: new Set(),
+    threads: undefined,
+    fileCount: 1,
+    linesOf: diffLinesOf,
+    ...fields,
+  })
+}
+const rowsOf = (...given: Parameters<typeof section>) => {
+  const list = new DiffRowList([section(...given)])
+  return list.slice(0, list.length)
+}
+function tell(row: DiffVirtualRow): string {
+  if (row.kind === 'unified') return `${row.line.oldNumber ?? ''}|${row.line.newNumber ?? ''}`
+  if (row.kind === 'split') return `${row.left?.line.oldNumber ?? ''}/${row.right?.line.newNumber ?? ''}`
+  if (row.kind === 'fold') return `fold ${row.lineCount} ${row.hiddenThreadCount}`
+  return row.kind === 'status' ? row.status : row.kind
+}
+const told = (...given: Parameters<typeof section>) =>
+  rowsOf(...given)
+    .map(tell)
+    .slice(1, -1)
+
+test.each<
+  [string, Partial<DiffFile>, Partial<DiffSectionInput>, DiffFileLoadState['status'] | undefined, string[]]
+>([
+  ['binary', { binary: true }, {}, undefined, ['binary']],
+  ['moved', { kind: 'renamed', additions: 0, deletions: 0 }, {}, undefined, ['rename']],
+  ['deleted', { kind: 'deleted' }, {}, undefined, ['deleted']],
+  [
+    'deleted and shown',
+    { kind: 'deleted', oldText: 'a\nb\n' },
+    { shownDeleted: true },
+    'ready',
+    ['1|', '2|'],
+  ],
+  ['failed', {}, {}, 'error', ['error']],
+  ['of 20,000 changes', { additions: 20_000, deletions: 0 }, {}, undefined, ['placeholder']],
+  ['of more', { additions: 20_000 }, {}, undefined, ['large']],
+  ['of more, wanted', { additions: 20_000 }, { forcedLarge: true }, undefined, ['placeholder']],
+  ['without a text', {}, {}, 'ready', ['unavailable']],
+  ['closed', { newText: 'a' }, { collapsed: true }, undefined, []],
+  ['new', { kind: 'added', newText: 'a\nb' }, {}, undefined, ['|1', '|2']],
+  [
+    'unchanged',
+    { oldText: numbered(9), newText: numbered(9) },
+    {},
+    undefined,
+    numbered(9)
+      .trim()
+      .split('\n')
+      .map((_, i) => `${i + 1}|${i + 1}`),
+  ],
+])('a file that is %s', (_, fields, input, status, expected) => {
+  expect(told(makeFile(fields), input, status)).toEqual(expected)
+})
+
+test('folds unchanged lines in both layouts, and puts changed ones beside each other', () => {
+  const file = makeFile({ oldText: numbered(14), newText: numbered(14, { 8: 'changed\nand more' }) })
+  expect(told(file)).toEqual([
+    'fold 4 0',
+    '5|5',
+    '6|6',
+    '7|7',
+    '8|',
+    '|8',
+    '|9',
+    '9|10',
+    '10|11',
+    '11|12',
+    '12|13',
+    '13|14',
+    '14|15',
+  ])
+  expect(told(file, { viewMode: 'split' }).slice(3, 7)).toEqual(['7/7', '8/8', '/9', '9/10'])
+  const open = told(file, { expandedFoldIds: new Set(['context-0-3']) })
+  expect(open.slice(0, 3)).toEqual(['fold 4 0', '1|1', '2|2'])
+})
+
+test('shows only the wanted part of a file, and what lies between two parts', () => {
+  const changes = { 5: 'a', 20: 'b', 40: 'c' }
+  const file = makeFile({ oldText: numbered(50), newText: numbered(50, changes) })
+  const range = (start: number) => ({ oldRange: { start, count: 1 }, newRange: { start, count: 1 } })
+  const entry = (...starts: number[]) => ({ entry: { key: ':a.ts', file, visibleRanges: starts.map(range) } })
+  expect(told(file, entry(20))).toEqual(['17|17', '18|18', '19|19', '20|', '|20', '21|21', '22|22', '23|23'])
+  const two = told(file, entry(5, 20))
+  expect([two[0], two.find(row => row.startsWith('fold')), two.at(-1)]).toEqual(['2|2', 'fold 8 0', '23|23'])
+  expect(told(file, entry(10))).toEqual([])
+})
+
+test('threads stand under their line, and closed folds count those that they hide', () => {
+  const thread = (id: string): LineThreadSummary => ({
+    threadIds: [id],
+    authorLogins: ['ada'],
+    commentCount: 1,
+    hasPendingDraft: false,
+    resolvedThreadCount: 0,
+    bodyChars: 1,
+    bodyBreaks: 0,
+    draftCount: 0,
+    hasComposer: false,
+  })
+  const file = makeFile({ oldText: numbered(14), newText: numbered(14, { 8: 'x' }) })
+  const threads = new Map([
+    ['old:2', thread('hidden')],
+    ['new:9', thread('b')],
+    ['old:9', thread('a')],
+  ])
+  const rows = rowsOf(file, { threads })
+  expect(rows.map(tell).filter(text => /fold|comment/.test(text))).toEqual(['fold 4 1', 'commentThread'])
+  const row = rows.find(({ kind }) => kind === 'commentThread')
+  expect(row).toMatchObject({
+    rowId: 'comment::a.ts::l9',
+    threadIds: ['a', 'b'],
+    commentCount: 2,
+    authorLogins: ['ada'],
+  })
+})
+
+test('finds lines, folds and the beginnings of changes', () => {
+  const changes = { 10: 'a', 30: 'b', 33: 'c' }
+  const changed = section(makeFile({ oldText: numbered(60), newText: numbered(60, changes) }))
+  const list = new DiffRowList([changed, section(makeFile(), { entry: { key: 'b', file: makeFile() } })])
+  const lineAt = (index: number) => tell(list.rowAt(index)!)
+  expect(lineAt(list.findLine(':a.ts', 'new', 30))).toBe('|30')
+  expect([list.findLine(':a.ts', 'new', 20), list.findFold(':a.ts', 'new', 20)?.lineCount]).toEqual([-1, 13])
+  expect(list.findHunkStarts().map(({ rowIndex }) => lineAt(rowIndex))).toEqual([
+    '7|7',
+    '27|27',
+    'fileHeader',
+  ])
+  const top = list.offsets[5]!
+  expect([list.indexAtOffset(top), list.indexAtOffset(top + 1), list.indexAtOffset(1e9)]).toEqual([
+    5,
+    5,
+    list.length - 1,
+  ])
+})
+
+test('a row is as high as its text needs', () => {
+  const file = makeFile({ oldText: 'a\n', newText: `${'x'.repeat(25)}\n\tabcdefgh\n` })
+  const fitted = section(file).fit(10)
+  expect([1, 2, 3].map(i => fitted.sizeAt(i))).toEqual([20, 60, 40])
+  expect(fitted.fit(0).sizeAt(2)).toBe(20)
+  // A tab that doesn't fit begins a line of its own.
+  expect(countVisualLines('a\tb\tc\td', 13, 7)).toBe(3)
+  // A letter that takes the room of two doesn't fit into what is left of an odd line.
+  expect(countVisualLines('文'.repeat(81), 162, 81)).toBe(3)
+  expect(countVisualLines(`\t${'文'.repeat(60)}`, 124, 80)).toBe(2)
+})

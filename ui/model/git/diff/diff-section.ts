@@ -1,0 +1,150 @@
+import type { GitHunk } from '@shared/contract/git.ts'
+import type { DiffItems } from './diff-items.ts'
+import type { DiffLineTable } from './diff-line-table.ts'
+import { countVisualLines } from './diff-row-sizes.ts'
+import { type DiffLineView, type DiffVirtualRow, LINE_HEIGHT } from '../diff-types.ts'
+
+/** The lines of a file as its rows show them. */
+export interface SectionBody {
+  table: DiffLineTable
+  items: DiffItems
+  /** Lines near enough to a change to be commented on. */
+  near: Uint8Array
+  path: string
+}
+
+export interface DiffHunk {
+  firstRow: number
+  lastRow: number
+  read: () => GitHunk
+}
+
+/**
+ * The rows of one file, or one row between files. Rows of lines are only numbers until they are asked for: a file may
+ * have tens of thousands.
+ */
+export class DiffSection {
+  readonly count: number
+  private readonly made = new Map<number, DiffVirtualRow>()
+
+  constructor(
+    readonly fileKey: string,
+    /** An item of the body, or from −1 downwards one of the other rows. */
+    private readonly places: Int32Array,
+    readonly others: readonly DiffVirtualRow[],
+    readonly body: SectionBody | null = null,
+    private readonly columns = 0,
+    private readonly wrapped: Int32Array | null = null,
+  ) {
+    this.count = places.length
+  }
+  static of(fileKey: string, rows: readonly DiffVirtualRow[]): DiffSection {
+    return new DiffSection(
+      fileKey,
+      Int32Array.from(rows, (_, i) => -1 - i),
+      rows,
+    )
+  }
+
+  /** The same rows as high as they are when so many signs fit in a line. */
+  fit(columns: number): DiffSection {
+    if (columns === this.columns) return this
+    const { body, places } = this
+    const isWide = body !== null && columns > 0 && body.table.maxColumns > columns
+    if (!isWide && !this.wrapped)
+      return new DiffSection(this.fileKey, places, this.others, body, columns).keepRows(this.made)
+    const heights = isWide ? places.map(place => (place < 0 ? 0 : this.measure(place, columns))) : null
+    return new DiffSection(this.fileKey, places, this.others, body, columns, heights)
+  }
+  private keepRows(made: ReadonlyMap<number, DiffVirtualRow>): this {
+    for (const [index, row] of made) this.made.set(index, row)
+    return this
+  }
+  private measure(item: number, columns: number): number {
+    const { table, items } = this.body!
+    const height = (line: number) => {
+      const width = line < 0 ? 0 : table.columnsAt(line)
+      return width <= columns ? 1 : countVisualLines(table.textAt(line), width, columns)
+    }
+    return LINE_HEIGHT * Math.max(height(items.leftAt(item)), height(items.rightAt(item)))
+  }
+  /** The same rows with others in place of some that aren't lines. */
+  withOthers(change: (row: DiffVirtualRow) => DiffVirtualRow): DiffSection {
+    const others = this.others.map(change)
+    if (others.every((row, i) => row === this.others[i])) return this
+    return new DiffSection(this.fileKey, this.places, others, this.body, this.columns, this.wrapped)
+  }
+
+  /** The item that a row shows; −1 for any other row. */
+  itemAt(index: number): number {
+    return Math.max(-1, this.places[index]!)
+  }
+  otherAt(index: number): DiffVirtualRow | null {
+    return this.others[-1 - this.places[index]!] ?? null
+  }
+  sizeAt(index: number): number {
+    return this.otherAt(index)?.size ?? this.wrapped?.[index] ?? LINE_HEIGHT
+  }
+  /** Writes where each row ends, from where the first one begins. */
+  writeOffsets(offsets: Float64Array, start: number): void {
+    const { places, others, wrapped, count } = this
+    let y = offsets[start]!
+    for (let i = 0; i < count; i++) {
+      const place = places[i]!
+      y += place < 0 ? others[-1 - place]!.size : wrapped ? wrapped[i]! : LINE_HEIGHT
+      offsets[start + i + 1] = y
+    }
+  }
+  isChangedAt(index: number): boolean {
+    const item = this.itemAt(index)
+    return item >= 0 && this.body!.items.isChanged(item)
+  }
+  /** The change around a row, from its first row to its last. Changes close to each other are one. */
+  findHunk(index: number): DiffHunk | null {
+    if (!this.body || this.itemAt(index) < 0) return null
+    const { table, items, near } = this.body
+    let first = Math.max(items.leftAt(this.itemAt(index)), 0)
+    if (!near[first]) first = items.rightAt(this.itemAt(index))
+    if (!near[first]) return null
+    let last = first
+    while (near[first - 1]) first--
+    while (near[last + 1]) last++
+    const isPart = (line: number) => line >= first && line <= last
+    const belongs = (row: number) => {
+      if (row < 0 || row >= this.count) return false
+      const item = this.itemAt(row)
+      if (item < 0) return this.otherAt(row)!.kind === 'commentThread'
+      return isPart(items.leftAt(item)) || isPart(items.rightAt(item))
+    }
+    let [firstRow, lastRow] = [index, index]
+    while (belongs(firstRow - 1)) firstRow--
+    while (belongs(lastRow + 1)) lastRow++
+    while (!this.isChangedAt(firstRow)) firstRow++
+    while (!this.isChangedAt(lastRow)) lastRow--
+    while (!table.isChanged(first)) first++
+    while (!table.isChanged(last)) last--
+    return { firstRow, lastRow, read: () => table.readHunk(first, last) }
+  }
+  rowAt(index: number): DiffVirtualRow {
+    const other = this.otherAt(index)
+    if (other) return other
+    let row = this.made.get(index)
+    if (!row) this.made.set(index, (row = this.makeRow(index)))
+    return row
+  }
+  private makeRow(index: number): DiffVirtualRow {
+    const { table, items, near, path } = this.body!
+    const item = this.places[index]!
+    const { fileKey } = this
+    const size = this.sizeAt(index)
+    const view = (line: number): DiffLineView | null =>
+      line < 0
+        ? null
+        : { line: table.lineAt(line), columns: table.columnsAt(line), commentable: near[line] === 1 }
+    const left = view(items.leftAt(item))
+    if (items.kind === 'unified')
+      return { kind: 'unified', rowId: `${fileKey}::l${item}`, fileKey, size, path, ...left! }
+    const right = view(items.rightAt(item))
+    return { kind: 'split', rowId: `${fileKey}::s${item}`, fileKey, size, path, left, right }
+  }
+}

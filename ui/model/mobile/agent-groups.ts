@@ -1,0 +1,99 @@
+import type { PendingSummary, AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { isAttentionEligibleThread, threadNeedsInput } from '../explorer/attention-badges.ts'
+
+const RECENT_MS = 7 * 24 * 60 * 60_000
+const MAX_RECENT = 50
+const ASKING = ['permission', 'question', 'plan', 'nextStep']
+
+export interface MobileAgentRowModel {
+  summary: AiThreadSummary
+  /** What it asks. */
+  pending: PendingSummary | null
+  /** A thread of the assistant, which has a tab of its own. */
+  orvo: boolean
+  waiting: boolean
+}
+export interface MobileAgentGroups {
+  needsYou: MobileAgentRowModel[]
+  running: MobileAgentRowModel[]
+  recent: MobileAgentRowModel[]
+  older: MobileAgentRowModel[]
+}
+export type MobileAgentEntry =
+  | { id: string; kind: 'caption'; label: string; count: number }
+  | { id: string; kind: 'row'; row: MobileAgentRowModel }
+  | { id: 'older'; kind: 'olderToggle'; count: number; expanded: boolean }
+
+function toRow(summary: AiThreadSummary): MobileAgentRowModel {
+  const first = ASKING.flatMap(kind => summary.pending.find(item => item.kind === kind) ?? [])[0]
+  return {
+    summary,
+    pending: first ?? null,
+    orvo: summary.purpose === 'orvo',
+    waiting: threadNeedsInput(summary),
+  }
+}
+
+/** Threads by how much they want to be seen. What is looked for is found among the old ones too. */
+export function buildMobileAgentGroups(options: {
+  summaries: readonly AiThreadSummary[]
+  now: number
+  query?: string
+}): MobileAgentGroups {
+  const query = options.query?.trim().toLocaleLowerCase() ?? ''
+  const groups: MobileAgentGroups = { needsYou: [], running: [], recent: [], older: [] }
+  const rows = options.summaries
+    .filter(isAttentionEligibleThread)
+    .filter(
+      ({ firstPrompt, snippet, title }) =>
+        !query || [title, firstPrompt, snippet].some(text => text?.toLocaleLowerCase().includes(query)),
+    )
+    .map(summary => ({ row: toRow(summary), at: Date.parse(summary.updatedAt) }))
+    .toSorted((a, b) => b.at - a.at)
+  for (const { at, row } of rows) {
+    const isOld = !query && (at < options.now - RECENT_MS || groups.recent.length >= MAX_RECENT)
+    if (row.waiting) groups.needsYou.push(row)
+    else if (row.summary.busy || row.summary.activity === 'streaming') groups.running.push(row)
+    else groups[isOld ? 'older' : 'recent'].push(row)
+  }
+  return groups
+}
+
+const CAPTIONS = { needsYou: 'Needs you', running: 'Running', recent: 'Recent' } as const
+const toEntry = (row: MobileAgentRowModel): MobileAgentEntry => ({
+  id: `row:${row.summary.threadId}`,
+  kind: 'row',
+  row,
+})
+export function flattenMobileAgentEntries(
+  groups: MobileAgentGroups,
+  showsOlder: boolean,
+): MobileAgentEntry[] {
+  const entries = (Object.keys(CAPTIONS) as (keyof typeof CAPTIONS)[]).flatMap((key): MobileAgentEntry[] => {
+    const rows = groups[key]
+    const caption = {
+      id: `caption:${key}`,
+      kind: 'caption' as const,
+      label: CAPTIONS[key],
+      count: rows.length,
+    }
+    return rows.length ? [caption, ...rows.map(toEntry)] : []
+  })
+  const count = groups.older.length
+  if (!count) return entries
+  const older = showsOlder ? groups.older.map(toEntry) : []
+  return [...entries, { id: 'older', kind: 'olderToggle', count, expanded: showsOlder }, ...older]
+}
+
+/** Whether the list tells enough of a request to say yes to it there. */
+export function canAllowOnceInline(pending: PendingSummary | null): boolean {
+  return (
+    pending?.kind === 'permission' &&
+    !pending.planApproval &&
+    !pending.subagentSessionId &&
+    !pending.subagentTitle &&
+    !!pending.allowOnceOptionId &&
+    !!pending.detailSummary &&
+    pending.detailPartial !== true
+  )
+}

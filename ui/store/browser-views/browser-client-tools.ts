@@ -1,0 +1,47 @@
+import type { ClientToolResult } from '@shared/contract/assistant.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { Fields } from '@/model/ai/tool-values.ts'
+import { state } from '../app/state.ts'
+import { useVelmora } from '../useVelmora.ts'
+import type { BrowserToolContext } from './browser-tools.ts'
+import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
+
+/** How long an agent's name stays at a page after its last word. */
+const LABEL_MS = 4000
+const labelTimers = new Map<string, ReturnType<typeof setTimeout>>()
+
+/** Works in a page for an agent, whose name stands beside the page meanwhile. Never fails. */
+export async function runPageTool(
+  sessionKey: string,
+  toolName: string,
+  input: Fields,
+  run: (name: string, input: Fields, context: BrowserToolContext) => Promise<ClientToolResult>,
+): Promise<ClientToolResult> {
+  const session = Object.values(state.aiSessions).find(one => one.backendSessionId === sessionKey)
+  const label = session?.label || 'Agent'
+  const targets = new Set<string>()
+  const context: BrowserToolContext = {
+    api: getBrowserViewApi(),
+    runner: useVelmora(),
+    onTarget(browserId: string) {
+      targets.add(browserId)
+      clearTimeout(labelTimers.get(browserId))
+      labelTimers.delete(browserId)
+      browserViewAgentLabels.set(browserId, label)
+    },
+  }
+  try {
+    return await run(toolName, input, context)
+  } catch (error) {
+    return { success: false, output: {}, error: toErrorMessage(error) }
+  } finally {
+    for (const browserId of targets) {
+      clearTimeout(labelTimers.get(browserId))
+      const clear = () => {
+        labelTimers.delete(browserId)
+        browserViewAgentLabels.delete(browserId)
+      }
+      labelTimers.set(browserId, setTimeout(clear, LABEL_MS))
+    }
+  }
+}

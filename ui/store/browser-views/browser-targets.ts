@@ -1,0 +1,61 @@
+import type { BrowserViewKind } from '@shared/browser-views.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { artifactUrl } from '@/model/library/artifact-types.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { BrowserViewApi } from '@/platform/guest-views.ts'
+import { state } from '../app/state.ts'
+import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './browser-views.ts'
+
+/** A page that an agent may work in. */
+export interface BrowserTarget {
+  tabId: string
+  paneId: string
+  browserId: string
+  url: string
+  label?: string
+  partition: BrowserViewKind
+  artifactId?: string
+}
+
+export function collectBrowserTargets(): BrowserTarget[] {
+  return allTabs(state).flatMap(({ id: tabId, root }) =>
+    listLayoutPanes(root).flatMap(({ binding, id: paneId }): BrowserTarget[] => {
+      if (binding?.kind === 'browser') {
+        const { browserId, label, url } = binding
+        return [{ tabId, paneId, browserId, url, label, partition: 'browser' }]
+      }
+      if (binding?.kind !== 'artifact') return []
+      const { artifactId, label } = binding
+      const browserId = getBindingRuntimeKey(binding, paneId)
+      const url = artifactUrl(artifactId)
+      return [{ tabId, paneId, browserId, url, label, partition: 'artifact', artifactId }]
+    }),
+  )
+}
+
+/** What a call means: the page that it names, the last one in use, or the only one. */
+export async function resolveBrowserTarget(
+  api: BrowserViewApi,
+  browserId: string | undefined,
+  onTarget: (browserId: string) => void,
+): Promise<BrowserTarget> {
+  const targets = collectBrowserTargets()
+  const wanted = browserId ?? activeBrowserViewId.value
+  const target =
+    targets.find(one => one.browserId === wanted) ??
+    (!browserId && targets.length === 1 ? targets[0] : undefined)
+  if (!target) {
+    if (browserId) throw new Error(`No open browser pane has id ${browserId}; call browser_list`)
+    throw new Error(
+      targets.length
+        ? 'Several browsers are open; pass a browser_id from browser_list'
+        : 'No browser pane is open; call browser_open first',
+    )
+  }
+  // The person has never looked at it since the start; it opens out of sight.
+  if (!browserViewStates.has(target.browserId))
+    await ensureBrowserView(api, target.browserId, target.url, target.partition)
+  onTarget(target.browserId)
+  return target
+}

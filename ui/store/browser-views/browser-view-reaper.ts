@@ -1,0 +1,57 @@
+import { listLayoutPanes, listLeafBindings } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { artifactRuntimeKey, libraryArtifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { effectScope, watch } from 'vue'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { state } from '../app/state.ts'
+import { browserViewStates, disposeBrowserView } from './browser-views.ts'
+
+/** A pane that was closed by mistake finds its page as it was. */
+const KEPT_MS = 15_000
+
+function viewIdOf(paneId: string, binding: PaneBinding): string | null {
+  if (binding.kind === 'browser') return binding.browserId
+  if (binding.kind === 'artifact') return artifactRuntimeKey(paneId)
+  return binding.kind === 'libraryContent' && binding.selectedArtifactId
+    ? libraryArtifactRuntimeKey(paneId, binding.selectedArtifactId)
+    : null
+}
+export function collectReferencedBrowserIds(): Set<string> {
+  const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
+  return new Set(
+    panes.flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
+  )
+}
+
+let isRunning = false
+/** From the first page on: ends those that no pane shows any more. */
+export function useBrowserViewReaper(): void {
+  if (isRunning) return
+  isRunning = true
+  const timers = new Map<string, ReturnType<typeof setTimeout>>()
+  effectScope(true).run(() =>
+    watch(
+      () => {
+        const wanted = collectReferencedBrowserIds()
+        return [...browserViewStates.keys()].map(id => `${wanted.has(id) ? '+' : '-'}${id}`).join('\n')
+      },
+      marks => {
+        const unwanted = new Set(marks.split('\n').flatMap(mark => (mark[0] === '-' ? mark.slice(1) : [])))
+        for (const [id, timer] of timers) {
+          if (unwanted.has(id)) continue
+          clearTimeout(timer)
+          timers.delete(id)
+        }
+        for (const id of unwanted) {
+          if (timers.has(id)) continue
+          const end = () => {
+            timers.delete(id)
+            if (!collectReferencedBrowserIds().has(id)) disposeBrowserView(id)
+          }
+          timers.set(id, setTimeout(end, KEPT_MS))
+        }
+      },
+      { immediate: true },
+    ),
+  )
+}

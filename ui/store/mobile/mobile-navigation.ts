@@ -1,0 +1,180 @@
+import { computed, type ComputedRef, effectScope, reactive, type Ref, ref, watch } from 'vue'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import {
+  defaultMobileNavigation,
+  findMobileSubPagePane,
+  type MobileMorePage,
+  type MobileNavigationState,
+  type MobilePrimaryTab,
+  type MobileStackKey,
+  type MobileSubPageEntry,
+  readMobileNavigation,
+  resolveMobileSubPageStack,
+} from '@/model/mobile/navigation.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { state as appState } from '../app/state.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+const STORAGE_KEY = 'velmora:mobileNavigation'
+
+/** Where somebody is on a phone: a tab, a page under More, and what lies over it. */
+export interface MobileNavigation {
+  state: MobileNavigationState
+  hydrated: Readonly<Ref<boolean>>
+  /** Goes where the person was last; only the first call does something. */
+  hydrate: () => void
+  setActiveTab: (tab: MobilePrimaryTab) => void
+  /** Null shows the list of pages. */
+  openMorePanel: (page: MobileMorePage | null) => void
+  reset: () => void
+  activeStackKey: ComputedRef<MobileStackKey>
+  /** How many steps back lead out of everything. */
+  depth: ComputedRef<number>
+  currentSubPageStack: ComputedRef<readonly MobileSubPageEntry[]>
+  currentSubPage: ComputedRef<MobileSubPageEntry | null>
+  /** In place of what lies there. */
+  openSubPage: (entry: MobileSubPageEntry) => void
+  /** On top of what lies there. */
+  pushSubPage: (entry: MobileSubPageEntry) => void
+  back: () => void
+  /** Also ends what the last page showed. */
+  closeSubPage: () => void
+}
+
+interface Options {
+  tabs: () => readonly WorkspaceTab[]
+  /** Ends what a pane shows. */
+  closePane?: (address: PaneAddress) => unknown
+  storage?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+}
+
+export function createMobileNavigation({
+  tabs,
+  closePane,
+  storage = globalThis.localStorage,
+}: Options): MobileNavigation {
+  const state = reactive(defaultMobileNavigation())
+  const hydrated = ref(false)
+  const activeStackKey = computed(() => (state.activeTab === 'more' && state.morePanel) || state.activeTab)
+  const stored = () => state.subPageByTab[activeStackKey.value] ?? []
+  const setStack = (stack: MobileSubPageEntry[]) => (state.subPageByTab[activeStackKey.value] = stack)
+  const currentSubPageStack = computed(() => resolveMobileSubPageStack(tabs(), stored()))
+
+  function read(): string | null {
+    try {
+      return storage?.getItem(STORAGE_KEY) ?? null
+    } catch {
+      return null
+    }
+  }
+  watch(
+    state,
+    () => {
+      if (!hydrated.value) return
+      // The phone works on without its storage: it only forgets.
+      try {
+        storage?.setItem(STORAGE_KEY, JSON.stringify(state))
+      } catch {}
+    },
+    { deep: true },
+  )
+
+  return {
+    state,
+    hydrated,
+    hydrate() {
+      if (hydrated.value) return
+      hydrated.value = true
+      Object.assign(state, readMobileNavigation(read(), tabs()))
+    },
+    setActiveTab(tab) {
+      // A second tap on More leads back to its list.
+      if (tab === 'more' && state.activeTab === 'more') state.morePanel = null
+      state.activeTab = tab
+    },
+    openMorePanel(page) {
+      state.activeTab = 'more'
+      state.morePanel = page
+    },
+    reset: () => void Object.assign(state, defaultMobileNavigation()),
+    activeStackKey,
+    depth: computed(
+      () => currentSubPageStack.value.length + Number(state.activeTab === 'more' && state.morePanel !== null),
+    ),
+    currentSubPageStack,
+    currentSubPage: computed(() => currentSubPageStack.value.at(-1) ?? null),
+    openSubPage: entry => void setStack([entry]),
+    // What can't be seen any more would hide what is put on it.
+    pushSubPage: entry => void setStack([...currentSubPageStack.value, entry]),
+    back() {
+      const stack = currentSubPageStack.value
+      if (stack.length) setStack(stack.slice(0, -1))
+      else if (state.activeTab === 'more') state.morePanel = null
+    },
+    closeSubPage() {
+      const stack = currentSubPageStack.value
+      const [only] = stack
+      setStack(stack.slice(0, -1))
+      if (stack.length === 1 && only && 'paneId' in only) closePane?.(only)
+    },
+  }
+}
+
+let navigation: MobileNavigation | undefined
+/** The one of this page, which outlives its shell. */
+export function useMobileNavigation(): MobileNavigation {
+  if (navigation) return navigation
+  const store = useVelmora()
+  const created = effectScope(true).run(() =>
+    createMobileNavigation({
+      tabs: () => appState.tabs,
+      // A tab that was made on the desktop may hold more than the phone shows.
+      closePane({ tabId, paneId }) {
+        const root = appState.tabs.find(({ id }) => id === tabId)?.root ?? null
+        if (listLayoutPanes(root).length > 1) store.closeTabPane(tabId, paneId)
+        else void store.closeTab(tabId)
+      },
+    }),
+  )!
+  onAppStateReset(appState, created.reset, { detached: true })
+  return (navigation = created)
+}
+
+/** What shows a pane on a phone: a script has a page of its own before its terminal, a dashboard a list of its panes. */
+export function mobileEntryOf(
+  tabs: readonly WorkspaceTab[],
+  address: PaneAddress,
+  labelOf: (paneId: string) => string,
+): MobileSubPageEntry | null {
+  const found = findMobileSubPagePane(tabs, address)
+  if (!found) return null
+  const { tabId, paneId } = address
+  const { binding } = found.pane
+  const label = labelOf(paneId)
+  if (binding?.kind === 'script') return { kind: 'script', tabId, paneId, scriptId: binding.scriptId, label }
+  if (binding?.kind === 'customScript') return { kind: 'customScript', tabId, paneId, label }
+  return { kind: 'pane', tabId, paneId, label }
+}
+
+/** Shows a pane that was just opened or turned to. */
+export function showPaneOnMobile(address: PaneAddress): void {
+  if (isTransientTabId(address.tabId)) return
+  const store = useVelmora()
+  const { currentSubPage, openSubPage, pushSubPage } = useMobileNavigation()
+  const current = currentSubPage.value
+  const tab = appState.tabs.find(({ id }) => id === address.tabId)
+  if (!current && tab?.kind === 'dashboard' && tab.dashboardId) {
+    const { dashboardId, id: tabId } = tab
+    pushSubPage({ kind: 'dashboard', dashboardId, tabId, label: store.getTabLabel(tabId) ?? tab.name })
+    return
+  }
+  if (current && 'paneId' in current && current.tabId === address.tabId && current.paneId === address.paneId)
+    return
+  const entry = mobileEntryOf(appState.tabs, address, store.getPaneTitle)
+  if (!entry) return
+  if (!current) pushSubPage(entry)
+  else if (current.kind === 'pane') openSubPage(entry)
+}

@@ -1,0 +1,9 @@
+import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+
+/** On the desktop everything may be done, on a paired device what was granted. */
+export const hasRemoteControlPermission = (
+  { remoteControlPermissions }: Pick<AppSettings, 'remoteControlPermissions'>,
+  permission: RemoteControlPermission,
+): boolean => !isRemoteControlClient() || remoteControlPermissions?.[permission] === true
