@@ -88,7 +88,11 @@ export function pressKeyInPage(pressed: PressedKey): void {
       const unit = /^(?:Home|End)$/.test(key) ? 'lineboundary' : /Up|Down/.test(key) ? 'line' : 'character'
       getSelection()?.modify(shiftKey ? 'extend' : 'move', isBack ? 'backward' : 'forward', unit)
     } else {
-      const step = arrow ? 40 : key.startsWith('Page') ? innerHeight * 0.9 : document.documentElement.scrollHeight
+      const step = arrow
+        ? 40
+        : key.startsWith('Page')
+          ? innerHeight * 0.9
+          : document.documentElement.scrollHeight
       const isSideways = arrow === 'Left' || arrow === 'Right'
       const by = isBack ? -step : step
       scrollBy({ left: isSideways ? by : 0, top: isSideways ? 0 : by, behavior: 'instant' })

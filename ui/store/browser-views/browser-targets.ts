@@ -1,6 +1,7 @@
 import type { BrowserViewKind } from '@shared/browser-views.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { artifactUrl } from '@/model/library/artifact-types.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
@@ -16,8 +17,6 @@ export interface BrowserTarget {
   partition: BrowserViewKind
   artifactId?: string
 }
-
-export const artifactUrl = (artifactId: string): string => `orvo-artifact://${artifactId}/`
 
 export function collectBrowserTargets(): BrowserTarget[] {
   return allTabs(state).flatMap(({ id: tabId, root }) =>

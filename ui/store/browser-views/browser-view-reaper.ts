@@ -1,5 +1,6 @@
 import { listLayoutPanes, listLeafBindings } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { artifactRuntimeKey, libraryArtifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { effectScope, watch } from 'vue'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { state } from '../app/state.ts'
@@ -10,9 +11,9 @@ const KEPT_MS = 15_000
 
 function viewIdOf(paneId: string, binding: PaneBinding): string | null {
   if (binding.kind === 'browser') return binding.browserId
-  if (binding.kind === 'artifact') return `artifact:${paneId}`
+  if (binding.kind === 'artifact') return artifactRuntimeKey(paneId)
   return binding.kind === 'libraryContent' && binding.selectedArtifactId
-    ? `artifact:library:${paneId}:${binding.selectedArtifactId}`
+    ? libraryArtifactRuntimeKey(paneId, binding.selectedArtifactId)
     : null
 }
 export function collectReferencedBrowserIds(): Set<string> {
