@@ -22,7 +22,7 @@ import { Pipelines } from './pipelines/pipelines.ts'
 import { Diagnostics } from './running/diagnostics.ts'
 import { ExtensionEndedError, ExtensionRunner } from './running/extension-runner.ts'
 import { answerExtension, type AroundServices, forgetStorage } from './running/offered-services.ts'
-import { ConfigStore } from './settings/config-store.ts'
+import { ConfigStore, keptSecrets } from './settings/config-store.ts'
 import { SettingsDrafts } from './settings/drafts.ts'
 
 /** So often in ten minutes an extension may have to be ended before it is taken out of service. */
@@ -30,6 +30,8 @@ const MAX_ENDED = 3
 
 /** What a call of an extension is for, which decides what it may do meanwhile. */
 type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
+
+class UnlinkedError extends Error {}
 
 /** A version's code never answers for another version. */
 const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
@@ -73,7 +75,10 @@ export class ExtensionHost {
     this.installations = new Installations(() => join(backend.folder, 'extensions'), this.records, {
       stop: extension => this.stop(extension),
       beforeSwitch: ({ active, installationId }, next) => {
-        if (active) this.config.forgetMovedSecrets(installationId, active.manifest, next.manifest)
+        if (!active) return
+        const isKept = keptSecrets(active.manifest, next.manifest)
+        this.config.forgetMovedSecrets(installationId, isKept)
+        this.drafts.forgetSecrets(installationId, isKept)
       },
       forget: extension => this.forget(extension),
       changed: () => this.changed(),
@@ -143,6 +148,7 @@ export class ExtensionHost {
   /** One that may run, or why it can't. */
   enabled(extension: StoredExtension | undefined): ActiveExtension {
     if (!extension?.active) throw new Error('NotInstalled')
+    if (!this.areOn()) throw new Error('Disabled')
     if (isEnabled(extension)) return extension
     const { kind } = this.describe(extension).status
     throw new Error(kind === 'broken' ? 'Broken' : kind === 'incompatible' ? 'Incompatible' : 'Disabled')
@@ -198,9 +204,12 @@ export class ExtensionHost {
     this.follow()
   }
 
+  private areOn(): boolean {
+    return !!readSettings(this.backend.database.documents).extensionsEnabled
+  }
   /** Those that work by themselves. */
   private working(): ActiveExtension[] {
-    if (!readSettings(this.backend.database.documents).extensionsEnabled) return []
+    if (!this.areOn()) return []
     return this.records
       .list()
       .filter(isEnabled)
@@ -212,7 +221,9 @@ export class ExtensionHost {
     this.pipelines.follow(!!extensionsEnabled && !!pipelinesRail)
     const paths = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
     void this.linked.follow(extensionsEnabled ? paths : [])
-    if (!extensionsEnabled) this.runner.close()
+    if (extensionsEnabled) return
+    this.frames.revokeAll()
+    this.runner.close()
   }
   /** Takes what people have built in their folders since. */
   private async readLinked(): Promise<void> {
@@ -221,15 +232,24 @@ export class ExtensionHost {
       if (path === undefined) continue
       try {
         const before = pending?.digest
-        const taken = await this.installations.take(() => readFolder(path), path)
+        const taken = await this.installations.take(() => {
+          // It had to wait for its turn, in which the person may have let go of the folder.
+          if (!this.isLinked(installationId, path)) throw new UnlinkedError()
+          return readFolder(path)
+        }, path)
         this.tellLinkError(installationId, undefined)
         if (taken.activated || !active || taken.review.reviewDigest === before) continue
         if (asksForMore(this.records.find(installationId), this.records.find(installationId).pending!))
           this.backend.emit('extensions:linked-review', { installationId })
       } catch (error) {
+        if (error instanceof UnlinkedError) continue
         this.tellLinkError(installationId, explainFolder(path) ?? toErrorMessage(error))
       }
     }
+  }
+  private isLinked(id: string, path: string): boolean {
+    const extension = this.records.list().find(({ installationId }) => installationId === id)
+    return (extension?.pending ?? extension?.active)?.linkedPath === path
   }
   private tellLinkError(installationId: string, message: string | undefined): void {
     if (this.linkErrors.get(installationId) === message) return
