@@ -21,7 +21,8 @@ import { readFolder } from './packages/read-folder.ts'
 import { Pipelines } from './pipelines/pipelines.ts'
 import { Diagnostics } from './running/diagnostics.ts'
 import { ExtensionEndedError, ExtensionRunner } from './running/extension-runner.ts'
-import { answerExtension, type AroundServices, forgetStorage } from './running/offered-services.ts'
+import { ExtensionStorage } from './running/extension-storage.ts'
+import { answerExtension, type AroundServices } from './running/offered-services.ts'
 import { ConfigStore, keptSecrets } from './settings/config-store.ts'
 import { SettingsDrafts } from './settings/drafts.ts'
 
@@ -49,11 +50,12 @@ export class ExtensionHost {
   readonly pipelines: Pipelines
   private readonly runner: ExtensionRunner
   private readonly offered: AroundServices
+  private readonly storage: ExtensionStorage
   private readonly linked: LinkedFolders
   private readonly linkErrors = new Map<string, string>()
   private readonly problems = new Map<string, UnavailableReason>()
   /** Calls that run now, each with its kind. */
-  private readonly calls: { installationId: string; kind: CallKind }[] = []
+  private readonly calls: { installationId: string; kind: CallKind; hasOpened?: boolean }[] = []
   private begun: Promise<void> | undefined
 
   constructor(private readonly backend: Backend) {
@@ -83,14 +85,23 @@ export class ExtensionHost {
       forget: extension => this.forget(extension),
       changed: () => this.changed(),
     })
+    this.storage = new ExtensionStorage(backend)
     this.offered = {
       backend,
+      storage: this.storage,
       diagnostics: this.diagnostics,
       inbox: this.inbox,
       // What was typed is tried before it is saved.
       configOf: id =>
         this.isCalled(id, 'lookups', 'validate') ? this.drafts.latestConfig(id) : this.config.read(id),
       isCommanded: id => this.isCalled(id, 'commands'),
+      takeCommand: id => {
+        const command = this.calls.find(
+          one => one.installationId === id && one.kind === 'commands' && !one.hasOpened,
+        )
+        if (command) command.hasOpened = true
+        return command !== undefined
+      },
       noteProblem: (id, reason) => this.problems.set(id, reason),
     }
     this.runner = new ExtensionRunner(
@@ -136,6 +147,7 @@ export class ExtensionHost {
     this.pipelines.close()
     this.linked.close()
     this.runner.close()
+    this.storage.close()
   }
 
   list(): InstalledExtension[] {
@@ -197,7 +209,7 @@ export class ExtensionHost {
     this.diagnostics.forget(installationId)
     this.linkErrors.delete(installationId)
     this.problems.delete(installationId)
-    forgetStorage(this.backend, installationId)
+    this.storage.forget(installationId)
   }
   changed(): void {
     this.backend.emit('extensions:changed', this.list())
