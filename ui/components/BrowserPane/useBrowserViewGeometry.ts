@@ -17,6 +17,9 @@ function levelOf(element: HTMLElement): number {
   const level = overlay ? Number.parseInt(getComputedStyle(overlay).zIndex, 10) : Number.NaN
   return Number.isNaN(level) ? USUAL_LEVEL : level + 1
 }
+/** The page that had the keyboard as it went out of sight, until the window is drawn anew. */
+let leftPage: HTMLElement | null = null
+
 /** Those of the nearest frame that cuts off its corners. */
 function radiiOf(element: HTMLElement): { left: number; right: number } {
   for (let frame = element.parentElement; frame; frame = frame.parentElement) {
@@ -83,6 +86,13 @@ export function useBrowserViewGeometry(options: {
   const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
   function hide(wrapper: HTMLElement | undefined): void {
     if (!wrapper || wrapper.style.clipPath) return
+    // What is typed next is meant for what is seen. A pane that only moves shows its page again at once.
+    const { activeElement } = document
+    if (activeElement instanceof HTMLElement && wrapper.contains(activeElement)) {
+      activeElement.blur()
+      leftPage = activeElement
+      setTimeout(() => (leftPage = null))
+    }
     Object.assign(wrapper.style, {
       ...size,
       positionAnchor: '',
@@ -111,7 +121,8 @@ export function useBrowserViewGeometry(options: {
     },
     place => {
       if (!place) return
-      const [wrapper, element, isDragging, { left, level, opacity, right }] = place
+      const [wrapper, element, isDragging, corners] = place
+      const { level, opacity } = corners
       const anchor = `--view-${options.browserId().replace(/[^\w-]/g, '-')}`
       element.style.setProperty('anchor-name', anchor)
       Object.assign(wrapper.style, {
@@ -122,11 +133,12 @@ export function useBrowserViewGeometry(options: {
         height: 'anchor-size(height)',
         clipPath: '',
         overflow: 'hidden',
-        borderRadius: `0 0 ${right}px ${left}px`,
+        borderRadius: `0 0 ${corners.right}px ${corners.left}px`,
         pointerEvents: isDragging ? 'none' : 'auto',
         opacity: isDragging ? '0.3' : opacity,
         zIndex: String(level),
       })
+      if (leftPage && wrapper.contains(leftPage)) leftPage.focus({ preventScroll: true })
     },
     { flush: 'post', immediate: true },
   )
