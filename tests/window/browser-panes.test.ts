@@ -124,7 +124,7 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   await page.keyboard.type('use browser_snapshot')
   await page.keyboard.press('Enter')
   await rail.getByRole('button', { name: 'Allow', exact: true }).click()
-  await rail.getByText('textbox[text] "Name"').first().waitFor()
+  await rail.getByText('"title":"Shop"').first().waitFor()
 
   const ask = async (text: string) => {
     await rail.getByRole('textbox', { name: 'Prompt' }).click()
