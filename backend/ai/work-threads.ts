@@ -286,7 +286,7 @@ export class WorkThreads implements AgentWork {
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'
     }
-    const name = findOwnTool(request)
+    const name = findOwnTool(threadId, request)
     const { alone, names } = this.free.get(prefix)!
     if (name && names.has(name)) return 'allow'
     if (!alone) return null
