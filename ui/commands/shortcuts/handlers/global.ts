@@ -1,4 +1,5 @@
 import { palette } from '@/commands/palette/palette-store.ts'
+import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -15,6 +16,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       // A dialog that waits for an answer stays in front.
       else if (areShortcutsBlockedByModal()) return false
       else palette.openPalette()
+      return true
+    },
+    captureAnnotatedScreenshot() {
+      requestCapture()
       return true
     },
     undo: handledAction(store, store.undo),
