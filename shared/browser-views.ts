@@ -47,7 +47,10 @@ export interface PageDownload {
 }
 
 /** What was pressed in a page that had no use for it. */
-export type GuestKeys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+export type GuestKeys = Pick<
+  KeyboardEvent,
+  'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
+>
 
 export interface ElementTarget {
   /** Such as "e12", out of the newest snapshot of the page; it counts before the selector. */

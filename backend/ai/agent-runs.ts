@@ -7,7 +7,7 @@ import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/th
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT, requireBudget as requireOwnBudget } from '../ai-usage/budgets.ts'
 import { turnText } from './build-prompt.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
@@ -86,13 +86,14 @@ export class AgentRuns {
     callerId: string,
     agentId: string,
     brief: string,
-    { by, isPaid, request, retried }: RunOrigin = { by: 'user' },
+    { by, isPaid, request, retried }: RunOrigin,
   ): Promise<string> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
     this.requireFree(agent, brief)
-    if (!isPaid && this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider)))
-      throw new Error(BUDGET_SPENT)
+    const spent = this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider))
+    if (by === 'user') requireOwnBudget(spent, isPaid)
+    else if (spent) throw new Error(BUDGET_SPENT)
 
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
@@ -330,11 +331,11 @@ export class AgentRuns {
     const { runId: own } = this.find(callerId, runId)
     this.running.get(own)?.thread?.stop(true)
   }
-  async retry(callerId: string, runId: string): Promise<void> {
+  async retry(callerId: string, runId: string, isPaid?: true): Promise<void> {
     const run = this.find(callerId, runId)
     const brief = this.threads.find(run.threadId)?.record.details.firstPrompt
     if (!brief) throw new Error('The thread of this run was deleted, and with it what the agent was told.')
-    await this.start(callerId, run.agent.id, brief, { by: 'user', retried: run })
+    await this.start(callerId, run.agent.id, brief, { by: 'user', isPaid, retried: run })
   }
   list(agentId: string, limit: number): AgentRunHistoryEntry[] {
     const all = this.threads.listSummaries()

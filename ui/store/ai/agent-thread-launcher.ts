@@ -51,6 +51,7 @@ async function launch(
   const { agentConfigOptions, settings } = state
   const session = createAiSession(provider, project?.path ?? cwd, 'New thread', createThreadId(), {
     projectRootPath: project?.path ?? null,
+    ...(project && agent.run.worksIn === 'worktree' && { target: 'newWorktree' }),
     permissionMode: permissionModeFor(
       settings.aiDefaultPermissionModes,
       provider,
