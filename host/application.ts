@@ -32,6 +32,7 @@ import {
   RENDERER_URL,
 } from './sidecar-process.ts'
 import { readFirstState } from './first-state.ts'
+import { createScreenshotTaker } from './screenshots/capture.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
 import { createWindow } from './window-placement.ts'
@@ -173,7 +174,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar, takeFirstState)
+  registerIpcHandlers(answer, sidecar, takeFirstState, createScreenshotTaker(join(profile, 'captures')))
   registerAboutHandlers(answer, runtime)
   registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())

@@ -1,4 +1,5 @@
 import { palette } from '@/commands/palette/palette-store.ts'
+import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -22,6 +23,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     // The workspace behind the inbox isn't seen.
     undo: () => !store.inboxOpen.value && undo(),
     redo: () => !store.inboxOpen.value && redo(),
+    captureAnnotatedScreenshot() {
+      requestCapture()
+      return true
+    },
     openSettings: handledAction(store, () => {
       if (!state.settingsOpen) return store.openSettings()
       const dialog = findSettingsDialog()
