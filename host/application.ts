@@ -94,6 +94,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   })
   const takeFirstState = readFirstState(sidecar)
   let told = ''
+  let readyGeneration = 0
   sidecar.onHealth(health => {
     // It is looked after every few seconds, and a window in which nothing happens should sleep.
     const { changedAt: _, ...condition } = health
@@ -103,6 +104,10 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
       extensionFrames.clear()
     }
     told = news
+    // What the one before had stored, but not told, no page has heard of.
+    if (health.status !== 'ready' || health.generation === readyGeneration) return
+    readyGeneration = health.generation
+    artifactEvents.closeAll()
   })
   const stopSidecarReload = isDev
     ? watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))

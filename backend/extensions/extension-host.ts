@@ -11,7 +11,7 @@ import { Schedules } from './events/schedules.ts'
 import { FrameSessions } from './frames/frame-sessions.ts'
 import { describeExtension, isEnabled, needsSetup } from './installations/describe-extension.ts'
 import { asksForMore, Installations } from './installations/installations.ts'
-import { LinkedFolders } from './installations/linked-folders.ts'
+import { canLinkFolders, LinkedFolders, stampFolder } from './installations/linked-folders.ts'
 import {
   type ActiveExtension,
   ExtensionRecords,
@@ -21,8 +21,9 @@ import { readFolder } from './packages/read-folder.ts'
 import { Pipelines } from './pipelines/pipelines.ts'
 import { Diagnostics } from './running/diagnostics.ts'
 import { ExtensionEndedError, ExtensionRunner } from './running/extension-runner.ts'
-import { answerExtension, type AroundServices, forgetStorage } from './running/offered-services.ts'
-import { ConfigStore } from './settings/config-store.ts'
+import { ExtensionStorage } from './running/extension-storage.ts'
+import { answerExtension, type AroundServices } from './running/offered-services.ts'
+import { ConfigStore, keptSecrets } from './settings/config-store.ts'
 import { SettingsDrafts } from './settings/drafts.ts'
 
 /** So often in ten minutes an extension may have to be ended before it is taken out of service. */
@@ -30,6 +31,8 @@ const MAX_ENDED = 3
 
 /** What a call of an extension is for, which decides what it may do meanwhile. */
 type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
+
+class UnlinkedError extends Error {}
 
 /** A version's code never answers for another version. */
 const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
@@ -47,11 +50,15 @@ export class ExtensionHost {
   readonly pipelines: Pipelines
   private readonly runner: ExtensionRunner
   private readonly offered: AroundServices
+  private readonly storage: ExtensionStorage
   private readonly linked: LinkedFolders
   private readonly linkErrors = new Map<string, string>()
+  /** What lay in each linked folder when it was read last. */
+  private readonly linkStamps = new Map<string, string>()
+  private followed = ''
   private readonly problems = new Map<string, UnavailableReason>()
   /** Calls that run now, each with its kind. */
-  private readonly calls: { installationId: string; kind: CallKind }[] = []
+  private readonly calls: { installationId: string; kind: CallKind; hasOpened?: boolean }[] = []
   private begun: Promise<void> | undefined
 
   constructor(private readonly backend: Backend) {
@@ -73,19 +80,31 @@ export class ExtensionHost {
     this.installations = new Installations(() => join(backend.folder, 'extensions'), this.records, {
       stop: extension => this.stop(extension),
       beforeSwitch: ({ active, installationId }, next) => {
-        if (active) this.config.forgetMovedSecrets(installationId, active.manifest, next.manifest)
+        if (!active) return
+        const isKept = keptSecrets(active.manifest, next.manifest)
+        this.config.forgetMovedSecrets(installationId, isKept)
+        this.drafts.forgetSecrets(installationId, isKept)
       },
       forget: extension => this.forget(extension),
       changed: () => this.changed(),
     })
+    this.storage = new ExtensionStorage(backend)
     this.offered = {
       backend,
+      storage: this.storage,
       diagnostics: this.diagnostics,
       inbox: this.inbox,
       // What was typed is tried before it is saved.
       configOf: id =>
         this.isCalled(id, 'lookups', 'validate') ? this.drafts.latestConfig(id) : this.config.read(id),
       isCommanded: id => this.isCalled(id, 'commands'),
+      takeCommand: id => {
+        const command = this.calls.find(
+          one => one.installationId === id && one.kind === 'commands' && !one.hasOpened,
+        )
+        if (command) command.hasOpened = true
+        return command !== undefined
+      },
       noteProblem: (id, reason) => this.problems.set(id, reason),
     }
     this.runner = new ExtensionRunner(
@@ -100,12 +119,12 @@ export class ExtensionHost {
     this.schedules = new Schedules(
       backend,
       (installationId, id) =>
-        this.run(installationId, 'schedules', id, { links: this.config.read(installationId).links }),
+        this.run(installationId, 'schedules', id, { links: this.linksOf(installationId) }),
       id => backend.emit('extensions:diagnostics', id),
     )
     this.pipelines = new Pipelines({
       list: () => this.working(),
-      linksOf: id => this.config.read(id).links,
+      linksOf: id => this.linksOf(id),
       ask: (id, channel, links) => {
         this.problems.delete(id)
         return this.run(id, 'pipelines', channel, { links })
@@ -123,7 +142,6 @@ export class ExtensionHost {
       // They lie there as long as they must; nothing runs from them.
       await this.installations.removeStrayFiles().catch(() => {})
       this.follow()
-      void this.readLinked()
     })())
   }
   close(): void {
@@ -131,6 +149,7 @@ export class ExtensionHost {
     this.pipelines.close()
     this.linked.close()
     this.runner.close()
+    this.storage.close()
   }
 
   list(): InstalledExtension[] {
@@ -143,6 +162,7 @@ export class ExtensionHost {
   /** One that may run, or why it can't. */
   enabled(extension: StoredExtension | undefined): ActiveExtension {
     if (!extension?.active) throw new Error('NotInstalled')
+    if (!this.areOn()) throw new Error('Disabled')
     if (isEnabled(extension)) return extension
     const { kind } = this.describe(extension).status
     throw new Error(kind === 'broken' ? 'Broken' : kind === 'incompatible' ? 'Incompatible' : 'Disabled')
@@ -190,46 +210,78 @@ export class ExtensionHost {
     this.schedules.forget(installationId)
     this.diagnostics.forget(installationId)
     this.linkErrors.delete(installationId)
+    this.linkStamps.delete(installationId)
     this.problems.delete(installationId)
-    forgetStorage(this.backend, installationId)
+    this.storage.forget(installationId)
   }
   changed(): void {
     this.backend.emit('extensions:changed', this.list())
     this.follow()
   }
 
+  /** Of projects it hears only while it may know them. */
+  private linksOf(installationId: string) {
+    const isAllowed = this.records.find(installationId).active?.manifest.permissions.projects
+    return isAllowed ? this.config.read(installationId).links : []
+  }
+  private areOn(): boolean {
+    return !!readSettings(this.backend.database.documents).extensionsEnabled
+  }
   /** Those that work by themselves. */
   private working(): ActiveExtension[] {
-    if (!readSettings(this.backend.database.documents).extensionsEnabled) return []
+    if (!this.areOn()) return []
     return this.records
       .list()
       .filter(isEnabled)
       .filter(one => !needsSetup(one, this.config.read(one.installationId)))
   }
   private follow(): void {
-    const { extensionsEnabled, pipelinesRail } = readSettings(this.backend.database.documents)
+    const settings = readSettings(this.backend.database.documents)
+    const { extensionsEnabled, pipelinesRail } = settings
     this.schedules.follow(this.working())
     this.pipelines.follow(!!extensionsEnabled && !!pipelinesRail)
-    const paths = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
-    void this.linked.follow(extensionsEnabled ? paths : [])
-    if (!extensionsEnabled) this.runner.close()
+    const linked = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
+    const paths = extensionsEnabled && canLinkFolders(settings) ? linked : []
+    if (this.followed !== JSON.stringify(paths)) {
+      this.followed = JSON.stringify(paths)
+      void this.linked.follow(paths)
+      // They may have been built while nobody looked.
+      if (paths.length) void this.readLinked()
+    }
+    if (extensionsEnabled) return
+    this.frames.revokeAll()
+    this.runner.close()
   }
   /** Takes what people have built in their folders since. */
   private async readLinked(): Promise<void> {
+    if (!canLinkFolders(readSettings(this.backend.database.documents))) return
     for (const { active, installationId, pending } of this.records.list()) {
       const path = (pending ?? active)?.linkedPath
       if (path === undefined) continue
       try {
+        const stamp = `${path}\n${await stampFolder(path)}`
+        if (this.linkStamps.get(installationId) === stamp) continue
         const before = pending?.digest
-        const taken = await this.installations.take(() => readFolder(path), path)
+        const taken = await this.installations.take(() => {
+          // It had to wait for its turn, in which the person may have let go of the folder.
+          if (!this.isLinked(installationId, path)) throw new UnlinkedError()
+          return readFolder(path)
+        }, path)
+        this.linkStamps.set(installationId, stamp)
         this.tellLinkError(installationId, undefined)
         if (taken.activated || !active || taken.review.reviewDigest === before) continue
         if (asksForMore(this.records.find(installationId), this.records.find(installationId).pending!))
           this.backend.emit('extensions:linked-review', { installationId })
       } catch (error) {
+        if (error instanceof UnlinkedError) continue
+        this.linkStamps.delete(installationId)
         this.tellLinkError(installationId, explainFolder(path) ?? toErrorMessage(error))
       }
     }
+  }
+  private isLinked(id: string, path: string): boolean {
+    const extension = this.records.list().find(({ installationId }) => installationId === id)
+    return (extension?.pending ?? extension?.active)?.linkedPath === path
   }
   private tellLinkError(installationId: string, message: string | undefined): void {
     if (this.linkErrors.get(installationId) === message) return

@@ -9,6 +9,8 @@ function findSettingsDialog(): HTMLElement | null {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
+  const undo = handledAction(store, store.undo)
+  const redo = handledAction(store, store.redo)
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()
@@ -17,8 +19,9 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       else palette.openPalette()
       return true
     },
-    undo: handledAction(store, store.undo),
-    redo: handledAction(store, store.redo),
+    // The workspace behind the inbox isn't seen.
+    undo: () => !store.inboxOpen.value && undo(),
+    redo: () => !store.inboxOpen.value && redo(),
     openSettings: handledAction(store, () => {
       if (!state.settingsOpen) return store.openSettings()
       const dialog = findSettingsDialog()
