@@ -45,9 +45,12 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   }
 
   return {
-    openGitCommitPane: onRepository(({ id, path, name }) =>
-      store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
-    ),
+    openGitCommitPane: onRepository(({ id, path, name }) => {
+      // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
+      const holder = document.activeElement
+      if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
+      return store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`)
+    }),
     openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
     splitGitCommits: () =>
       target.getActiveBinding()?.kind === 'gitCommit' &&

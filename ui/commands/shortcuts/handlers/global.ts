@@ -20,9 +20,9 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       else palette.openPalette()
       return true
     },
-    // The workspace behind the inbox isn't seen.
-    undo: () => !store.inboxOpen.value && undo(),
-    redo: () => !store.inboxOpen.value && redo(),
+    // Nobody sees the workspace behind the inbox, nor what the browser would take back in a field there.
+    undo: () => store.inboxOpen.value || undo(),
+    redo: () => store.inboxOpen.value || redo(),
     captureAnnotatedScreenshot() {
       requestCapture()
       return true
