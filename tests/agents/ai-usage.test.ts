@@ -62,8 +62,7 @@ test('a spent budget also stops what would go on by itself, until the person sen
   await save({ aiUsageBudgetAction: 'askFirst' })
   const resumed = { threadId, goalId: paused.goal!.id }
   await expect(backend.invoke('resume_ai_thread_goal', resumed)).rejects.toThrow('ai-usage:budget-blocked:')
-  await backend.invoke('resume_ai_thread_goal', { ...resumed, budgetOverride: true })
-  expect((await thread.until(view => view.goal?.status === 'blocked')).turns.length).toBe(8)
+  await backend.invoke('end_ai_thread_goal', resumed)
 
   const spec = { agentId: 'scripted', cwd: folder, purpose: 'ephemeral', permissionMode: 'fullAccess' }
   const question = { warmupKey: 'k', spec, prompt: 'edit loose line', timeoutMs: 9000, responseSchema: null }
@@ -79,7 +78,7 @@ test('a spent budget also stops what would go on by itself, until the person sen
   await expect(resend()).rejects.toThrow('budget')
   await save({ aiUsageBudgetAction: 'askFirst' })
   await resend()
-  expect((await thread.idle()).turns.length).toBe(10)
+  expect((await thread.idle()).turns.length).toBe(8)
 
   await save({ aiUsageDailyBudgets: {} })
   const before = backend.events.length

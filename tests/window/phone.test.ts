@@ -1,9 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 
 let app: OpenApp
+/** While the mouse is a finger, the browser never answers a click. */
+const tap = (target: Locator) => target.dispatchEvent('click')
 beforeAll(async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'shop')
@@ -14,7 +17,10 @@ beforeAll(async () => {
   )
   app = await openApp({ folder })
   await app.page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-  await app.page.setViewportSize({ width: 390, height: 844 })
+  await app.page.evaluate(async () => {
+    const settings = (await window.sidecar!.invoke('get_settings')) as object
+    await window.sidecar!.invoke('save_settings', { settings: { ...settings, mobilePreview: true } })
+  })
   await app.page.reload()
 })
 afterAll(() => app.quit())
@@ -23,14 +29,14 @@ test('on a phone a script runs from its page, and the way back leads out step by
   const { page } = app
   const tab = (name: string) =>
     page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button', { name })
-  await tab('More').click()
-  await page.getByRole('button', { name: 'Scripts' }).click()
-  await page.getByRole('button', { name: 'Rescan project' }).click()
-  await page.getByRole('treeitem', { name: 'dev' }).click()
-  await page.getByRole('button', { name: 'Start script', exact: true }).click()
-  await page.getByRole('button', { name: 'Open terminal' }).click()
+  await tap(tab('More'))
+  await tap(page.getByRole('button', { name: 'Scripts' }))
+  await tap(page.getByRole('button', { name: 'Rescan project' }))
+  await tap(page.getByRole('treeitem', { name: 'dev' }))
+  await tap(page.getByRole('button', { name: 'Start script', exact: true }))
+  await tap(page.locator('[data-test=mobile-script-open-terminal]'))
   await page.getByText('at work', { exact: true }).waitFor()
-  await page.getByRole('toolbar', { name: 'Terminal keys' }).getByRole('button', { name: 'Ctrl+C' }).click()
+  await tap(page.getByRole('toolbar', { name: 'Terminal keys' }).getByRole('button', { name: 'Ctrl+C' }))
 
   await page.evaluate(() => history.back())
   await expect.poll(() => page.getByRole('button', { name: 'Stop script' }).isDisabled()).toBe(true)

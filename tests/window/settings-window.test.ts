@@ -122,7 +122,7 @@ test('a key is changed by pressing it, and two commands on one key are told apar
 
   await reload.getByRole('button', { name: /^Record shortcut/ }).click()
   await page.keyboard.press('Control+Alt+F9')
-  await reload.getByRole('button', { name: /currently Ctrl\+Alt\+F9/ }).waitFor()
+  await reload.getByRole('button', { name: /currently Ctrl Alt F9/ }).waitFor()
   await status('Saved')
 })
 

@@ -14,7 +14,8 @@ export interface LayoutMode {
 
 /** The one answer to how much room there is, and to what points at it. */
 export const useLayoutMode = createSharedComposable((): LayoutMode => {
-  const isNarrow = useMediaQuery('(max-width: 1023px)')
+  // A small window on a desktop has the mouse and the whole shell.
+  const isNarrow = useMediaQuery('(max-width: 1023px) and (pointer: coarse)')
   const isCoarse = useMediaQuery('(pointer: coarse)')
   const isMobilePreview = computed(() => state.settings.mobilePreview === true && !isNarrow.value)
   const isMobile = computed(() => isNarrow.value || isMobilePreview.value)
