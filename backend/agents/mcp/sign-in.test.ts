@@ -1,7 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Secrets } from '../../pull-requests/accounts/secrets.ts'
+import type { Secrets } from '../../storage/secrets.ts'
 import { McpSignIns } from './sign-in.ts'
 
 /** A server that takes its time. */

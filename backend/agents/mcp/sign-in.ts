@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { Secrets } from '../../pull-requests/accounts/secrets.ts'
+import type { Secrets } from '../../storage/secrets.ts'
 import { readWhole } from './http-exchange.ts'
 
 /** Nobody waits longer for a person to come back from their browser. */

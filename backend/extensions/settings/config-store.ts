@@ -1,5 +1,5 @@
 import type { ExtensionConfig } from '@shared/extensions/settings.ts'
-import { Secrets } from '../../pull-requests/accounts/secrets.ts'
+import { Secrets } from '../../storage/secrets.ts'
 import type { Backend } from '../../service.ts'
 import type { Manifest } from '../packages/manifest.ts'
 import { EMPTY_CONFIG, type WholeConfig } from './config-edits.ts'

@@ -20,7 +20,7 @@ import type { Forge, ForgeViewer } from '../forges/forge.ts'
 import { ForgeError, webBase } from '../forges/http.ts'
 import type { GitLogin } from '../git/network.ts'
 import { githubClientId } from './device-sign-in.ts'
-import { Secrets } from './secrets.ts'
+import { Secrets } from '../../storage/secrets.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 
 const KIND = 'forge-account'

@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 
 /**
- * Tokens, of forge accounts where nothing else is said, in a file of their own that only the person can read. They are in no other record, so no
- * copy, log or export of those can hold them.
+ * Tokens, of forge accounts where nothing else is said, in a file of their own that only the person can read. They are in
+ * no other record, so no copy, log or export of those can hold them.
  */
 export class Secrets {
   private readonly file: string
