@@ -5,6 +5,7 @@ import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
+import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createTask, requireTitle } from './new-task.ts'
@@ -119,9 +120,9 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     Object.fromEntries(
       Object.entries(handlers).map(([name, handle]) => [
         name,
-        (payload: never) => {
+        (payload: never, from?: Client) => {
           begin()
-          return (handle as (given: never) => unknown)(payload)
+          return (handle as (given: never, from?: Client) => unknown)(payload, from)
         },
       ]),
     )
@@ -142,8 +143,8 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       },
       list_task_slice_proposals: ({ taskId }) => records.store.listParts('proposal', taskId),
       list_task_summaries: ({ projectId }) => records.summaries(projectId),
-      set_task_project_interest({ projectIds }) {
-        records.setInterest(projectIds)
+      set_task_project_interest({ projectIds }, from = OWN_WINDOW) {
+        records.setInterest(from, projectIds)
         return null
       },
       get_effective_task_settings({ taskId }) {
