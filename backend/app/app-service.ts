@@ -5,6 +5,7 @@ import type { StoredUiState } from '@shared/contract/app.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
+import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
 import { createOpenHandlers, expandHome } from './open-local.ts'
@@ -48,7 +49,7 @@ export function createAppService(backend: Backend): Service {
         if (settings.launchAtLogin) setLaunchAtLogin(true)
         return {
           data: readAppData(documents),
-          settings,
+          settings: from.device === null ? settings : hideFromDevices(settings),
           workspace: inbox ? { ...workspace, inbox } : workspace,
           explorer: documents.get('ui', keys.explorer) ?? {},
         }

@@ -1,8 +1,5 @@
-import type { Task, TaskOverrides, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import type { TaskOverridesPatch } from '@shared/contract/tasks.ts'
-import { mapWorkflowPhases } from '@shared/task-sizes.ts'
+import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
@@ -20,6 +17,7 @@ import { setBlockers, setParent, setRelations } from './task-relations.ts'
 import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
 import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
+import { patchOverrides } from './patch-overrides.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
 import { findTaskStarts } from './workflow/find-task-starts.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
@@ -30,17 +28,6 @@ import { TaskWorkflows } from './workflow/task-workflows.ts'
 import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
 
 const MAX_FIXES = 60
-
-/** A field of null goes; of a map of steps only the steps in the patch change. */
-function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverridesPatch): TaskOverrides {
-  const result: Record<string, unknown> = { ...overrides }
-  for (const [key, value] of Object.entries(patch)) {
-    const isPerStep = key === 'stepModes' || key === 'ai'
-    const steps = isPerStep && value ? { ...(result[key] as object), ...(value as object) } : undefined
-    result[key] = steps ? mapWorkflowPhases(steps, step => step ?? undefined) : (value ?? undefined)
-  }
-  return dropAbsentFields(result) as TaskOverrides
-}
 
 interface TasksService extends Service {
   /** Lets tasks end with a pull request. */

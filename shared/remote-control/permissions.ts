@@ -127,3 +127,12 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
     excludeFromSetup: true,
   },
 ]
+
+/** A permission counts only together with those that it requires. */
+export function isPermissionGranted(
+  granted: Partial<RemoteControlPermissions> | undefined,
+  key: RemoteControlPermission,
+): boolean {
+  const requires = remoteControlPermissionCatalog.find(entry => entry.key === key)?.requires ?? []
+  return [key, ...requires].every(one => granted?.[one] === true)
+}
