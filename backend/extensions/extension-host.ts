@@ -21,8 +21,9 @@ import { readFolder } from './packages/read-folder.ts'
 import { Pipelines } from './pipelines/pipelines.ts'
 import { Diagnostics } from './running/diagnostics.ts'
 import { ExtensionEndedError, ExtensionRunner } from './running/extension-runner.ts'
-import { answerExtension, type AroundServices, forgetStorage } from './running/offered-services.ts'
-import { ConfigStore } from './settings/config-store.ts'
+import { ExtensionStorage } from './running/extension-storage.ts'
+import { answerExtension, type AroundServices } from './running/offered-services.ts'
+import { ConfigStore, keptSecrets } from './settings/config-store.ts'
 import { SettingsDrafts } from './settings/drafts.ts'
 
 /** So often in ten minutes an extension may have to be ended before it is taken out of service. */
@@ -30,6 +31,8 @@ const MAX_ENDED = 3
 
 /** What a call of an extension is for, which decides what it may do meanwhile. */
 type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
+
+class UnlinkedError extends Error {}
 
 /** A version's code never answers for another version. */
 const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
@@ -47,11 +50,12 @@ export class ExtensionHost {
   readonly pipelines: Pipelines
   private readonly runner: ExtensionRunner
   private readonly offered: AroundServices
+  private readonly storage: ExtensionStorage
   private readonly linked: LinkedFolders
   private readonly linkErrors = new Map<string, string>()
   private readonly problems = new Map<string, UnavailableReason>()
   /** Calls that run now, each with its kind. */
-  private readonly calls: { installationId: string; kind: CallKind }[] = []
+  private readonly calls: { installationId: string; kind: CallKind; hasOpened?: boolean }[] = []
   private begun: Promise<void> | undefined
 
   constructor(private readonly backend: Backend) {
@@ -73,19 +77,31 @@ export class ExtensionHost {
     this.installations = new Installations(() => join(backend.folder, 'extensions'), this.records, {
       stop: extension => this.stop(extension),
       beforeSwitch: ({ active, installationId }, next) => {
-        if (active) this.config.forgetMovedSecrets(installationId, active.manifest, next.manifest)
+        if (!active) return
+        const isKept = keptSecrets(active.manifest, next.manifest)
+        this.config.forgetMovedSecrets(installationId, isKept)
+        this.drafts.forgetSecrets(installationId, isKept)
       },
       forget: extension => this.forget(extension),
       changed: () => this.changed(),
     })
+    this.storage = new ExtensionStorage(backend)
     this.offered = {
       backend,
+      storage: this.storage,
       diagnostics: this.diagnostics,
       inbox: this.inbox,
       // What was typed is tried before it is saved.
       configOf: id =>
         this.isCalled(id, 'lookups', 'validate') ? this.drafts.latestConfig(id) : this.config.read(id),
       isCommanded: id => this.isCalled(id, 'commands'),
+      takeCommand: id => {
+        const command = this.calls.find(
+          one => one.installationId === id && one.kind === 'commands' && !one.hasOpened,
+        )
+        if (command) command.hasOpened = true
+        return command !== undefined
+      },
       noteProblem: (id, reason) => this.problems.set(id, reason),
     }
     this.runner = new ExtensionRunner(
@@ -131,6 +147,7 @@ export class ExtensionHost {
     this.pipelines.close()
     this.linked.close()
     this.runner.close()
+    this.storage.close()
   }
 
   list(): InstalledExtension[] {
@@ -143,6 +160,7 @@ export class ExtensionHost {
   /** One that may run, or why it can't. */
   enabled(extension: StoredExtension | undefined): ActiveExtension {
     if (!extension?.active) throw new Error('NotInstalled')
+    if (!this.areOn()) throw new Error('Disabled')
     if (isEnabled(extension)) return extension
     const { kind } = this.describe(extension).status
     throw new Error(kind === 'broken' ? 'Broken' : kind === 'incompatible' ? 'Incompatible' : 'Disabled')
@@ -191,16 +209,19 @@ export class ExtensionHost {
     this.diagnostics.forget(installationId)
     this.linkErrors.delete(installationId)
     this.problems.delete(installationId)
-    forgetStorage(this.backend, installationId)
+    this.storage.forget(installationId)
   }
   changed(): void {
     this.backend.emit('extensions:changed', this.list())
     this.follow()
   }
 
+  private areOn(): boolean {
+    return !!readSettings(this.backend.database.documents).extensionsEnabled
+  }
   /** Those that work by themselves. */
   private working(): ActiveExtension[] {
-    if (!readSettings(this.backend.database.documents).extensionsEnabled) return []
+    if (!this.areOn()) return []
     return this.records
       .list()
       .filter(isEnabled)
@@ -212,7 +233,9 @@ export class ExtensionHost {
     this.pipelines.follow(!!extensionsEnabled && !!pipelinesRail)
     const paths = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
     void this.linked.follow(extensionsEnabled ? paths : [])
-    if (!extensionsEnabled) this.runner.close()
+    if (extensionsEnabled) return
+    this.frames.revokeAll()
+    this.runner.close()
   }
   /** Takes what people have built in their folders since. */
   private async readLinked(): Promise<void> {
@@ -221,15 +244,24 @@ export class ExtensionHost {
       if (path === undefined) continue
       try {
         const before = pending?.digest
-        const taken = await this.installations.take(() => readFolder(path), path)
+        const taken = await this.installations.take(() => {
+          // It had to wait for its turn, in which the person may have let go of the folder.
+          if (!this.isLinked(installationId, path)) throw new UnlinkedError()
+          return readFolder(path)
+        }, path)
         this.tellLinkError(installationId, undefined)
         if (taken.activated || !active || taken.review.reviewDigest === before) continue
         if (asksForMore(this.records.find(installationId), this.records.find(installationId).pending!))
           this.backend.emit('extensions:linked-review', { installationId })
       } catch (error) {
+        if (error instanceof UnlinkedError) continue
         this.tellLinkError(installationId, explainFolder(path) ?? toErrorMessage(error))
       }
     }
+  }
+  private isLinked(id: string, path: string): boolean {
+    const extension = this.records.list().find(({ installationId }) => installationId === id)
+    return (extension?.pending ?? extension?.active)?.linkedPath === path
   }
   private tellLinkError(installationId: string, message: string | undefined): void {
     if (this.linkErrors.get(installationId) === message) return

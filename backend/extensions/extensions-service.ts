@@ -65,8 +65,8 @@ export function createExtensionsService(backend: Backend, invoke: Invoke): Servi
         installations.setEnabled(installationId, enabled)
         return null
       },
-      extensions_unlink({ installationId }) {
-        installations.unlink(installationId)
+      async extensions_unlink({ installationId }) {
+        await installations.unlink(installationId)
         return null
       },
       async extensions_uninstall({ installationId }) {
@@ -100,7 +100,8 @@ export function createExtensionsService(backend: Backend, invoke: Invoke): Servi
             paneId: run.paneId,
             ...(row.projectId && { projectId: row.projectId }),
           })
-        else if (run.url && isApprovedLink(extension, run.url)) await invoke('open_url', { url: run.url })
+        else if (run.url && isApprovedLink(extension, run.url, true))
+          await invoke('open_url', { url: run.url })
         else throw new Error('This address was not approved.')
         return null
       },

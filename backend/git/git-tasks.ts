@@ -1,7 +1,13 @@
 import { runAlone } from './alone.ts'
 import { readBlame } from './reads/blame.ts'
 import { readChangeDigest } from './watch/change-digest.ts'
-import { applySplit, captureStaged, findCreatedCommits, undoSplit } from './commit-split/apply-split.ts'
+import {
+  applySplit,
+  captureStaged,
+  catchUpIndex,
+  findCreatedCommits,
+  undoSplit,
+} from './commit-split/apply-split.ts'
 import { checkSplit } from './commit-split/check-split.ts'
 import { holdCaptured } from './commit-split/held-states.ts'
 import { captureChanges, readSplitChanges, readSplitPatch } from './commit-split/split-changes.ts'
@@ -100,6 +106,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readHead,
     readRefDiff,
     readRefFile,
+    catchUpIndex,
     findCreatedCommits,
     holdCaptured,
     readSplitChanges,

@@ -86,9 +86,23 @@ export class ArtifactFiles {
     return files.toSorted((one, other) => (one.path < other.path ? -1 : 1))
   }
 
+  /** The files that would have to go for one to stand at that path. */
+  private listInTheWay(id: string, path: string): string[] {
+    const segments = path.split('/')
+    let place = this.folder(id)
+    for (const [index, segment] of segments.entries()) {
+      place = join(place, segment)
+      const found = statOf(place)
+      if (found?.isFile() && index < segments.length - 1) return [segments.slice(0, index + 1).join('/')]
+      if (!found?.isDirectory()) return []
+    }
+    return this.list(id).flatMap(file => (file.path.startsWith(`${path}/`) ? file.path : []))
+  }
+
   /** Writes the new files beside their places. */
   prepare(id: string, changes: readonly FileChange[]): PendingFile[] {
     const isKept = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [path] : [])))
+    const isRemoved = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [] : [path])))
     for (const { bytes, path } of changes) {
       if (!bytes) {
         splitArtifactPath(path)
@@ -97,6 +111,8 @@ export class ArtifactFiles {
       requireWritable(path)
       const folders = path.split('/').map((_, end, all) => all.slice(0, end).join('/'))
       if (folders.some(folder => isKept.has(folder))) throw new Error(`"${path}" lies within a file.`)
+      const other = this.listInTheWay(id, path).find(file => !isRemoved.has(file))
+      if (other) throw new Error(`"${path}" can't be written: the file "${other}" is in its way.`)
     }
     const stage = this.stage(id)
     rmSync(stage, { recursive: true, force: true })

@@ -90,6 +90,13 @@ describe('files', () => {
     start()
     expect(read('index.html')).toBe('new')
     expect(existsSync(stage)).toBe(false)
+    expect(run('get_library_artifact', { id })).toMatchObject({ totalBytes: 3 })
+  })
+
+  it('writes no file over a folder with others in it', () => {
+    put('notes/monday.md', 'Bread')
+    expect(() => put('notes', 'all')).toThrow(/"notes\/monday.md" is in its way/)
+    expect(read('notes/monday.md')).toBe('Bread')
   })
 
   test.each([
@@ -101,6 +108,7 @@ describe('files', () => {
     ['_ORVO/data.js', /can't be the path/],
     ['', /can't be the path/],
     ['aux.txt', /every system/],
+    ['index.html/x', /in its way/],
   ])('refuses to write "%s"', (path, message) => {
     expect(() => put(path, 'x')).toThrow(message)
     expect(run('get_library_artifact', { id })).toMatchObject({ revision: 1 })

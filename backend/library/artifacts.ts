@@ -49,8 +49,7 @@ export class Artifacts {
       : undefined
     if (!row) throw noArtifact()
     const summary = JSON.parse(row.body) as LibraryArtifactSummary
-    if (row.pending) this.settle(summary.id, JSON.parse(row.pending) as PendingFile[])
-    return summary
+    return row.pending ? this.settle(summary, JSON.parse(row.pending) as PendingFile[]) : summary
   }
   private put(summary: LibraryArtifactSummary, pending: readonly PendingFile[] = []): void {
     this.sql
@@ -61,9 +60,13 @@ export class Artifacts {
       .run(summary.id, JSON.stringify(summary), pending.length ? JSON.stringify(pending) : null)
   }
   /** From the moment that the record names them, the new files hold, whatever ends us meanwhile. */
-  private settle(id: string, pending: readonly PendingFile[]): void {
-    this.files.settle(id, pending)
-    this.sql.prepare('UPDATE artifact SET pending = NULL WHERE id = ?').run(id)
+  private settle(known: LibraryArtifactSummary, pending: readonly PendingFile[]): LibraryArtifactSummary {
+    this.files.settle(known.id, pending)
+    const files = this.files.list(known.id)
+    const totalBytes = files.reduce((sum, { size }) => sum + size, 0)
+    const summary = { ...known, fileCount: files.length, totalBytes }
+    this.put(summary)
+    return summary
   }
   private tell(
     { id, projectId, revision }: LibraryArtifactSummary,
@@ -165,15 +168,7 @@ export class Artifacts {
       this.files.abandon(id)
       throw error
     }
-    this.settle(id, pending)
-    const files = this.files.list(id)
-    const summary = {
-      ...now,
-      fileCount: files.length,
-      totalBytes: files.reduce((sum, { size }) => sum + size, 0),
-    }
-    this.put(summary)
-    return summary
+    return this.settle(now, pending)
   }
 
   move(id: string, projectId: string | null): void {
@@ -186,12 +181,13 @@ export class Artifacts {
   /** With its files and its data. */
   delete(id: string): void {
     const summary = this.read(id)
-    this.files.remove(id)
+    // Files that nothing names any more do no harm; a record without its files would.
     this.backend.database.transaction(() => {
       this.sql.prepare('DELETE FROM artifact_doc WHERE artifact = ?').run(id)
       this.sql.prepare('DELETE FROM artifact_collection WHERE artifact = ?').run(id)
       this.sql.prepare('DELETE FROM artifact WHERE id = ?').run(id)
     })
     this.tell(summary, { kind: 'deleted', contentChanged: true })
+    this.files.remove(id)
   }
 }

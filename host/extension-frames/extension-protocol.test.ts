@@ -1,3 +1,4 @@
+import { runInNewContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
 import { createExtensionProtocolHandler, parseExtensionAssetUrl } from './extension-protocol.ts'
 
@@ -52,9 +53,16 @@ test('a file is fetched once, and served only while its token counts', async () 
   expect(asked().at(-1)).toBe('a')
 })
 
-test('a page begins with our script, and keeps the type of its document', async () => {
-  const bytes = Buffer.from('<!doctype html><p>Hi').toString('base64')
-  const handler = createExtensionProtocolHandler(async () => ({ bytes, mime: 'text/html' }))
-  const answer = await handler(new Request(`orvo-ext://${token}/a.html`), from)
-  expect(await answer.text()).toMatch(/^<!doctype html><script src="[^"]+"><\/script><p>Hi$/)
+test.each([
+  ['', false],
+  ['/* a */ // b\n"use strict";', true],
+])('a script that begins with %j runs as it was written, but can make no calls', async (start, strict) => {
+  const code = `${start} [typeof RTCPeerConnection, (function () { return this === undefined })()]`
+  const bytes = Buffer.from(code).toString('base64')
+  const handler = createExtensionProtocolHandler(async () => ({ bytes, mime: 'text/javascript' }))
+  const answer = await handler(new Request(`orvo-ext://${token}/a.js`), from)
+  const outcome = runInNewContext(await answer.text(), { RTCPeerConnection: Map }) as unknown[]
+  expect([...outcome]).toEqual(['undefined', strict])
+  // A page could have it read in another alphabet, in which our words mean nothing.
+  expect(answer.headers.get('content-type')).toContain('charset=utf-8')
 })

@@ -7,10 +7,11 @@ const RESERVED_PATH = /[%\\:\u0000-\u001F]/
 const CAPACITY = 16 * 1024 * 1024
 /** Asked for only to learn whether a token still counts. */
 const PROBE = '__orvo_frame__.html'
-/** Runs in each page before anything of the extension. */
-const FIRST_SCRIPT = '__orvo_first__.js'
-/** Connections for calls leave in spite of every policy. */
-const FIRST_SOURCE = 'delete window.RTCPeerConnection\ndelete window.webkitRTCPeerConnection\n'
+/**
+ * Connections for calls leave in spite of every policy. Each script begins with this, as only our scripts run in a frame, but a page
+ * within its page, or a picture opened as one, has a window of its own.
+ */
+const NO_CALLS = 'delete globalThis.RTCPeerConnection;delete globalThis.webkitRTCPeerConnection;'
 
 /** A frame loads its own files and nothing else; its only way out is the channel that the page opens to it. */
 export const EXTENSION_CSP = [
@@ -45,13 +46,19 @@ export function parseExtensionAssetUrl(url: string): { token: string; path: stri
   }
 }
 
-/** After the type of the document, which would be another one without it. */
-function withFirstScript({ bytes, mime }: Asset): Asset {
-  if (!mime.startsWith('text/html')) return { bytes, mime }
-  const text = bytes.toString('utf8')
-  const [type = ''] = /^\uFEFF?\s*<!doctype[^>]*>/i.exec(text) ?? []
-  const whole = `${type}<script src="/${FIRST_SCRIPT}"></script>${text.slice(type.length)}`
-  return { bytes: Buffer.from(whole), mime }
+/** Whether a script asks for the strict language, which it can only do in its first statement. */
+function isStrict(bytes: Buffer): boolean {
+  const text = bytes.toString('latin1')
+  const blank = /\s+|\/\/[^\n]*|\/\*[^]*?\*\/|\u00EF\u00BB\u00BF/y
+  let at = 0
+  while (blank.test(text)) at = blank.lastIndex
+  return /^(['"])use strict\1/.test(text.slice(at, at + 12))
+}
+function withoutCalls({ bytes, mime }: Asset): Asset {
+  if (!mime.startsWith('text/javascript')) return { bytes, mime }
+  const first = `${isStrict(bytes) ? "'use strict';" : ''}${NO_CALLS}`
+  // Read in another alphabet, as a page may ask for, our words would mean nothing.
+  return { bytes: Buffer.concat([Buffer.from(first), bytes]), mime: 'text/javascript; charset=utf-8' }
 }
 
 /** Serves the frames of extensions with files that the backend hands out, as long as it accepts their tokens. */
@@ -81,7 +88,6 @@ export function createExtensionProtocolHandler(
     size += asset.bytes.length
   }
   async function read(token: string, path: string): Promise<Asset> {
-    if (path === FIRST_SCRIPT) return { bytes: Buffer.from(FIRST_SOURCE), mime: 'text/javascript' }
     const key = `${token}/${path}`
     const known = cache.get(key)
     if (known) {
@@ -93,7 +99,7 @@ export function createExtensionProtocolHandler(
     const answer = (await invoke('extensions_frame_asset', { token, path })) as Record<string, unknown>
     const { bytes, mime } = answer
     if (typeof bytes !== 'string' || typeof mime !== 'string') throw new Error('Invalid frame asset')
-    const asset = withFirstScript({ bytes: Buffer.from(bytes, 'base64'), mime })
+    const asset = withoutCalls({ bytes: Buffer.from(bytes, 'base64'), mime })
     keep(key, asset)
     return asset
   }

@@ -114,6 +114,8 @@ test('what an extension shows reaches nothing but its own files', async () => {
     'our own files': 'fetch("https://orvo-asset.localhost/%2Fetc%2Fpasswd")',
     'files of another frame': `fetch("https://orvo-x-${'a'.repeat(52)}.localhost/frame.js")`,
     'a call to another machine': 'new RTCPeerConnection()',
+    'a call by an empty page within it':
+      'new (document.body.appendChild(document.createElement("iframe")).contentWindow.RTCPeerConnection)()',
     'a worker':
       'new Promise((done, fail) => { new Worker("frame.js").onerror = fail; setTimeout(done, 500) })',
     'another window': 'open("https://example.com").closed',
@@ -125,6 +127,18 @@ test('what an extension shows reaches nothing but its own files', async () => {
     )
     expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
   }
+  await frame.evaluate(() => {
+    const inner = document.createElement('iframe')
+    inner.srcdoc = '<script src="/frame.js"></script>'
+    return new Promise(done => {
+      inner.onload = done
+      document.body.append(inner)
+    })
+  })
+  const made = await Promise.all(
+    frame.childFrames().map(inner => inner.evaluate('typeof RTCPeerConnection + document.scripts.length')),
+  )
+  expect(made).toContain('undefined1')
   await frame.evaluate(() => void (location.href = 'https://example.com/?secret')).catch(() => {})
   await page.getByText('Pane reloaded').waitFor()
   expect(page.frames().some(one => one.url().includes('example.com'))).toBe(false)

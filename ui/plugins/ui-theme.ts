@@ -105,18 +105,17 @@ const dialog = {
 
 /** On its own tint a colour would be too pale to read. */
 const ON_TINT = [
-  { variant: 'soft' as const, color: 'primary' as const, class: 'text-primary-strong' },
-  { variant: 'soft' as const, color: 'success' as const, class: 'text-success-strong' },
-  { variant: 'soft' as const, color: 'warning' as const, class: 'text-warning-strong' },
-  { variant: 'soft' as const, color: 'error' as const, class: 'text-error-strong' },
-  { variant: 'soft' as const, color: 'info' as const, class: 'text-info-strong' },
-]
-
+  { variant: ['soft', 'subtle', 'ghost', 'link'], color: 'primary', class: 'text-primary-strong' },
+  { variant: ['soft', 'subtle'], color: 'success', class: 'text-success-strong' },
+  { variant: ['soft', 'subtle'], color: 'warning', class: 'text-warning-strong' },
+  { variant: ['soft', 'subtle'], color: 'error', class: 'text-error-strong' },
+  { variant: ['soft', 'subtle'], color: 'info', class: 'text-info-strong' },
+] satisfies { variant: string[]; color: string; class: string }[]
 export const uiTheme = {
   colors: { primary: 'orvo', neutral: 'neutral' },
 
   button: {
-    slots: { base: 'font-normal disabled:opacity-50 aria-disabled:opacity-50' },
+    slots: { base: 'min-w-6 font-normal disabled:opacity-50 aria-disabled:opacity-50' },
     variants: { size: control },
     // A ring in the button's own colour would not be seen around a filled one.
     compoundVariants: [
@@ -220,7 +219,7 @@ export const uiTheme = {
       root: '@container items-center gap-2 bg-float py-2 ps-3 pe-2',
       // Over a narrow explorer the description goes below: beside the title two letters of it would be left.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
-      title: 'min-w-0 flex-1 truncate font-normal @md:max-w-64 @md:flex-none',
+      title: 'min-w-0 max-w-full flex-auto truncate font-normal @md:max-w-64 @md:flex-none',
       description: 'order-last mt-0 line-clamp-2 min-w-0 basis-full @md:order-none @md:flex-1 @md:basis-0',
       icon: 'size-4',
       actions: 'mt-0 items-center',

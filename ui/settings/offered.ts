@@ -21,9 +21,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
   remoteControl: { pages: ['remote-control'] },
   account: { pages: ['account'] },
-  experiments: {
-    settings: ['labs.mobile-preview'],
-  },
 }
 
 const missing = (kind: keyof Missing) =>

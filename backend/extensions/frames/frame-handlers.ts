@@ -4,15 +4,17 @@ import { listProjects } from '../../workspace/app-data.ts'
 import type { ExtensionHost } from '../extension-host.ts'
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 
-/** Whether an extension may lead the person to this address. */
-export function isApprovedLink({ active }: ActiveExtension, url: string): boolean {
+const LINK_PAUSE_MS = 1000
+
+/** Whether an extension may lead the person to this address; with `pressed` also where it was approved to ask for data. */
+export function isApprovedLink({ active }: ActiveExtension, url: string, pressed = false): boolean {
   if (!URL.canParse(url)) return false
   const { origin, protocol, username } = new URL(url)
   const { externalLinks, network } = active.manifest.permissions
   return (
     /^https?:$/.test(protocol) &&
     !username &&
-    [...externalLinks, ...network].some(one => one.origin === origin)
+    [...externalLinks, ...(pressed ? network : [])].some(one => one.origin === origin)
   )
 }
 
@@ -50,8 +52,12 @@ export function createFrameHandlers(backend: Backend, host: ExtensionHost): Hand
       return host.run(installationId, 'request', '', value ?? null, { id, ...(projectId && { projectId }) })
     },
     extensions_frame_link({ token, url }) {
-      const extension = host.enabled(records.find(frames.find(token).installationId))
+      const frame = frames.find(token)
+      const extension = host.enabled(records.find(frame.installationId))
       if (!isApprovedLink(extension, url)) throw new Error('This link was not approved.')
+      const now = performance.now()
+      if (now - (frame.linkedAt ?? -Infinity) < LINK_PAUSE_MS) throw new Error('TooManyRequests')
+      frame.linkedAt = now
       return new URL(url).href
     },
     async extensions_run_command({ commandId, installationId, projectId }) {

@@ -36,6 +36,8 @@ export interface Frame {
   draftId?: string
   /** Whether a setup page says that nothing is missing. */
   isReady?: boolean
+  /** When it opened the person's browser last. */
+  linkedAt?: number
 }
 
 /** 260 random bits; the token is all that a frame has to show. */
@@ -78,6 +80,11 @@ export class FrameSessions {
   revoke(installationId: string): void {
     for (const [token, frame] of this.frames) if (frame.installationId === installationId) this.close(token)
     this.revoked(installationId)
+  }
+  /** None may show anything any more. */
+  revokeAll(): void {
+    const shown = new Set([...this.frames.values()].map(({ installationId }) => installationId))
+    for (const installationId of shown) this.revoke(installationId)
   }
   async readAsset(token: string, path: string): Promise<{ bytes: string; mime: string }> {
     const { folder } = this.find(token)

@@ -90,14 +90,15 @@ export class Installations {
       if (isSame(active) && !pending && extension.broken === undefined)
         return { activated: true, installationId }
       await storePackage(join(this.folder(), installationId), found)
+      // It may have been switched off or set up meanwhile.
+      const latest = known ? this.records.find(installationId) : extension
       const isFollowed = linkedPath !== undefined && active?.linkedPath === linkedPath
-      const isKnown =
-        extension.approved.includes(next.digest) || (isFollowed && !asksForMore(extension, next))
+      const isKnown = latest.approved.includes(next.digest) || (isFollowed && !asksForMore(latest, next))
       if (active && isKnown && !isIncompatible(next.manifest)) {
-        await this.activate(extension, next, extension.enabled)
+        await this.activate(latest, next, latest.enabled)
         return { activated: true, installationId }
       }
-      const waiting = { ...extension, pending: next }
+      const waiting = { ...latest, pending: next }
       this.records.put(waiting)
       await this.removeOldFiles(waiting)
       this.around.changed()
@@ -138,27 +139,31 @@ export class Installations {
     this.around.stop(extension)
     this.around.changed()
   }
-  unlink(installationId: string): void {
-    const { active, pending } = this.records.find(installationId)
-    const unlinked = (version: StoredVersion | null) => {
-      if (!version) return null
-      const { linkedPath: _, ...rest } = version
-      return rest
-    }
-    this.records.change(installationId, { active: unlinked(active), pending: unlinked(pending) })
-    this.around.changed()
+  unlink(installationId: string): Promise<void> {
+    return this.inTurn(async () => {
+      const { active, pending } = this.records.find(installationId)
+      const unlinked = (version: StoredVersion | null) => {
+        if (!version) return null
+        const { linkedPath: _, ...rest } = version
+        return rest
+      }
+      this.records.change(installationId, { active: unlinked(active), pending: unlinked(pending) })
+      this.around.changed()
+    })
   }
   uninstall(installationId: string): Promise<void> {
     return this.inTurn(() => this.removeWhole(this.records.find(installationId)))
   }
   /** What an end in the middle of an installation left behind. */
-  async removeStrayFiles(): Promise<void> {
-    const known = new Map(this.records.list().map(one => [one.installationId, one]))
-    for (const name of await readdir(this.folder()).catch(() => [])) {
-      const extension = known.get(name)
-      if (extension) await this.removeOldFiles(extension)
-      else await rm(join(this.folder(), name), { recursive: true, force: true })
-    }
+  removeStrayFiles(): Promise<void> {
+    return this.inTurn(async () => {
+      const known = new Map(this.records.list().map(one => [one.installationId, one]))
+      for (const name of await readdir(this.folder()).catch(() => [])) {
+        const extension = known.get(name)
+        if (extension) await this.removeOldFiles(extension)
+        else await rm(join(this.folder(), name), { recursive: true, force: true })
+      }
+    })
   }
 
   private async activate(extension: StoredExtension, next: StoredVersion, enabled: boolean) {

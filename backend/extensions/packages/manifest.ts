@@ -9,7 +9,8 @@ const icon = z
   .string()
   .regex(/^[a-z0-9-]+:[a-z0-9-]+$/)
   .optional()
-const entry = z.string().refine(isPlainName, 'is no path inside the package')
+const file = z.string().refine(isPlainName, 'is no path inside the package')
+const entry = file.refine(name => /\.html$/i.test(name), 'is no page (.html)')
 
 const isOwnMachine = ({ hostname }: URL) => hostname === 'localhost' || hostname === '127.0.0.1'
 const origin = z.string().refine(value => {
@@ -92,7 +93,7 @@ const described = z.object({
     .string()
     .regex(/^\d+\.\d+\.\d+$/)
     .default('0.0.0'),
-  main: entry.optional(),
+  main: file.optional(),
   permissions: permissions.prefault({}),
   panes: z.array(z.object({ id, title: text, icon, entry })).default([]),
   railItems: z

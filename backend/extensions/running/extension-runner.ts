@@ -22,6 +22,8 @@ export class ExtensionRunner {
   private running: string[] = []
   /** Alone in the process when that had to be killed. */
   private culprit: string | undefined
+  /** Those that ran when the process had to be killed last. */
+  private suspects = new Set<string>()
   private idle: NodeJS.Timeout | undefined
   private watch: NodeJS.Timeout | undefined
   private heardAt = 0
@@ -90,9 +92,18 @@ export class ExtensionRunner {
     if (this.running.push(key) > 1) return
     this.culprit = undefined
     this.heardAt = performance.now()
+    let last = this.heardAt
     this.watch = setInterval(() => {
-      if (performance.now() - this.heardAt > SILENT_MS) {
-        if (new Set(this.running).size === 1) [this.culprit] = this.running
+      const now = performance.now()
+      // It was us who didn't listen.
+      if (now - last > 2 * PING_MS) this.heardAt = now
+      last = now
+      if (now - this.heardAt > SILENT_MS) {
+        const running = new Set(this.running)
+        const again = [...running].filter(key => this.suspects.has(key))
+        if (running.size === 1) [this.culprit] = running
+        else if (again.length === 1) [this.culprit] = again
+        this.suspects = running
         this.client.kill()
       } else
         this.client.run('ping', null).then(

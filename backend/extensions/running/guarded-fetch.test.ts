@@ -38,8 +38,8 @@ const ask = (request: object) => {
     prefix: '',
   }
   const manifest = { permissions: { network, credentials: [credential] } } as unknown as Manifest
-  const secrets = { mine: { key: 'secret' } }
-  return guardedFetch(manifest, { secrets }, request, () => {})
+  const secrets = { mine: { key: 'secret' }, global: { key: 'of no account' } }
+  return guardedFetch(manifest, { accounts: [{ id: 'mine', label: '' }], secrets }, request, () => {})
 }
 
 test('a secret goes with requests of its account to its own server', async () => {
@@ -50,8 +50,10 @@ test('a secret goes with requests of its account to its own server', async () =>
   })
   expect(sent.approved).toMatchObject({ 'x-api-key': 'secret', accept: 'text/plain' })
   expect(sent.approved).not.toHaveProperty('cookie')
-  await ask({ url: originOf(approved), accountId: 'another' })
-  expect(sent.approved).not.toHaveProperty('x-api-key')
+  for (const accountId of ['another', 'global']) {
+    await ask({ url: originOf(approved), accountId })
+    expect(sent.approved).not.toHaveProperty('x-api-key')
+  }
 })
 
 test.each([

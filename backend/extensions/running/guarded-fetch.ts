@@ -43,7 +43,7 @@ const REASONS: Readonly<Record<number, UnavailableReason>> = { 401: 'auth', 403:
  */
 export async function guardedFetch(
   { permissions: { credentials, network } }: Manifest,
-  { secrets }: Pick<WholeConfig, 'secrets'>,
+  { accounts, secrets }: Pick<WholeConfig, 'accounts' | 'secrets'>,
   given: unknown,
   problem: (reason: UnavailableReason) => void,
 ): Promise<FetchAnswer> {
@@ -52,6 +52,9 @@ export async function guardedFetch(
   const { accountId, headers: own } = parsed.data
   let { body, method } = parsed.data
   let url = new URL(parsed.data.url)
+  // Any other name could be that of the secrets which belong to no account.
+  const account = accounts.find(({ id }) => id === accountId)
+  const secretsOf = { global: secrets.global, account: account && secrets[account.id] }
   const signal = AbortSignal.timeout(TIMEOUT_MS)
   for (let hop = 0; hop <= MAX_HOPS; hop++) {
     const { origin } = url
@@ -61,7 +64,7 @@ export async function guardedFetch(
       throw new Error(`${method} ${origin} was not approved.`)
     const headers = new Headers(Object.entries(own).filter(([name]) => !RESERVED.test(name)))
     for (const { field, header, prefix, scope } of credentials.filter(isFor)) {
-      const secret = secrets[scope === 'global' ? 'global' : (accountId ?? '')]?.[field]
+      const secret = secretsOf[scope]?.[field]
       headers.delete(header)
       if (secret) headers.set(header, `${prefix}${secret}`)
     }

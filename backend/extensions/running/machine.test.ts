@@ -53,6 +53,29 @@ test.each([
   expect(await tasks.call({ key: 'good', kind: 'request', name: '', args: [1] })).toEqual({ value: 1 })
 })
 
+test('an extension that asks for much at once gets it bit by bit, also what it asks between two calls', async () => {
+  let open = 0
+  let most = 0
+  const tasks = createExtensionTasks(async ({ key, id, args }) => {
+    most = Math.max(most, ++open)
+    await new Promise(resolve => setTimeout(resolve, 1))
+    open--
+    void tasks.answer({ key, id, value: args[0] })
+  })
+  const code = `
+    let early
+    export const request = async () => {
+      if (early) return early
+      early = new Promise(done => Promise.all(Array.from({ length: 100 }, (_, at) => orvo.get(at))).then(done))
+      return 0
+    }`
+  await tasks.start({ key: 'a', code })
+  const ask = () => tasks.call({ key: 'a', kind: 'request', name: '', args: [] })
+  expect(await ask()).toEqual({ value: 0 })
+  expect(await ask()).toEqual({ value: Array.from({ length: 100 }, (_, at) => at) })
+  expect(most).toBe(16)
+})
+
 test('an extension stands still once its answer is there', async () => {
   let asked = 0
   const tasks = run({ get: () => ++asked })

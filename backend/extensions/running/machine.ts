@@ -7,16 +7,27 @@ const SLICE_MS = 200
 const CALL_MS = 30_000
 const MAX_ANSWER = 262_144
 const MAX_QUESTION = 4 << 20
+/** Questions at a time; further ones wait inside. */
+const MAX_OPEN = 16
 
 /** What there is inside beside the language itself. Nothing but text passes in either direction. */
 const INSIDE = `(ask, done) => {
   const { parse, stringify } = JSON
   const waiting = new Map()
+  const queue = []
   let last = 0
+  let open = 0
+  const askNext = () => {
+    while (open < ${MAX_OPEN} && queue.length) {
+      open++
+      ask(...queue.shift())
+    }
+  }
   const names = ['emit', 'fetch', 'get', 'log', 'openPane', 'openSetup', 'projects', 'set', 'settings', 'withdraw']
   const call = name => (...args) => new Promise((resolve, reject) => {
     waiting.set(++last, { resolve, reject })
-    ask(last, name, stringify(args))
+    queue.push([last, name, stringify(args)])
+    askNext()
   })
   globalThis.orvo = Object.freeze(Object.fromEntries(names.map(name => [name, call(name)])))
   let loaded
@@ -28,6 +39,8 @@ const INSIDE = `(ask, done) => {
     answer(id, text, error) {
       const { resolve, reject } = waiting.get(id)
       waiting.delete(id)
+      open--
+      askNext()
       error ? reject(new Error(error)) : resolve(text ? parse(text) : undefined)
     },
     run(id, kind, name, text) {
@@ -42,6 +55,11 @@ const INSIDE = `(ask, done) => {
 
 /** The extension was ended for what it did, rather than that it told of a failure. */
 export class EndedError extends Error {}
+
+function processorMs(): number {
+  const { system, user } = process.cpuUsage()
+  return (system + user) / 1000
+}
 
 interface Running {
   resolve: (value: unknown) => void
@@ -58,6 +76,10 @@ export class Machine {
   private readonly running = new Map<number, Running>()
   private inside: QuickJSHandle | undefined
   private sliceEnds = 0
+  private sliceUsed = 0
+  private open = 0
+  /** Questions and answers from after the last call; they go on with the next one. */
+  private held: (() => void)[] = []
   /** The code may catch that it was stopped. */
   private isOverdue = false
   private lastCall = 0
@@ -70,7 +92,7 @@ export class Machine {
     const runtime = engine.newRuntime()
     runtime.setMemoryLimit(MEMORY_BYTES)
     runtime.setMaxStackSize(STACK_BYTES)
-    runtime.setInterruptHandler(() => (this.isOverdue ||= performance.now() > this.sliceEnds))
+    runtime.setInterruptHandler(() => (this.isOverdue ||= this.hasUsedSlice()))
     this.context = runtime.newContext()
   }
 
@@ -92,6 +114,8 @@ export class Machine {
     if (this.ended) return Promise.reject(this.ended)
     const id = ++this.lastCall
     const result = this.wait(id)
+    for (const goOn of this.held.splice(0)) goOn()
+    if (this.ended) return result
     const { context } = this
     this.slice(() => {
       const given = [kind, name, JSON.stringify(args)].map(text => context.newString(text))
@@ -100,8 +124,10 @@ export class Machine {
     return result
   }
   answer(id: number, value: unknown, error: string | undefined): void {
+    if (this.ended) return
     // Nobody waits for what it would do with the answer.
-    if (this.ended || !this.running.size) return
+    if (!this.running.size) return void this.held.push(() => this.answer(id, value, error))
+    this.open--
     const { context } = this
     const text = value === undefined ? '' : JSON.stringify(value)
     this.slice(() =>
@@ -116,6 +142,7 @@ export class Machine {
       reject(error)
     }
     this.running.clear()
+    this.held = []
   }
 
   private wait(id: number): Promise<unknown> {
@@ -130,8 +157,13 @@ export class Machine {
     const result = context.unwrapResult(context.callFunction(own, inside!, ...given))
     for (const handle of [own, result, ...given]) handle.dispose()
   }
+  /** On a busy machine time passes in which it did nothing. */
+  private hasUsedSlice(): boolean {
+    return performance.now() > this.sliceEnds && processorMs() - this.sliceUsed > SLICE_MS
+  }
   private slice(work: () => void): void {
     this.sliceEnds = performance.now() + SLICE_MS
+    this.sliceUsed = processorMs()
     try {
       work()
       const jobs = this.context.runtime.executePendingJobs()
@@ -142,10 +174,15 @@ export class Machine {
     if (this.isOverdue) this.end(new EndedError('It took too much time without a pause.'))
   }
   private takeQuestion(id: QuickJSHandle, name: QuickJSHandle, args: QuickJSHandle): void {
-    if (!this.running.size) return
+    // The code can change what keeps the queue inside.
+    if (this.open >= MAX_OPEN) throw new Error('This asks too much at once.')
     const text = this.context.getString(args)
     if (text.length > MAX_QUESTION) throw new Error('This is too large.')
-    this.ask(this.context.getNumber(id), this.context.getString(name), JSON.parse(text) as unknown[])
+    this.open++
+    const question = [this.context.getNumber(id), this.context.getString(name)] as const
+    const ask = () => this.ask(...question, JSON.parse(text) as unknown[])
+    if (this.running.size) ask()
+    else this.held.push(ask)
   }
   private takeResult(idHandle: QuickJSHandle, textHandle: QuickJSHandle, errorHandle: QuickJSHandle): void {
     const id = this.context.getNumber(idHandle)

@@ -6,25 +6,22 @@ import type { ExtensionInbox } from '../events/inbox.ts'
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 import type { WholeConfig } from '../settings/config-edits.ts'
 import type { Diagnostics } from './diagnostics.ts'
+import type { ExtensionStorage } from './extension-storage.ts'
 import { guardedFetch } from './guarded-fetch.ts'
-
-const STORAGE = 'extension-storage'
-const MAX_STORED = 1 << 20
 
 const paneRequest = z.object({ paneId: z.string(), projectId: z.string().nullish() })
 
 export interface AroundServices {
   backend: Pick<Backend, 'database' | 'emit'>
   diagnostics: Diagnostics
+  storage: ExtensionStorage
   inbox: ExtensionInbox
   configOf: (installationId: string) => WholeConfig
   /** Whether one of its commands runs, which a person has started. */
   isCommanded: (installationId: string) => boolean
+  /** The same, once for each command. */
+  takeCommand: (installationId: string) => boolean
   noteProblem: (installationId: string, reason: UnavailableReason) => void
-}
-
-export function forgetStorage(backend: Pick<Backend, 'database'>, installationId: string): void {
-  backend.database.documents.delete(STORAGE, installationId)
 }
 
 function refuse(): never {
@@ -38,23 +35,17 @@ export async function answerExtension(
   name: string,
   [first, second]: readonly unknown[],
 ): Promise<unknown> {
-  const { backend, diagnostics, inbox } = around
+  const { backend, diagnostics, inbox, storage } = around
   const { active, extensionId, installationId } = extension
   const { manifest } = active
   const { notifications, projects } = manifest.permissions
   const { documents } = backend.database
-  const stored = () => new Map(documents.get<[string, unknown][]>(STORAGE, installationId) ?? [])
   switch (name) {
     case 'get':
-      return stored().get(String(first))
-    case 'set': {
-      const all = stored()
-      if (second === undefined || second === null) all.delete(String(first))
-      else all.set(String(first), second)
-      if (JSON.stringify([...all]).length > MAX_STORED) throw new Error('This extension stores too much.')
-      documents.put(STORAGE, installationId, [...all])
+      return storage.get(installationId, String(first))
+    case 'set':
+      storage.set(installationId, String(first), second)
       return null
-    }
     case 'settings': {
       const { accounts, values } = around.configOf(installationId)
       return { values, accounts }
@@ -91,8 +82,10 @@ export async function answerExtension(
       if (!wanted.success) throw new Error('InvalidArguments')
       const { paneId, projectId } = wanted.data
       if (!manifest.panes.some(({ id }) => id === paneId)) throw new Error('PaneNotDeclared')
-      // Otherwise it could take the window from somebody who writes.
-      if (!around.isCommanded(installationId)) refuse()
+      if (projectId && !listProjects(documents).some(({ id }) => id === projectId))
+        throw new Error('ProjectMissing')
+      // Otherwise it could take the window from somebody who writes, or fill it.
+      if (!around.takeCommand(installationId)) refuse()
       backend.emit('extensions:open-pane', { extensionId, paneId, ...(projectId && { projectId }) })
       return null
     }

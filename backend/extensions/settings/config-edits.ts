@@ -15,11 +15,18 @@ const MAX_LINKS = 500
 const MAX_VALUES = 262_144
 
 const key = z.string().min(1).max(200)
+/** It leaves in a header, which can't hold more than one line. */
+// oxlint-disable-next-line no-control-regex
+const secret = z
+  .string()
+  .min(1)
+  .max(10_000)
+  .regex(/^[^\u0000-\u001F\u007F]*$/)
 const name = z.string().trim().min(1).max(200)
 /** What each edit needs; it may come from a page of the extension. */
 const given = {
   stageValues: z.object({ scope: key, values: z.record(key, z.json()) }),
-  stageSecret: z.object({ scope: key, key, value: z.string().min(1).max(10_000) }),
+  stageSecret: z.object({ scope: key, key, value: secret }),
   clearSecret: z.object({ scope: key, key }),
   createAccount: z.object({ label: name }),
   renameAccount: z.object({ accountId: key, label: name }),

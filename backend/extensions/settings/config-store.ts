@@ -18,6 +18,14 @@ function waysOut(manifest: Manifest, scope: 'global' | 'account', field: string)
     .join()
 }
 
+/** Which secrets another version may have: those that leave in the same way. */
+export function keptSecrets(before: Manifest, next: Manifest) {
+  return (scope: string, field: string): boolean => {
+    const kind = scope === 'global' ? 'global' : 'account'
+    return waysOut(before, kind, field) === waysOut(next, kind, field)
+  }
+}
+
 /** What the person has set for each extension; secrets lie in a file of their own. */
 export class ConfigStore {
   private readonly secrets: Secrets
@@ -49,12 +57,8 @@ export class ConfigStore {
    * Before another version runs. Nothing proves who made a package: a secret that would go elsewhere, or be sent as something else,
    * has to be given again.
    */
-  forgetMovedSecrets(installationId: string, before: Manifest, next: Manifest): void {
+  forgetMovedSecrets(installationId: string, isKept: ReturnType<typeof keptSecrets>): void {
     const config = this.read(installationId)
-    const isKept = (scope: string, field: string) => {
-      const kind = scope === 'global' ? 'global' : 'account'
-      return waysOut(before, kind, field) === waysOut(next, kind, field)
-    }
     const secrets = Object.fromEntries(
       Object.entries(config.secrets).map(([scope, own]) => [
         scope,

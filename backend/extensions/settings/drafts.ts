@@ -35,6 +35,14 @@ export class SettingsDrafts {
     if (this.drafts.size > MAX_DRAFTS) this.drafts.delete(this.drafts.keys().next().value!)
     return id
   }
+  /** Before another version runs, which may send a secret elsewhere: what was typed for the one before was not meant for it. */
+  forgetSecrets(installationId: string, isKept: (scope: string, field: string) => boolean): void {
+    for (const draft of this.drafts.values())
+      if (draft.installationId === installationId)
+        draft.edits = draft.edits.filter(
+          ({ given, kind }) => kind !== 'stageSecret' || isKept(given.scope, given.key),
+        )
+  }
   drop(draftId: string): void {
     this.drafts.delete(draftId)
   }

@@ -1,3 +1,6 @@
+import { unwatchFile, watchFile } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
 import { runCommit, skipHooks } from '../changes.ts'
 import { withOwnIndex } from '../own-index.ts'
@@ -101,31 +104,41 @@ export async function captureStaged({ cwd }: { cwd: string }): Promise<string> {
   return (await runGit(root, [...args, await writeTree(root)])).trim()
 }
 
+const LOCK_MS = 100
+const LOCK_TRIES = 50
 /**
- * While git commits, the index has the planned commit already: it is compared with the new one at once, even if we are
- * killed then. Where the commit is refused, what was staged at those paths comes back, unless somebody staged or
- * committed them meanwhile.
+ * What stands in the index as in one of these states gets what the next one has; whatever else somebody staged meanwhile
+ * stays.
  */
-async function whileStaged(
-  root: string,
-  head: string,
-  planned: string,
+async function advanceIndex(root: string, from: readonly [string, ...string[]], to: string): Promise<void> {
+  for (let tries = 1; ; tries++)
+    try {
+      const [next, now] = [await readEntries(root, from[0], to), await writeTree(root)]
+      const staged = await Promise.all(from.map(state => readEntries(root, state, now)))
+      const isKnown = (path: string) => staged.some(entries => !entries.has(path))
+      return await putEntries(root, new Map([...next].filter(([path]) => isKnown(path))))
+    } catch (error) {
+      // Others work there, too.
+      if (tries === LOCK_TRIES || !(error as Error).message.includes('index.lock')) throw error
+      await sleep(LOCK_MS)
+    }
+}
+const LOOK_MS = 20
+/** Hooks that come after a commit may take long, too: the index must have it before they end. */
+async function whileFollowed(
+  gitDir: string,
+  follow: () => Promise<void>,
   commit: () => Promise<void>,
 ): Promise<void> {
-  const [own, before] = [await readEntries(root, head, planned), await writeTree(root)]
-  await putEntries(root, own)
+  const log = join(gitDir, 'logs', 'HEAD')
+  let followed = Promise.resolve()
+  const hear = () => (followed = followed.then(follow).catch(() => {}))
+  watchFile(log, { interval: LOOK_MS }, hear)
   try {
     await commit()
-  } catch (error) {
-    const now = await writeTree(root)
-    const [was, staged, committed] = await Promise.all([
-      readEntries(root, planned, before),
-      readEntries(root, planned, now),
-      readEntries(root, head, 'HEAD'),
-    ])
-    const isOurs = (path: string) => own.has(path) && !staged.has(path) && !committed.has(path)
-    await putEntries(root, new Map([...was].filter(([path]) => isOurs(path))))
-    throw error
+  } finally {
+    unwatchFile(log, hear)
+    await followed
   }
 }
 
@@ -159,9 +172,7 @@ export async function applySplit({
   /** What hooks made of earlier commits: they and the next commit can't both decide about a file. */
   const rewritten = new Set<string>()
   const noteRewritten = async (planned: string) => {
-    const entries = await readEntries(root, planned, head)
-    for (const path of entries.keys()) rewritten.add(path)
-    return entries
+    for (const path of (await readEntries(root, planned, head)).keys()) rewritten.add(path)
   }
 
   async function create({ message }: PlannedCommit, env: Env): Promise<void> {
@@ -174,22 +185,25 @@ export async function applySplit({
     await fillIndex(root, head, env)
     await putEntries(root, entries, env)
     const planned = await writeTree(root, env)
-    await whileStaged(root, head, planned, async () => {
-      // Others may commit here too, as agents do, or go to another branch.
-      if ((await requireCommit(root, 'HEAD')) !== head || (await currentBranch(root)) !== branch)
-        throw new GitError('Something else was committed or checked out meanwhile.')
-      await runCommit(root, skipHooks(noVerify), message, env)
-      const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
-      const [next, tree, parent] = made.trim().split(' ')
-      if (parent !== head && tree === planned) {
-        // Ours would take back what came between.
-        await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
-        throw new GitError('Something else was committed at the same time.')
-      }
-    })
-    head = await requireCommit(root, place)
+    // Others may commit here too, as agents do, or go to another branch.
+    if ((await requireCommit(root, 'HEAD')) !== head || (await currentBranch(root)) !== branch)
+      throw new GitError('Something else was committed or checked out meanwhile.')
+    const [last, before] = [head, await writeTree(root)]
+    // While hooks run, whoever commits must not take the planned one along.
+    const follow = () => advanceIndex(root, [last, before], place)
+    await whileFollowed(gitDir, follow, () => runCommit(root, skipHooks(noVerify), message, env))
+    const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
+    const [next, tree, parent] = made.trim().split(' ')
+    if (parent !== head && tree === planned) {
+      // Ours would take back what came between.
+      await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
+      await advanceIndex(root, [next!], before)
+      throw new GitError('Something else was committed at the same time.')
+    }
+    head = next!
     created.push(head)
-    await putEntries(root, await noteRewritten(planned))
+    await noteRewritten(planned)
+    await follow()
   }
 
   try {
@@ -209,10 +223,10 @@ export async function applySplit({
 
 /** For when nobody could say any more which of the commits were created: those that stand on the base in their order. */
 export async function findCreatedCommits({
-  cwd,
-  base,
   commits,
-}: Pick<ApplySplit, 'cwd' | 'base' | 'commits'>): Promise<string[]> {
+  ...source
+}: SplitSource & Pick<ApplySplit, 'commits'>): Promise<string[]> {
+  const { base, cwd } = source
   const { root } = await requireRepository(cwd)
   const list = await runGit(root, [
     'log',
@@ -228,7 +242,31 @@ export async function findCreatedCommits({
     return subject === undefined || !line.includes(subject)
   }
   const end = found.findIndex(isOther)
-  return found.slice(0, end < 0 ? undefined : end).map(line => line.split(' ')[0]!)
+  const shas = found.slice(0, end < 0 ? undefined : end).map(line => line.split(' ')[0]!)
+  if (!shas.length) return []
+  // The person may have committed something else under the same words.
+  const stage = await createStager(root, source, commits)
+  for (const [i, sha] of shas.entries()) {
+    const made = await readEntries(root, shas[i - 1] ?? base, sha)
+    if ([...(await stage(i, i + 1)).keys()].some(path => !made.has(path))) return shas.slice(0, i)
+  }
+  return shas
+}
+
+/** For when git was killed, or went on alone, right after it created a commit: the index may not have that yet. */
+export async function catchUpIndex({
+  cwd,
+  sha,
+  staged,
+}: {
+  cwd: string
+  sha: string
+  /** What was staged before the first commit. */
+  staged: string
+}): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  await advanceIndex(root, [`${sha}^`, staged], sha)
+  return null
 }
 
 export interface UndoSplit {

@@ -25,6 +25,8 @@ interface StoredSplit {
   plan: GitCommitSplitPlan
   /** What was staged before the first commit was created. */
   staged?: string
+  /** The last commit that the index was brought up to after an interruption. */
+  caughtUp?: string
   /** What there was before a new plan was asked for. */
   former?: { base: string; plan: GitCommitSplitPlan }
 }
@@ -109,8 +111,15 @@ export function createCommitSplitService(
     const doing = busy.get(cwd)
     if (doing) throw new Error(`The commits are being ${doing}.`)
   }
-  const findCreated = ({ base, cwd, plan: { commits } }: StoredSplit) =>
-    gitClient.run('findCreatedCommits', { cwd, base, commits })
+  const findCreated = ({ base, cwd, plan: { commits, worktreeSnapshotSha: sha } }: StoredSplit) =>
+    gitClient.run('findCreatedCommits', { cwd, base, sha, commits })
+  /** Once for each commit: what the person stages from then on is theirs. */
+  async function catchUp({ base, caughtUp, cwd, staged = base }: StoredSplit, sha: string): Promise<void> {
+    if (caughtUp === sha) return
+    await gitClient.run('catchUpIndex', { cwd, sha, staged })
+    const now = find(cwd)
+    if (now) documents().put(KIND, cwd, { ...now, caughtUp: sha })
+  }
   /** What was under way when we ended is so no more. */
   async function settle(cwd: string): Promise<StoredSplit | undefined> {
     const split = find(cwd)
@@ -122,6 +131,7 @@ export function createCommitSplitService(
     // After whoever created the commits was killed, the folder tells how far it came.
     const { commits } = plan
     const createdShas = await findCreated(split)
+    if (createdShas.length) await catchUp(split, createdShas.at(-1)!)
     const isDone = createdShas.length === commits.length
     const applied = {
       createdShas,

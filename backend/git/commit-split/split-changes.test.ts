@@ -115,10 +115,13 @@ async function planSteps(source: Awaited<ReturnType<typeof change>>, ...first: s
 test('whoever is killed between two commits leaves nothing staged to be taken back, and a refused one what the person staged', async () => {
   const apply = await planSteps(await change(), 'a.txt', 'gone.txt')
   const before = repo.git('status', '--porcelain')
-  hook('post-commit', 'env -u GIT_INDEX_FILE git diff --cached --name-only >> .git/left')
-  hook('pre-commit', 'exit 1')
+  const tell = 'env -u GIT_INDEX_FILE git diff --cached --name-only'
+  hook('post-commit', `sleep 1; ${tell} >> .git/left`)
+  hook('pre-commit', `${tell} > .git/early; exit 1`)
   expect(await applySplit(apply)).toMatchObject({ createdShas: [] })
   expect(repo.git('status', '--porcelain')).toBe(before)
+  // Who commits beside a hook takes nothing of ours along.
+  expect(readFileSync(join(repo.cwd, '.git/early'), 'utf8')).toBe('gone.txt\nto.txt\n')
   expect(await applySplit({ ...apply, noVerify: true })).toMatchObject({ error: null })
   // A moved file was staged before, and is only in the second.
   expect(readFileSync(join(repo.cwd, '.git/left'), 'utf8')).toBe('to.txt\n')
@@ -191,6 +194,8 @@ test('what a hook made of a commit stays in those after it, or the series ends t
   expect(await applySplit({ ...apply, createdShas })).toEqual({ createdShas, error })
   // Nobody kept what was created.
   expect(await findCreatedCommits(apply)).toEqual(createdShas)
+  const others = { ...apply, commits: [{ ...commits[0]!, chunkIds: b }, ...commits.slice(1)] }
+  expect(await findCreatedCommits(others)).toEqual([])
 })
 
 test('a name that is no text stays uncommitted, and a line may begin as a patch does', async () => {

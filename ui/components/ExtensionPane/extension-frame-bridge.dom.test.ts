@@ -77,7 +77,8 @@ test('a frame has sixteen calls at a time, and a flood ends it', async () => {
   for (let id = 1; id <= 17; id++) send({ type: 'call', id, ...request('never') })
   await settle()
   expect(received).toEqual([{ type: 'reply', id: 17, error: 'TooManyRequests' }])
-  for (let id = 0; id < 1100; id++) send({ type: 'call', id: 17, ...request('never') })
+  // Also one of calls that can be answered at once.
+  for (let id = 17; id < 1100; id++) send({ type: 'call', id, method: 'getVisibility' })
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
 })
 

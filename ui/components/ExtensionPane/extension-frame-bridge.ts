@@ -37,8 +37,8 @@ export interface ExtensionFrameBridge {
 
 const READY_MS = 1000
 const MAX_URL = 2048
-/** In a second: the frame floods the page. */
-const MAX_REFUSED = 1000
+/** In a second, whether they can be answered or not: more of them flood the page. */
+const MAX_MESSAGES = 1000
 /** One message that is too large holds the page up as much as many small ones. */
 const OVERSIZED = 400
 const SUBSCRIPTIONS = ['onContextChange', 'onThemeChange', 'onVisibilityChange']
@@ -50,8 +50,8 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
   let wasLoaded = false
   let isReady = false
   let timer: ReturnType<typeof setTimeout> | undefined
-  let refused = 0
-  let refusedSince = 0
+  let taken = 0
+  let takenSince = 0
   const running = new Set<number>()
   const subscriptions = new Map<number, string>()
 
@@ -121,19 +121,20 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
     return options.request(request.id, request.value, request.projectId)
   }
 
-  function refuse(id: number, error: string, weight = 1): void {
+  const refuse = (id: number, error: string) => send({ type: 'reply', id, error })
+  function isFlood(weight: number): boolean {
     const now = performance.now()
-    if (now - refusedSince > 1000) [refused, refusedSince] = [0, now]
-    refused += weight
-    if (refused > MAX_REFUSED) fail('TooManyRequests')
-    else send({ type: 'reply', id, error })
+    if (now - takenSince > 1000) [taken, takenSince] = [0, now]
+    taken += weight
+    return taken > MAX_MESSAGES
   }
   async function take(message: unknown): Promise<void> {
     if (isClosed) return
     const call = readFrameCall(message)
+    if (isFlood('isOversized' in call && call.isOversized ? OVERSIZED : 1)) return fail('TooManyRequests')
     if ('refused' in call) {
       if (call.refused === null) fail('InvalidMessage')
-      else refuse(call.refused, 'InvalidMessage', call.isOversized ? OVERSIZED : 1)
+      else refuse(call.refused, 'InvalidMessage')
       return
     }
     const { id, method } = call

@@ -30,21 +30,21 @@ function accessRows(set: ExtensionPermissions): ExtensionPermissionRow[] {
     ({ id, intervalSeconds }) => `${id} every ${formatScheduleInterval(intervalSeconds)}`,
   )
   return [
-    ...network.map(({ methods, origin }) => ({
-      key: `network:${origin}`,
+    ...network.map(({ methods, origin }, index) => ({
+      key: `network:${index}:${origin}`,
       icon: 'i-lucide-globe',
       title: origin,
       badges: methods,
     })),
-    ...credentials.map(({ field, header, methods, origin, prefix, scope }) => ({
-      key: `credential:${scope}.${field}`,
+    ...credentials.map(({ field, header, methods, origin, prefix, scope }, index) => ({
+      key: `credential:${index}:${scope}.${field}`,
       icon: 'i-lucide-key-round',
       title: scope === 'account' ? 'Account credential' : 'Credential',
       code: field,
       detail: `Added by Orvo to ${methods.join(', ')} requests to ${origin} as ${header}: ${prefix}…`,
     })),
-    ...externalLinks.map(({ origin }) => ({
-      key: `link:${origin}`,
+    ...externalLinks.map(({ origin }, index) => ({
+      key: `link:${index}:${origin}`,
       icon: 'i-lucide-external-link',
       title: origin,
       detail: 'Opens pages in your browser',

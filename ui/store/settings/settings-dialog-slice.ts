@@ -15,6 +15,7 @@ export interface SettingsDialogSlice {
 export function createSettingsDialogSlice(state: AppState, settings: SettingsSlice): SettingsDialogSlice {
   function openSettings(tab: string | null = null): void {
     closeInbox(state)
+    Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
     state.inboxSettingsProjectId = null
     settings.syncSettingsDraftFromSaved()
     state.settingsActiveTab = tab && resolveSettingsSectionAlias(tab)
