@@ -47,6 +47,13 @@ export interface Backend {
   onFocusChange(listener: (focused: boolean) => void): void
 }
 
+/** Answers any command as the program's host would be answered. */
+export type Ask = (
+  name: string,
+  payload: unknown,
+  from?: Client,
+) => Promise<{ result: unknown } | { error: string }>
+
 /** An area of the backend: the commands that it answers. */
 export interface Service {
   handlers: Handlers

@@ -242,8 +242,12 @@ test('a device neither reads secrets nor gives itself rights', async () => {
 test('a device hears only what it may see', () => {
   for (const { paneId, key } of states)
     backend.database.documents.put('terminal-pane', paneId, { paneId, key })
-  const hears = (paneId: string) => gate.translate('terminal:data', { paneId } as never) !== null
-  const heard = () => [hears('script'), hears('shell'), gate.translate('tasks:changed', {} as never) !== null]
+  const hears = (paneId: string) => gate.translate('terminal:data', { paneId } as never) !== undefined
+  const heard = () => [
+    hears('script'),
+    hears('shell'),
+    gate.translate('tasks:changed', {} as never) !== undefined,
+  ]
   allow()
   expect(heard()).toEqual([false, false, false])
   allow('allowScripts', 'allowTaskRead')

@@ -94,12 +94,12 @@ export class DeviceGate {
     return await judge(payload)
   }
 
-  /** What devices are told of an event; null when it is nothing to them. */
-  translate<N extends EventName>(event: N, payload: EventPayload<N>): EventPayload<N> | null {
+  /** What devices are told of an event; undefined when it is nothing to them. */
+  translate<N extends EventName>(event: N, payload: EventPayload<N>): EventPayload<N> | undefined {
     const right: Right = EVENT_RIGHTS[event]
-    if (right === 'desktop') return null
+    if (right === 'desktop') return undefined
     const judge = this.eventJudges[event as keyof typeof this.eventJudges] as (given: unknown) => Needed
-    if (this.missing(right === 'payload' ? judge(payload) : fixed(right)).length) return null
+    if (this.missing(right === 'payload' ? judge(payload) : fixed(right)).length) return undefined
     if (event !== 'settings:changed') return payload
     return hideFromDevices(payload as EventPayload<'settings:changed'>) as EventPayload<N>
   }

@@ -327,6 +327,15 @@ export const COMMAND_RIGHTS = {
   artifact_data_write: 'allowLibraryManagement',
   export_library_artifact_data: 'desktop',
 
+  // mobile
+  get_remote_control_connection_status: 'read',
+  retry_remote_control_connection: 'desktop',
+  create_remote_pairing_link: 'desktop',
+  cancel_remote_pairing_link: 'desktop',
+  respond_pairing_request: 'desktop',
+  list_remote_devices: 'desktop',
+  remove_remote_device: 'desktop',
+
   // pull requests
   list_forge_accounts: 'read',
   remove_forge_account: 'desktop',
@@ -588,6 +597,10 @@ export const EVENT_RIGHTS = {
   'library:artifact-data-changed': 'read',
   'library:artifact-files-written': 'read',
   'library:artifact-open-requested': 'desktop',
+  'remote-control-connection:changed': 'read',
+  'remote-pairing:request': 'desktop',
+  'remote-pairing:redeemed': 'desktop',
+  'remote-devices:changed': 'desktop',
   'forge-accounts:changed': 'read',
   'github-auth:changed': 'read',
   'git:pr-status': 'read',
