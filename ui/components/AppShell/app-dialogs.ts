@@ -3,6 +3,7 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
+import { usePairingState, usePairPhoneModal } from '@/store/mobile/pairing-state.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { overviewMap } from '@/store/workspace/tabs/overview-map.ts'
@@ -121,6 +122,16 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.extensions.setupTarget !== null,
     load: () => import('@/components/ExtensionSetup/ExtensionSetupDialog.vue'),
+  },
+  {
+    isOpen: () => usePairPhoneModal().isOpen.value,
+    load: () => import('@/components/Mobile/Pairing/RemotePairingModal.vue'),
+  },
+  {
+    // It hears of the request itself.
+    isOpen: () => usePairingState().isAsked,
+    load: () => import('@/components/Mobile/Pairing/RemotePairingApprovalModal.vue'),
+    early: true,
   },
   {
     isOpen: () => useContextRouting().picker.context !== null,
