@@ -239,6 +239,24 @@ test('a device neither reads secrets nor gives itself rights', async () => {
   expect(read()).toEqual({ ...before, explorerSide: 'right' })
 })
 
+test('what a device reads of scripts and automations holds no secrets', () => {
+  const secret = 'hunter2hunter2'
+  const scriptGroups = [{ scripts: [{ id: 's', command: `API_TOKEN=${secret} "run"` }] }]
+  const project = { id: 'p', path: at('app'), scriptGroups, order: 1 }
+  backend.database.documents.put('project', 'p', project)
+  const automations = [{ note: secret }]
+  const read = () =>
+    gate.conceal({ data: { projects: [project], automations }, settings: {} }) as { data: unknown }
+  allow()
+  expect(JSON.stringify(read())).not.toContain(secret)
+  expect(read().data).toMatchObject({ projects: [{ id: 'p' }], automations: [{ note: '•••' }] })
+  expect(JSON.stringify(gate.translate('scan:completed', { project } as never))).not.toContain(secret)
+  allow('allowAutomationManagement')
+  expect(read().data).toMatchObject({ automations })
+  allow('allowTerminals')
+  expect(read().data).toMatchObject({ projects: [project] })
+})
+
 test('a device hears only what it may see', () => {
   for (const { paneId, key } of states)
     backend.database.documents.put('terminal-pane', paneId, { paneId, key })

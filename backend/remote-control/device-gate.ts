@@ -5,6 +5,7 @@ import {
   type JudgedCommand,
   type Right,
 } from '@shared/remote-control/command-rights.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import {
   isPermissionGranted,
   type RemoteControlPermission,
@@ -16,6 +17,7 @@ import type { Backend } from '../service.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { hideInRecords } from './hide-in-records.ts'
 import type { Judges, Needed } from './judge.ts'
 import { createAiJudges } from './judge-ai.ts'
 import { createTaskJudges } from './judge-tasks.ts'
@@ -94,12 +96,26 @@ export class DeviceGate {
     return await judge(payload)
   }
 
+  /** An answer as a device may read it. Who changes automations must see them whole, or would store the gaps. */
+  conceal(answer: unknown): unknown {
+    if (this.isGranted('allowTerminals')) return answer
+    const parts = this.isGranted('allowAutomationManagement')
+      ? (['projects'] as const)
+      : (['projects', 'automations'] as const)
+    return hideInRecords(answer, parts, this.backend.database.documents)
+  }
+
   /** What devices are told of an event; undefined when it is nothing to them. */
   translate<N extends EventName>(event: N, payload: EventPayload<N>): EventPayload<N> | undefined {
     const right: Right = EVENT_RIGHTS[event]
     if (right === 'desktop') return undefined
     const judge = this.eventJudges[event as keyof typeof this.eventJudges] as (given: unknown) => Needed
     if (this.missing(right === 'payload' ? judge(payload) : fixed(right)).length) return undefined
+    if (event === 'scan:completed') {
+      const { project } = payload as EventPayload<'scan:completed'>
+      const { projects } = this.conceal({ projects: [project], automations: [] }) as AppDataChange
+      return { project: projects[0] } as EventPayload<N>
+    }
     if (event !== 'settings:changed') return payload
     return hideFromDevices(payload as EventPayload<'settings:changed'>) as EventPayload<N>
   }

@@ -143,6 +143,15 @@ export function createRemoteControlService(
     return device
   }
 
+  /** Whoever tells something must not fail because nobody can read now what devices may hear. */
+  const translate: typeof gate.translate = (event, payload) => {
+    try {
+      return gate.translate(event, payload)
+    } catch {
+      return undefined
+    }
+  }
+
   const door: Doorkeeper = {
     find: id => documents().get<StoredDevice>(DEVICE, id),
     redeem(proof, nonce, origin, key, client) {
@@ -170,7 +179,7 @@ export function createRemoteControlService(
       const device = documents().get<StoredDevice>(DEVICE, client.device!)
       if (device) documents().put(DEVICE, device.id, { ...device, lastSeenAtMs: Date.now() })
       const leave = backend.connect(client, (event, payload) => {
-        const translated = gate.translate(event, payload)
+        const translated = translate(event, payload)
         // Of some events it is all that they happened.
         if (translated !== undefined) tell(event, translated)
       })
@@ -196,7 +205,9 @@ export function createRemoteControlService(
         return { error: toErrorMessage(error) }
       }
       // It may have been removed while that was found out.
-      return present.has(from) ? ask(name, payload, from) : { error: 'This device is no longer paired.' }
+      if (!present.has(from)) return { error: 'This device is no longer paired.' }
+      const answer = await ask(name, payload, from)
+      return 'error' in answer ? answer : { result: gate.conceal(answer.result) }
     },
   }
 
