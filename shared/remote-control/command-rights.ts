@@ -421,7 +421,7 @@ export const COMMAND_RIGHTS = {
   get_task: 'allowTaskRead',
   list_task_slice_proposals: 'allowTaskRead',
   list_task_summaries: 'allowTaskRead',
-  set_task_project_interest: 'allowTaskRead',
+  set_task_project_interest: 'read',
   get_effective_task_settings: 'allowTaskRead',
   get_effective_project_task_settings: 'allowTaskRead',
   tasks_for_pull_request: 'allowTaskRead',
