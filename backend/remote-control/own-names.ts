@@ -6,6 +6,8 @@ const VIRTUAL = /^(?:br-|docker|lxc|veth|virbr|vbox|vmnet|vethernet)/i
 
 /** The addresses under which other devices of the home network reach this computer. */
 export function listOwnAddresses(): string[] {
+  // A machine for tests may be in no such network.
+  if (process.env.ORVO_TEST_ADDRESS) return [process.env.ORVO_TEST_ADDRESS]
   return Object.entries(networkInterfaces())
     .filter(([name]) => !VIRTUAL.test(name))
     .flatMap(([, all]) => all ?? [])

@@ -34,6 +34,9 @@ export class TerminalPages {
     private readonly send: (client: Client, paneId: string, ...output: Parameters<SendOutput>) => void,
   ) {}
 
+  get hasDevices(): boolean {
+    return [...this.pages.keys()].some(({ device }) => device !== null)
+  }
   of(client: Client): TerminalPage {
     let page = this.pages.get(client)
     if (!page) this.pages.set(client, (page = new TerminalPage()))

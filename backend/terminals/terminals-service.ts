@@ -115,7 +115,8 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   function fit(paneId: string): void {
     const session = sessions.get(panes.get(paneId) ?? '')
     const size = session && pages.findSize(panesOf(session.key))
-    if (size) session.resize(size.cols, size.rows)
+    // A view on a paired device has to draw what was made for another size.
+    if (size && session.resize(size.cols, size.rows) && pages.hasDevices) publish(session)
   }
 
   const waiting = new Map<TerminalSession, NodeJS.Timeout>()
