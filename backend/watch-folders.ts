@@ -17,7 +17,9 @@ export class FolderWatch {
   }
   private enter(folder: string): void {
     try {
-      const watcher = watch(folder, { persistent: false }, () => {
+      const watcher = watch(folder, { persistent: false }, (_, name) => {
+        // What is only being written.
+        if (name?.endsWith('.new')) return
         clearTimeout(this.timer)
         this.timer = setTimeout(() => {
           // One that was removed is another one for the system when it comes back.

@@ -32,6 +32,7 @@ import {
   RENDERER_URL,
 } from './sidecar-process.ts'
 import { readFirstState } from './first-state.ts'
+import { createScreenshotTaker } from './screenshots/capture.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
 import { createWindow } from './window-placement.ts'
@@ -94,6 +95,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   })
   const takeFirstState = readFirstState(sidecar)
   let told = ''
+  let readyGeneration = 0
   sidecar.onHealth(health => {
     // It is looked after every few seconds, and a window in which nothing happens should sleep.
     const { changedAt: _, ...condition } = health
@@ -103,6 +105,10 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
       extensionFrames.clear()
     }
     told = news
+    // What the one before had stored, but not told, no page has heard of.
+    if (health.status !== 'ready' || health.generation === readyGeneration) return
+    readyGeneration = health.generation
+    artifactEvents.closeAll()
   })
   const stopSidecarReload = isDev
     ? watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
@@ -168,7 +174,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar, takeFirstState)
+  registerIpcHandlers(answer, sidecar, takeFirstState, createScreenshotTaker(join(profile, 'captures')))
   registerAboutHandlers(answer, runtime)
   registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())

@@ -1,4 +1,5 @@
 import type { BridgeRequests } from '@shared/bridge-channels.ts'
+import type { ScreenshotCaptureMode } from '@shared/contract/screenshots.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { type AppWindow, openExternal, type Runtime, showDialog } from './runtime/index.ts'
 import type { Sidecar } from './sidecar.ts'
@@ -28,8 +29,12 @@ export function registerIpcHandlers(
   answer: Answer,
   sidecar: Sidecar,
   takeFirstState: () => Promise<unknown>,
+  takeScreenshot: (mode: ScreenshotCaptureMode) => Promise<unknown>,
 ): void {
   answer('backend:invoke', async (_, { command, payload }) => {
+    // The display is the host's.
+    if (command === 'capture_screenshot')
+      return takeScreenshot((payload as { mode: ScreenshotCaptureMode }).mode)
     const known = command === 'get_app_state' ? await takeFirstState() : null
     return known ?? sidecar.invoke(command, payload, { asText: true })
   })

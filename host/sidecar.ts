@@ -92,7 +92,7 @@ export class Sidecar {
     this.failures = 0
     this.stopping = false
     this.cancelRestart()
-    this.client?.failAllPending(new Error('Sidecar restarting'))
+    this.client?.failAllPending(new BackendUnavailableError(this.getHealth(), 'Sidecar restarting'))
     const ended = this.terminate()
     this.setHealth('restarting', reason, null)
     await ended
@@ -104,7 +104,7 @@ export class Sidecar {
     this.stopping = true
     this.cancelRestart()
     clearInterval(this.pingTimer)
-    this.client?.failAllPending(new Error('Sidecar stopped'))
+    this.client?.failAllPending(new BackendUnavailableError(this.getHealth(), 'Sidecar stopped'))
     if (this.health.status !== 'stopped') this.setHealth('stopped', 'Backend stopped', null)
     const deadline = new Promise<void>(resolve =>
       setTimeout(resolve, this.options.exitTimeoutMs + 200).unref(),
@@ -144,7 +144,7 @@ export class Sidecar {
 
   private failed(child: ChildProcess, message: string): void {
     if (child !== this.child || this.stopping) return
-    this.client?.failAllPending(new Error(ENDED))
+    this.client?.failAllPending(new BackendUnavailableError(this.getHealth(), ENDED))
     this.child = null
     this.client = null
     clearInterval(this.pingTimer)
@@ -223,7 +223,7 @@ export class Sidecar {
     this.child = null
     this.client = null
     clearInterval(this.pingTimer)
-    if (failure) client?.failAllPending(new Error(failure))
+    if (failure) client?.failAllPending(new BackendUnavailableError(this.getHealth(), failure))
     this.exit = waitForChildExit(child, this.options.exitTimeoutMs)
     child.stdin?.end()
     child.kill('SIGTERM')

@@ -16,11 +16,14 @@ export function createInitialBackendHealthSnapshot(now = Date.now()): BackendHea
   return { status: 'stopped', generation: 0, restartCount: 0, reason: null, lastError: null, changedAt: now }
 }
 
-/** Raised for a request that is refused because no backend is ready to take it. */
+/** Raised for a request that no backend is ready to take, or that one took and didn't live to answer. */
 export class BackendUnavailableError extends Error {
   override readonly name = 'BackendUnavailableError'
 
-  constructor(readonly health: BackendHealthSnapshot) {
-    super(`Backend is not ready (status: ${health.status}).`)
+  constructor(
+    readonly health: BackendHealthSnapshot,
+    message = `Backend is not ready (status: ${health.status}).`,
+  ) {
+    super(message)
   }
 }

@@ -2,6 +2,8 @@
 
 export const BROWSER_PARTITION = 'persist:browser'
 export const ARTIFACT_PARTITION = 'persist:artifacts'
+/** Begins the names of pages that are only pictured: nobody sees them, or could answer them. */
+export const CAPTURE_VIEW = 'artifact-capture:'
 export type BrowserViewKind = 'browser' | 'artifact'
 
 const NAVIGABLE_SCHEMES = ['http:', 'https:', 'file:', 'about:']
@@ -47,7 +49,10 @@ export interface PageDownload {
 }
 
 /** What was pressed in a page that had no use for it. */
-export type GuestKeys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+export type GuestKeys = Pick<
+  KeyboardEvent,
+  'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
+>
 
 export interface ElementTarget {
   /** Such as "e12", out of the newest snapshot of the page; it counts before the selector. */

@@ -78,6 +78,11 @@ export function findSpentBudget(
 /** Tells the page all that it needs to ask the person. */
 export const toBudgetError = (block: AiUsageBudgetBlock): Error =>
   new Error(BUDGET_BLOCKED + JSON.stringify(block))
+/** Refuses what the person began just now, unless they agreed; where they want to be asked, the page can do it. */
+export function requireBudget(spent: AiUsageBudgetBlock | null, isAgreed = false): void {
+  if (!spent || (isAgreed && spent.action !== 'block')) return
+  throw spent.action === 'block' ? new Error(BUDGET_SPENT) : toBudgetError(spent)
+}
 /** For whoever has to read it, and can't send anyway. */
 export const BUDGET_SPENT =
   'The budget for this agent is spent. Raise it in Settings › AI usage, or wait until it begins anew.'

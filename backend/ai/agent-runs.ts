@@ -7,7 +7,7 @@ import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/th
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT, requireBudget as requireOwnBudget } from '../ai-usage/budgets.ts'
 import { turnText } from './build-prompt.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
@@ -44,6 +44,12 @@ export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
   return view.status === 'error' ? 'failed' : 'done'
 }
 
+interface PreparedRun {
+  /** Answers with the run's id. */
+  begin: () => string
+  /** Leaves nothing of it. */
+  drop: () => Promise<void>
+}
 interface RunningAgent {
   agentId: string
   /** Not before its folder is there. */
@@ -82,17 +88,23 @@ export class AgentRuns {
   }
 
   /** Answers with the run's id. */
-  async start(
+  async start(callerId: string, agentId: string, brief: string, origin: RunOrigin): Promise<string> {
+    const { begin } = await this.prepare(callerId, agentId, brief, origin)
+    return begin()
+  }
+  /** All that can fail; nobody works before the run begins. */
+  private async prepare(
     callerId: string,
     agentId: string,
     brief: string,
-    { by, isPaid, request, retried }: RunOrigin = { by: 'user' },
-  ): Promise<string> {
+    { by, isPaid, request, retried }: RunOrigin,
+  ): Promise<PreparedRun> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
     this.requireFree(agent, brief)
-    if (!isPaid && this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider)))
-      throw new Error(BUDGET_SPENT)
+    const spent = this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider))
+    if (by === 'user') requireOwnBudget(spent, isPaid)
+    else if (spent) throw new Error(BUDGET_SPENT)
 
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
@@ -109,24 +121,34 @@ export class AgentRuns {
     own.thread = thread
     const worktree = this.worktrees.get(threadId)
     this.worktrees.delete(threadId)
-    const { id, name, handle, avatar } = agent
-    const run: AgentRun = {
-      runId,
-      threadId,
-      agent: { id, name, handle, avatar },
-      title: brief.trim().split('\n')[0]!.slice(0, MAX_TITLE),
-      startedAtMs: Date.now(),
-      anchorTurnId: retried?.anchorTurnId ?? this.anchor(caller, runId, `@${handle} ${brief}`, request),
-      worksIn: agent.run.worksIn,
-      ...(worktree && { worktree }),
-      ...(retried && { retryOf: retried.runId }),
+    const begin = () => {
+      const { id, name, handle, avatar } = agent
+      const run: AgentRun = {
+        runId,
+        threadId,
+        agent: { id, name, handle, avatar },
+        title: brief.trim().split('\n')[0]!.slice(0, MAX_TITLE),
+        startedAtMs: Date.now(),
+        anchorTurnId: retried?.anchorTurnId ?? this.anchor(caller, runId, `@${handle} ${brief}`, request),
+        worksIn: agent.run.worksIn,
+        ...(worktree && { worktree }),
+        ...(retried && { retryOf: retried.runId }),
+      }
+      caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
+      const callerTitle = threadTitle(caller.record.view, caller.record.details)
+      const { attachments, contexts } = request ?? {}
+      thread.send({ prompt: brief, attachments, contexts }, { source: { kind: 'agentBrief', callerTitle } })
+      void this.follow(callerId, run, agent, thread, by)
+      return runId
     }
-    caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
-    const callerTitle = threadTitle(caller.record.view, caller.record.details)
-    const { attachments, contexts } = request ?? {}
-    thread.send({ prompt: brief, attachments, contexts }, { source: { kind: 'agentBrief', callerTitle } })
-    void this.follow(callerId, run, agent, thread, by)
-    return runId
+    return {
+      begin,
+      drop: async () => {
+        this.running.delete(runId)
+        if (worktree) await this.threads.removeWorktree(threadId, worktree.path)
+        await this.threads.delete(threadId)
+      },
+    }
   }
   private requireFree({ enabled, id, name, run }: AgentDefinition, brief: string): void {
     if (!enabled) throw new Error(`${name} is turned off. Turn it on in Settings › Agents.`)
@@ -155,21 +177,27 @@ export class AgentRuns {
     const agents = this.definitions
       .list()
       .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
-    const [first, ...others] = agents
-    if (!first) return false
+    if (!agents.length) return false
     // All or none: sent again, the prompt would reach a second time who has it already.
     for (const agent of agents) this.requireFree(agent, request.prompt)
     // Of several none begins before the person has agreed to all.
     for (const agent of agents) requireBudget(programOf(agent, provider))
-    const isPaid = true
-    await this.start(threadId, first.id, request.prompt, { by: 'user', isPaid, request })
     const { attachments, contexts, prompt } = request
-    for (const { id } of others)
-      await this.start(threadId, id, prompt, {
-        by: 'user',
-        isPaid,
-        request: { attachments, contexts, prompt },
-      })
+    const prepared: PreparedRun[] = []
+    try {
+      for (const { id } of agents)
+        prepared.push(
+          await this.prepare(threadId, id, prompt, {
+            by: 'user',
+            isPaid: true,
+            request: prepared.length ? { attachments, contexts, prompt } : request,
+          }),
+        )
+    } catch (error) {
+      await Promise.allSettled(prepared.map(run => run.drop()))
+      throw error
+    }
+    for (const run of prepared) run.begin()
     return true
   }
   private async prepareThread(
@@ -330,11 +358,11 @@ export class AgentRuns {
     const { runId: own } = this.find(callerId, runId)
     this.running.get(own)?.thread?.stop(true)
   }
-  async retry(callerId: string, runId: string): Promise<void> {
+  async retry(callerId: string, runId: string, isPaid?: true): Promise<void> {
     const run = this.find(callerId, runId)
     const brief = this.threads.find(run.threadId)?.record.details.firstPrompt
     if (!brief) throw new Error('The thread of this run was deleted, and with it what the agent was told.')
-    await this.start(callerId, run.agent.id, brief, { by: 'user', retried: run })
+    await this.start(callerId, run.agent.id, brief, { by: 'user', isPaid, retried: run })
   }
   list(agentId: string, limit: number): AgentRunHistoryEntry[] {
     const all = this.threads.listSummaries()

@@ -250,15 +250,17 @@ export function createAiService(backend: Backend): Service & {
     start_ai_thread_goal({ threadId, operationId, objective, initialPrompt, budgetOverride }) {
       const thread = threads.get(threadId)
       if (!budgetOverride) requireBudget(thread.record.view.provider)
-      thread.startGoal(operationId, objective, initialPrompt)
+      thread.startGoal(operationId, objective, initialPrompt, budgetOverride === true)
       return answer(threadId)
     },
     pause_ai_thread_goal({ threadId, goalId }) {
       threads.get(threadId).goal.change(goalId, 'pause')
       return answer(threadId)
     },
-    resume_ai_thread_goal({ threadId, goalId }) {
-      threads.get(threadId).goal.change(goalId, 'resume')
+    resume_ai_thread_goal({ threadId, goalId, budgetOverride }) {
+      const thread = threads.get(threadId)
+      if (!budgetOverride) requireBudget(thread.record.view.provider)
+      thread.resumeGoal(goalId, budgetOverride === true)
       return answer(threadId)
     },
     end_ai_thread_goal({ threadId, goalId }) {
@@ -352,8 +354,8 @@ export function createAiService(backend: Backend): Service & {
       await sessions.stop(sessionId)
       return null
     },
-    send_ai_prompt({ sessionId, prompt, attachments, mode }) {
-      sessions.send(sessionId, prompt, attachments, mode)
+    send_ai_prompt({ sessionId, prompt, attachments, mode, budgetOverride }) {
+      sessions.send(sessionId, prompt, attachments, mode, budgetOverride)
       return null
     },
     // The protocol has no request for it; agents compact by themselves.
@@ -371,10 +373,9 @@ export function createAiService(backend: Backend): Service & {
     },
     get_ai_session_config_options_by_session_id: ({ sessionId }) => sessions.configOptions(sessionId),
     get_ai_session_available_commands_by_session_id: ({ sessionId }) => sessions.commands(sessionId),
-    send_ai_prompt_and_collect: ({ sessionId, prompt, timeoutMs, responseSchema }) =>
-      sessions.collect(sessionId, prompt, timeoutMs, responseSchema),
-    run_warmable_ephemeral_ai_request: ({ warmupKey, spec, prompt, timeoutMs, responseSchema }) =>
-      sessions.runOnce(warmupKey, spec, prompt, timeoutMs, responseSchema),
+    send_ai_prompt_and_collect: ({ sessionId, ...question }) => sessions.collect(sessionId, question),
+    run_warmable_ephemeral_ai_request: ({ warmupKey, spec, ...question }) =>
+      sessions.runOnce(warmupKey, spec, question),
     prewarm_ephemeral_ai_request({ warmupKey, spec }) {
       sessions.prewarm(warmupKey, spec)
       return null

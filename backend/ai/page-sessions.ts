@@ -10,7 +10,7 @@ import { describeAgentFailure } from '../agents/agent-failure.ts'
 import { AgentSession, type TurnEnd } from '../agents/agent-session.ts'
 import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import { requireBudget } from '../ai-usage/budgets.ts'
 import { Interests } from '../clients.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
@@ -162,8 +162,8 @@ export class PageSessions {
     this.note(session, end)
     return end
   }
-  private requireBudget({ spec }: PageSession): void {
-    if (this.host.findSpentBudget(spec.agentId)) throw new Error(BUDGET_SPENT)
+  private requireBudget({ agentId }: AiSessionSpec, isAgreed?: boolean): void {
+    requireBudget(this.host.findSpentBudget(agentId), isAgreed)
   }
   /** It counts towards the budgets, though no thread shows it. */
   private note(session: PageSession, { usage }: TurnEnd): void {
@@ -176,10 +176,16 @@ export class PageSessions {
     void this.host.noteAnswer({ spec, model, modelName, usage, toldUsd: Math.max(0, costUsd - notedUsd) })
   }
   /** Lets the agent work; what it does comes as events. */
-  send(id: string, text: string, attachments: readonly AttachmentPayload[], mode: string): void {
+  send(
+    id: string,
+    text: string,
+    attachments: readonly AttachmentPayload[],
+    mode: string,
+    isAgreed?: boolean,
+  ): void {
     const session = this.get(id)
     if (session.working) throw new Error('The agent is still working on the last prompt.')
-    this.requireBudget(session)
+    this.requireBudget(session.spec, isAgreed)
     session.spec.mode = mode === 'plan' ? 'plan' : 'agent'
     session.working = this.ask(session, text, this.host.storeFiles(attachments))
       .then(
@@ -216,9 +222,12 @@ export class PageSessions {
   }
 
   /** The whole answer to one prompt. */
-  async collect(id: string, prompt: string, timeoutMs: number, schema: unknown): Promise<string> {
+  async collect(
+    id: string,
+    { budgetOverride, prompt, responseSchema: schema, timeoutMs }: Question,
+  ): Promise<string> {
     const session = this.get(id)
-    this.requireBudget(session)
+    this.requireBudget(session.spec, budgetOverride)
     session.collected = ''
     const text = schema
       ? `${prompt}\n\nAnswer only with JSON that fits this schema:\n${JSON.stringify(schema)}`
@@ -259,13 +268,9 @@ export class PageSessions {
     ready.catch(forget)
     this.warm.set(key, { purpose, ready, timer, forget })
   }
-  async runOnce(
-    key: string,
-    spec: AiSessionSpec,
-    prompt: string,
-    timeoutMs: number,
-    schema: unknown,
-  ): Promise<string> {
+  async runOnce(key: string, spec: AiSessionSpec, question: Question): Promise<string> {
+    // Whoever agrees to it in a moment still finds the agent ready.
+    this.requireBudget(spec, question.budgetOverride)
     // One that was made ready for another agent or folder would answer about the wrong thing.
     const kept = this.warm.get(key)
     const warm = kept?.purpose === warmPurpose(spec) ? kept : undefined
@@ -274,13 +279,20 @@ export class PageSessions {
     clearTimeout(warm?.timer)
     const id = (await warm?.ready.catch(() => undefined)) ?? this.create(spec)
     try {
-      return await this.collect(id, prompt, timeoutMs, schema)
+      return await this.collect(id, question)
     } finally {
       void this.close(id)
     }
   }
 }
 
+interface Question {
+  prompt: string
+  timeoutMs: number
+  responseSchema?: unknown
+  /** The person agreed that it costs more than its budget. */
+  budgetOverride?: true
+}
 interface WarmSession {
   purpose: string
   ready: Promise<string>

@@ -64,7 +64,10 @@ function detailOf({ detail, toolContent }: PendingPermission): string {
 function isWholeIn(line: string, { detail }: PendingPermission): boolean {
   const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
   const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
-  return isOneLine && (detail?.diffs ?? []).every(diff => diff.newText !== '' && holds(diff))
+  const { diffs = [], rawInput } = detail ?? {}
+  // Without it the line holds only where, and a short text may be part of a name.
+  if (diffs.length && !rawInput) return false
+  return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
 }
 function summarizePermission(permission: PendingPermission): PendingSummary {
   const { requestId, toolTitle, toolKind, planApproval, options } = permission

@@ -113,7 +113,8 @@ export class Thread {
       () => host.maxGoalRetries(),
       (text, notes) => {
         if (this.working) return
-        if (this.spentBudget) this.goal.pause(BUDGET_SPENT)
+        const { spentBudget } = this
+        if (spentBudget && !this.goal.isAgreed(spentBudget)) this.goal.pause(BUDGET_SPENT)
         else this.begin(toSteering(text), { recordHistory: false, notes })
       },
     )
@@ -162,16 +163,22 @@ export class Thread {
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
     return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }
   }
-  startGoal(operationId: string, objective: string, request: AiPromptRequest): void {
-    const notes = this.goal.start(operationId, objective)
+  /** With the person's word it goes on until its budget begins anew, whatever it costs. */
+  startGoal(operationId: string, objective: string, request: AiPromptRequest, isAgreed: boolean): void {
+    const agreedUntil = isAgreed ? this.spentBudget?.resetsAtMs : undefined
+    const notes = this.goal.start(operationId, objective, agreedUntil)
     if (notes === null) return
     // The turns that follow by themselves must be allowed to work, too.
     const { mode } = request
     if (mode) this.record.change(view => (view.mode = mode))
-    const prompt = toQueuedPrompt(request, files => this.host.storeFiles(files))
+    const plain = toQueuedPrompt(request, files => this.host.storeFiles(files))
+    const prompt = isAgreed ? { ...plain, mayExceedBudget: true as const } : plain
     if (this.working)
       this.addToQueue({ ...prompt, modelText: `${notes}\n\n${prompt.modelText ?? prompt.text}` })
     else this.begin(prompt, { ...request, notes })
+  }
+  resumeGoal(goalId: string, isAgreed: boolean): void {
+    this.goal.change(goalId, 'resume', isAgreed ? this.spentBudget?.resetsAtMs : undefined)
   }
   changeQueue(action: QueueAction): void {
     const isSent = action.kind === 'steer' || action.kind === 'resend'

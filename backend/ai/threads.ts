@@ -89,7 +89,7 @@ export class Threads {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule
       const tools = this.findTools(view)
-      return tools ? findToolRule(tools, request, findOwnTool(request)) : 'ask'
+      return tools ? findToolRule(tools, request, findOwnTool(view.threadId, request)) : 'ask'
     },
     toolsFor: view => this.findTools(view),
     noteAnswer: answer => noteAnswer(this.backend, answer),

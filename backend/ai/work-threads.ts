@@ -261,7 +261,8 @@ export class WorkThreads implements AgentWork {
       label: 'Question',
       purpose: 'ephemeral',
     } as const
-    return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, schema ?? null)
+    this.requireBudget(spec.agentId)
+    return this.sessions.runOnce(key, spec, { prompt, timeoutMs: ANSWER_MS, responseSchema: schema })
   }
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
@@ -285,7 +286,7 @@ export class WorkThreads implements AgentWork {
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'
     }
-    const name = findOwnTool(request)
+    const name = findOwnTool(threadId, request)
     const { alone, names } = this.free.get(prefix)!
     if (name && names.has(name)) return 'allow'
     if (!alone) return null

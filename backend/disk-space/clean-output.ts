@@ -52,6 +52,8 @@ export interface UsedPlace {
   folder: string
   /** All of the checkout is meant: then shells that wait in it count, too. */
   isWhole?: boolean
+  /** Nobody was asked: what can't be found out counts against it. */
+  isUnasked?: boolean
 }
 function listUsers(
   { root, folder, isWhole }: UsedPlace,
@@ -71,8 +73,11 @@ function listUsers(
 }
 /** The first that uses each, of programs and containers. Whoever works in the checkout around an output may read it at any time. */
 export function findOutputUsers(places: readonly UsedPlace[]): (DiskHolder | null)[] {
-  const [programs, foreign] = [listPrograms() ?? [], listForeignMounts()]
-  return places.map(place => listUsers(place, programs, foreign)[0] ?? null)
+  const [programs, foreign] = [listPrograms(), listForeignMounts()]
+  return places.map(place => {
+    if (!programs && place.isUnasked) return { kind: 'partialActivity' }
+    return listUsers(place, programs ?? [], foreign)[0] ?? null
+  })
 }
 
 interface Content {

@@ -128,11 +128,13 @@ export class DiskCleanup {
     }
   }
   /** Why a worktree can't go as a whole, whatever its folder looked like at the last scan. */
-  private async findWholeHolder(worktree: DiskWorktree): Promise<DiskHolder | null> {
+  private async findWholeHolder(worktree: DiskWorktree, isUnasked: boolean): Promise<DiskHolder | null> {
     const { path, projectId } = worktree
     const own = await this.scan.work.findUser(path, true)
     if (own) return own
-    const [user] = await diskClient.run('findOutputUsers', [{ root: path, folder: path, isWhole: true }])
+    const [user] = await diskClient.run('findOutputUsers', [
+      { root: path, folder: path, isWhole: true, isUnasked },
+    ])
     if (user) return user
     const { path: cwd } = findProject(this.backend.database.documents, projectId!)
     const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
@@ -154,7 +156,7 @@ export class DiskCleanup {
     const holder = await this.findRefusal(worktree, path)
     if (holder) return held(holder)
     if (!isWhole) return await diskClient.run('checkOutput', this.placeOf(worktree, item, isUnasked))
-    const whole = await this.findWholeHolder(worktree)
+    const whole = await this.findWholeHolder(worktree, isUnasked)
     return whole ? held(whole) : { holder: null, files: await diskClient.run('countFiles', { folder: path }) }
   }
   /** What the person said, and who of ours is at work. */
@@ -218,7 +220,7 @@ export class DiskCleanup {
     if (reason) return skipped(reason)
     if (action.kind !== 'removeWorktree')
       return await this.clean(this.placeOf(worktree, item, isUnasked), action.path)
-    const holder = await this.findWholeHolder(worktree)
+    const holder = await this.findWholeHolder(worktree, isUnasked)
     if (holder) return skipped(holder)
     const { path: projectCwd } = findProject(this.backend.database.documents, worktree.projectId!)
     await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })

@@ -11,7 +11,7 @@ import { Schedules } from './events/schedules.ts'
 import { FrameSessions } from './frames/frame-sessions.ts'
 import { describeExtension, isEnabled, needsSetup } from './installations/describe-extension.ts'
 import { asksForMore, Installations } from './installations/installations.ts'
-import { LinkedFolders } from './installations/linked-folders.ts'
+import { canLinkFolders, LinkedFolders, stampFolder } from './installations/linked-folders.ts'
 import {
   type ActiveExtension,
   ExtensionRecords,
@@ -53,6 +53,9 @@ export class ExtensionHost {
   private readonly storage: ExtensionStorage
   private readonly linked: LinkedFolders
   private readonly linkErrors = new Map<string, string>()
+  /** What lay in each linked folder when it was read last. */
+  private readonly linkStamps = new Map<string, string>()
+  private followed = ''
   private readonly problems = new Map<string, UnavailableReason>()
   /** Calls that run now, each with its kind. */
   private readonly calls: { installationId: string; kind: CallKind; hasOpened?: boolean }[] = []
@@ -116,12 +119,12 @@ export class ExtensionHost {
     this.schedules = new Schedules(
       backend,
       (installationId, id) =>
-        this.run(installationId, 'schedules', id, { links: this.config.read(installationId).links }),
+        this.run(installationId, 'schedules', id, { links: this.linksOf(installationId) }),
       id => backend.emit('extensions:diagnostics', id),
     )
     this.pipelines = new Pipelines({
       list: () => this.working(),
-      linksOf: id => this.config.read(id).links,
+      linksOf: id => this.linksOf(id),
       ask: (id, channel, links) => {
         this.problems.delete(id)
         return this.run(id, 'pipelines', channel, { links })
@@ -139,7 +142,6 @@ export class ExtensionHost {
       // They lie there as long as they must; nothing runs from them.
       await this.installations.removeStrayFiles().catch(() => {})
       this.follow()
-      void this.readLinked()
     })())
   }
   close(): void {
@@ -208,6 +210,7 @@ export class ExtensionHost {
     this.schedules.forget(installationId)
     this.diagnostics.forget(installationId)
     this.linkErrors.delete(installationId)
+    this.linkStamps.delete(installationId)
     this.problems.delete(installationId)
     this.storage.forget(installationId)
   }
@@ -216,6 +219,11 @@ export class ExtensionHost {
     this.follow()
   }
 
+  /** Of projects it hears only while it may know them. */
+  private linksOf(installationId: string) {
+    const isAllowed = this.records.find(installationId).active?.manifest.permissions.projects
+    return isAllowed ? this.config.read(installationId).links : []
+  }
   private areOn(): boolean {
     return !!readSettings(this.backend.database.documents).extensionsEnabled
   }
@@ -228,33 +236,45 @@ export class ExtensionHost {
       .filter(one => !needsSetup(one, this.config.read(one.installationId)))
   }
   private follow(): void {
-    const { extensionsEnabled, pipelinesRail } = readSettings(this.backend.database.documents)
+    const settings = readSettings(this.backend.database.documents)
+    const { extensionsEnabled, pipelinesRail } = settings
     this.schedules.follow(this.working())
     this.pipelines.follow(!!extensionsEnabled && !!pipelinesRail)
-    const paths = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
-    void this.linked.follow(extensionsEnabled ? paths : [])
+    const linked = this.records.list().flatMap(({ active, pending }) => (active ?? pending)?.linkedPath ?? [])
+    const paths = extensionsEnabled && canLinkFolders(settings) ? linked : []
+    if (this.followed !== JSON.stringify(paths)) {
+      this.followed = JSON.stringify(paths)
+      void this.linked.follow(paths)
+      // They may have been built while nobody looked.
+      if (paths.length) void this.readLinked()
+    }
     if (extensionsEnabled) return
     this.frames.revokeAll()
     this.runner.close()
   }
   /** Takes what people have built in their folders since. */
   private async readLinked(): Promise<void> {
+    if (!canLinkFolders(readSettings(this.backend.database.documents))) return
     for (const { active, installationId, pending } of this.records.list()) {
       const path = (pending ?? active)?.linkedPath
       if (path === undefined) continue
       try {
+        const stamp = `${path}\n${await stampFolder(path)}`
+        if (this.linkStamps.get(installationId) === stamp) continue
         const before = pending?.digest
         const taken = await this.installations.take(() => {
           // It had to wait for its turn, in which the person may have let go of the folder.
           if (!this.isLinked(installationId, path)) throw new UnlinkedError()
           return readFolder(path)
         }, path)
+        this.linkStamps.set(installationId, stamp)
         this.tellLinkError(installationId, undefined)
         if (taken.activated || !active || taken.review.reviewDigest === before) continue
         if (asksForMore(this.records.find(installationId), this.records.find(installationId).pending!))
           this.backend.emit('extensions:linked-review', { installationId })
       } catch (error) {
         if (error instanceof UnlinkedError) continue
+        this.linkStamps.delete(installationId)
         this.tellLinkError(installationId, explainFolder(path) ?? toErrorMessage(error))
       }
     }

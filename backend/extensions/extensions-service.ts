@@ -4,14 +4,14 @@ import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { ExtensionHost } from './extension-host.ts'
-import { createFrameHandlers, isApprovedLink } from './frames/frame-handlers.ts'
+import { isApprovedLink } from './frames/approved-link.ts'
+import { createFrameHandlers } from './frames/frame-handlers.ts'
 import { needsSetup } from './installations/describe-extension.ts'
+import { canLinkFolders, isDevelopment } from './installations/linked-folders.ts'
 import { permissionsOf } from './packages/describe-manifest.ts'
 import { readArchive } from './packages/read-archive.ts'
 import { readFolder } from './packages/read-folder.ts'
 import { createConfigHandlers } from './settings/config-handlers.ts'
-
-const isDevelopment = () => process.argv.includes('--dev')
 
 /** Programs of others that add panes, buttons, commands and events, and can do only what the person has approved. */
 export function createExtensionsService(backend: Backend, invoke: Invoke): Service {
@@ -42,7 +42,7 @@ export function createExtensionsService(backend: Backend, invoke: Invoke): Servi
         return installations.take(() => (isFolder ? readFolder(path) : readArchive(path)))
       },
       extensions_link_folder({ path }) {
-        if (!isDevelopment() && !readSettings(backend.database.documents).extensionsDeveloperMode)
+        if (!canLinkFolders(readSettings(backend.database.documents)))
           throw new Error('Folders are linked in developer mode only.')
         return installations.take(() => readFolder(path), resolve(path))
       },

@@ -31,6 +31,7 @@ export function createScreenshotHandlers(backend: Backend): Handlers {
       writeFileSync(path, bytes, { mode: 0o600 })
       const stem = name.slice(0, name.length - extname(name).length) || 'Image'
       return {
+        id: randomUUID(),
         path,
         name: `${stem}.png`,
         mimeType: 'image/png',

@@ -9,6 +9,8 @@ export interface ArtifactEventsHub {
   subscriberCount: (id: string) => number
   /** `hello` is always the first line, whatever happens until it is there. */
   open: (id: string, signal: AbortSignal, hello: Promise<object>) => ReadableStream<Uint8Array>
+  /** Pages connect again, and read anew whatever they may have missed. */
+  closeAll: () => void
 }
 
 /** What a page hears of an event of the backend. */
@@ -32,6 +34,7 @@ export function toStreamLine(event: string, payload: unknown): { id: string; lin
 
 export function createArtifactEventsHub({ pingIntervalMs = PING_INTERVAL_MS } = {}): ArtifactEventsHub {
   const subscribers = new Map<string, Set<(line: object) => void>>()
+  const closers = new Set<() => void>()
   const encoder = new TextEncoder()
 
   return {
@@ -61,6 +64,7 @@ export function createArtifactEventsHub({ pingIntervalMs = PING_INTERVAL_MS } = 
           close = () => {
             if (!isOpen) return
             isOpen = false
+            closers.delete(close)
             clearInterval(ping)
             own.delete(send)
             if (!own.size && subscribers.get(id) === own) subscribers.delete(id)
@@ -69,6 +73,7 @@ export function createArtifactEventsHub({ pingIntervalMs = PING_INTERVAL_MS } = 
               controller.close()
             } catch {}
           }
+          closers.add(close)
           last.catch(close)
           if (signal.aborted) close()
           else signal.addEventListener('abort', close)
@@ -76,5 +81,6 @@ export function createArtifactEventsHub({ pingIntervalMs = PING_INTERVAL_MS } = 
         cancel: () => close(),
       })
     },
+    closeAll: () => closers.forEach(close => close()),
   }
 }

@@ -35,6 +35,8 @@ export function serveArtifacts(services: ArtifactServices): SchemeHandler {
       const found = await fetchLocalAsset(path, request, { 'cache-control': 'no-store' })
       if (!found) return statusResponse(404, 'Not found')
       found.headers.set('content-type', typeOfFile(target.path))
+      // Who asks can't be told from a frame that is still empty.
+      found.headers.set('content-security-policy', "frame-ancestors 'self'")
       return found
     } catch {
       return statusResponse(404, 'Not found')

@@ -2,6 +2,7 @@ import {
   ARTIFACT_PARTITION,
   type BrowserViewAction,
   type BrowserViewActionResult,
+  CAPTURE_VIEW,
   type CapturedImage,
   type ElementTarget,
   isNavigableUrl,
@@ -73,6 +74,9 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
     // Another address took its place, or it was a file to be saved.
     if (!message.includes('ERR_ABORTED')) throw new Error(`Failed to load ${url}: ${message}`)
   }
+  // The browser passes over them without a word.
+  if (/^file:/i.test(url) && !guest.state().url.startsWith('file:'))
+    throw new Error(`Cannot open ${url}: files of this computer can't be shown here`)
 }
 const go =
   (step: -1 | 1, missing: string) =>
@@ -145,7 +149,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
     })
     if (fault) throw new Error(fault)
   },
-  evaluate: async ({ guest }, { expression }) => ({ value: (await guest.evaluate(expression)) ?? null }),
+  evaluate: async ({ guest }, { expression }) => ({ value: await guest.evaluateToJson(expression) }),
   waitFor: ({ guest }, condition) => waitFor(guest, condition),
   snapshot: async ({ guest }) => ({
     text: await runInPage(guest, pageSnapshot, REF_ATTRIBUTE, SNAPSHOT_MAX_CHARS),
@@ -198,17 +202,24 @@ export async function runBrowserViewAction(
   const act = (Object.hasOwn(acts, action.type) ? acts[action.type] : undefined) as
     | Act<BrowserViewAction['type']>
     | undefined
-  const { asked, off } = WORKS_BESIDE_DIALOG.has(action.type)
-    ? { asked: new Promise<never>(() => {}), off: () => {} }
-    : untilDialog(view)
+  const { asked, off } =
+    WORKS_BESIDE_DIALOG.has(action.type) || browserId.startsWith(CAPTURE_VIEW)
+      ? { asked: new Promise<never>(() => {}), off: () => {} }
+      : untilDialog(view)
   const gone = view.guest.destroyed.then(() => {
     throw new Error('The page was closed meanwhile')
   })
+  let offCrash = () => {}
+  const crashed = new Promise<never>((_, reject) => {
+    offCrash = view.guest.on('gone', () => reject(new Error('The page crashed meanwhile')))
+  })
+  crashed.catch(() => {})
   try {
-    const result = await Promise.race([act?.(view, action), asked, gone])
+    const result = await Promise.race([act?.(view, action), asked, gone, crashed])
     return { ...result, state: registry.stateOf(view) }
   } finally {
     off()
+    offCrash()
     gone.catch(() => {})
   }
 }

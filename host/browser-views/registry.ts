@@ -2,6 +2,7 @@ import {
   ARTIFACT_PARTITION,
   BROWSER_PARTITION,
   type BrowserViewState,
+  CAPTURE_VIEW,
   type GuestKeys,
   isNavigableUrl,
   isPopupUrl,
@@ -107,6 +108,7 @@ export class BrowserViewRegistry {
       else if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })
     })
     hear('dialog', ({ url, ...dialog }: GuestDialog) => {
+      if (browserId.startsWith(CAPTURE_VIEW)) return void guest.answerDialog(dialog.id, false).catch(() => {})
       view.dialog = { ...dialog, browserId, source: sourceOf(url) }
       this.news.dialog(view.dialog)
     })

@@ -23,8 +23,12 @@ export async function waitFor(
 ): Promise<void> {
   if (!text && !selector) return waitForLoad(guest, timeoutMs)
   const budget = waitBudget(timeoutMs)
-  for (const until = Date.now() + budget; Date.now() < until; await rest())
-    if (await runInPage(guest, pageMatches, { text, selector }).catch(() => false)) return
+  const late = rest(budget).then(() => false)
+  for (const until = Date.now() + budget; Date.now() < until; await rest()) {
+    const matches = runInPage(guest, pageMatches, { text, selector }).catch(() => false)
+    // A page that is busy with itself doesn't answer.
+    if (await Promise.race([matches, late])) return
+  }
   const what = [text && `text ${JSON.stringify(text)}`, selector && `selector ${selector}`]
   throw new Error(`Timed out after ${budget} ms waiting for ${what.filter(Boolean).join(' and ')}`)
 }

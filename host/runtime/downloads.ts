@@ -51,8 +51,8 @@ export class Downloads {
     private readonly tellOf: (frame: string) => ((download: GuestDownload) => void) | undefined,
   ) {
     root.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
-      const tell = this.tellOf(String(frameId))
-      if (!tell) return
+      // A frame within a frame of another site is nobody's that we know, and its file is wanted all the same.
+      const tell = this.tellOf(String(frameId)) ?? (() => {})
       const id = String(guid)
       const name = basename(String(suggestedFilename)) || 'download'
       const download: GuestDownload = { id, name, state: 'running', received: 0, total: null, path: null }

@@ -15,6 +15,7 @@ export interface UnusedKeys {
   metaKey: boolean
   altKey: boolean
   shiftKey: boolean
+  repeat: boolean
 }
 
 /**

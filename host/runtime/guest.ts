@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { ARTIFACT_PARTITION } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys } from './frame-keys.ts'
@@ -16,6 +17,21 @@ let dialogs = 0
 interface History {
   currentIndex: number
   entries: { id: number; url: string; title: string }[]
+}
+
+interface Evaluated {
+  result: { type: string; value?: unknown; objectId?: string; description?: string }
+  exceptionDetails?: { text: string; exception?: { description?: string } }
+}
+/** Runs in the page, for what an expression gave. */
+function toJson(this: unknown): string {
+  try {
+    const text = JSON.stringify(this)
+    if (text !== undefined) return text
+  } catch {
+    // A circle, or something that can't be copied.
+  }
+  return JSON.stringify(String(this))
 }
 
 export class Guest implements GuestPage {
@@ -48,7 +64,10 @@ export class Guest implements GuestPage {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
     const { events } = this
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
-    session.on('Page.frameDetached', ({ frameId }) => this.frames.delete(String(frameId)))
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // One that goes on in another process is still the page's.
+      if (reason !== 'swap') this.frames.delete(String(frameId))
+    })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.change({ loading: true })
     })
@@ -112,8 +131,8 @@ export class Guest implements GuestPage {
 
   /** The browser's own word on who asked is good for longer than a click on a link takes. */
   wantsToOpen(url: string, userGesture = true): void {
-    const isOurs = this.current.url.startsWith('orvo-')
-    const pressed = !isOurs || performance.now() - this.pressedAt <= PRESS_MS
+    // By its store: a page that has only just begun has no address yet.
+    const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
   }
   /** The browser shows a page of its own in place of one that didn't load; the reason stands in it. */
@@ -192,10 +211,7 @@ export class Guest implements GuestPage {
   }
   async evaluate(expression: string, { apart = false } = {}): Promise<unknown> {
     const contextId = apart ? await this.ownContext() : undefined
-    const { result, exceptionDetails } = await this.session.send<{
-      result: { value?: unknown }
-      exceptionDetails?: { text: string; exception?: { description?: string } }
-    }>('Runtime.evaluate', {
+    const { result, exceptionDetails } = await this.session.send<Evaluated>('Runtime.evaluate', {
       expression,
       contextId,
       awaitPromise: true,
@@ -204,6 +220,23 @@ export class Guest implements GuestPage {
     })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
+  }
+  async evaluateToJson(expression: string): Promise<unknown> {
+    const { exceptionDetails, result } = await this.session.send<Evaluated>('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    const { description, objectId, type, value } = result
+    if (!objectId) return type === 'bigint' ? description?.replace(/n$/, '') : (value ?? null)
+    const copy = await this.session.send<Evaluated>('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: String(toJson),
+      returnByValue: true,
+    })
+    this.session.post('Runtime.releaseObject', { objectId })
+    return typeof copy.result.value === 'string' ? JSON.parse(copy.result.value) : null
   }
   /** The same one for each document. */
   private async ownContext(): Promise<number> {

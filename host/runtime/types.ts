@@ -139,6 +139,8 @@ export interface GuestPage {
   stop(): Promise<void>
   /** `apart` runs it where the page's own scripts neither see nor disturb it. */
   evaluate(script: string, options?: { apart?: boolean }): Promise<unknown>
+  /** What comes out, copied as its own JSON; as text where it has none. */
+  evaluateToJson(script: string): Promise<unknown>
   /** Keys have no such way: the browser gives them to whatever has the keyboard, which may be our own page. */
   mouse(type: 'move' | 'down' | 'up', x: number, y: number): Promise<void>
   capture(options?: {

@@ -351,6 +351,8 @@ export interface ThreadGoal {
   retryCount?: number
   nextRetryAtMs?: number
   detail?: string
+  /** It goes on over every budget that begins anew by then: the person agreed. */
+  budgetAgreedUntilMs?: number
 }
 export interface MessageReaction {
   turnId: string

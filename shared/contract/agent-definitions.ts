@@ -22,9 +22,9 @@ export interface AgentDefinitionCommands {
   /** Reads an agent out of a text and keeps nothing; of the path only the name is used. */
   parse_agent_markdown: Command<{ text: string; path: string }, AgentDefinition>
   import_claude_agents: Command<{ paths: string[]; scope: AgentScope }, null>
-  start_agent_run: Command<{ threadId: string; agentId: string; brief: string }, null>
+  start_agent_run: Command<{ threadId: string; agentId: string; brief: string; budgetOverride?: true }, null>
   /** A new run in place of one that didn't succeed. */
-  retry_agent_run: Command<{ threadId: string; runId: string }, null>
+  retry_agent_run: Command<{ threadId: string; runId: string; budgetOverride?: true }, null>
   /** The newest first. */
   list_agent_runs: Command<{ agentId: string; limit: number }, AgentRunHistoryEntry[] | null>
   list_monitors: Command<null, AiMonitor[]>

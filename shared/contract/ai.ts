@@ -58,6 +58,7 @@ interface OneShot {
   timeoutMs: number
   purpose: string
   responseSchema: unknown
+  budgetOverride?: true
 }
 type Warmable = { warmupKey: string; threadPrefix: string; spec: AiSessionSpec }
 
@@ -112,7 +113,7 @@ interface ThreadCommands {
     AiSessionView
   >
   pause_ai_thread_goal: Command<OfThread<{ goalId: string }>, AiSessionView>
-  resume_ai_thread_goal: Command<OfThread<{ goalId: string }>, AiSessionView>
+  resume_ai_thread_goal: Command<OfThread<{ goalId: string; budgetOverride?: true }>, AiSessionView>
   end_ai_thread_goal: Command<OfThread<{ goalId: string }>, AiSessionView>
   describe_ai_thread_for_context: Command<
     OfThread,
@@ -169,6 +170,7 @@ interface PageSessionCommands {
       recordUserPrompt: boolean
       mode: string
       submittedAtMs: number
+      budgetOverride?: true
     }>,
     null
   >

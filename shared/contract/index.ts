@@ -16,6 +16,7 @@ import type { LibraryCommands, LibraryEvents } from './library.ts'
 import type { MobileCommands, MobileEvents } from './mobile.ts'
 import type { OnboardingCommands, OnboardingEvents } from './onboarding.ts'
 import type { PullRequestsCommands, PullRequestsEvents } from './pull-requests.ts'
+import type { ScreenshotCommands } from './screenshots.ts'
 import type { TasksCommands, TasksEvents } from './tasks.ts'
 import type { TerminalPromptCommands, TerminalPromptEvents } from './terminal-prompt.ts'
 import type { TerminalsCommands, TerminalsEvents } from './terminals.ts'
@@ -43,6 +44,7 @@ export interface BackendCommands
     MobileCommands,
     OnboardingCommands,
     PullRequestsCommands,
+    ScreenshotCommands,
     TasksCommands,
     TerminalPromptCommands,
     TerminalsCommands,

@@ -15,10 +15,12 @@ import type {
   LibraryOverviewGroup,
 } from '../library/artifact-records.ts'
 import type { Command } from './define.ts'
+import type { ScreenshotCaptureMode } from './screenshots.ts'
 import type { AppDataChange, LibraryItem } from './workspace.ts'
 
 /** A picture that was saved, and doesn't belong to anything yet. */
 export interface ScreenshotDraft {
+  id: string
   path: string
   name: string
   mimeType: string
@@ -54,7 +56,7 @@ export interface LibraryChange {
 /** Commands and events of this area. */
 export interface LibraryCommands {
   save_annotated_screenshot: Command<
-    { mode: 'screen'; name: string; dataBase64: string; width: number; height: number },
+    { mode: ScreenshotCaptureMode; name: string; dataBase64: string; width: number; height: number },
     ScreenshotDraft
   >
   save_library_screenshot: Command<

@@ -415,6 +415,9 @@ export const COMMAND_RIGHTS = {
   cancel_pull_request_semantic_grouping: 'allowAiSessions',
   find_pull_request_semantic_grouping_run: 'read',
 
+  // screenshots
+  capture_screenshot: 'desktop',
+
   // tasks
   list_task_statuses: 'read',
   list_tasks: 'allowTaskRead',

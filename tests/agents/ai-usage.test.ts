@@ -55,14 +55,20 @@ test('a spent budget also stops what would go on by itself, until the person sen
 
   const goal = { threadId, operationId: 'a', objective: 'All', initialPrompt: { prompt: 'edit goal line' } }
   await expect(backend.invoke('start_ai_thread_goal', goal)).rejects.toThrow('ai-usage:budget-blocked:')
+  await save({ aiUsageBudgetAction: 'block' })
   await backend.invoke('start_ai_thread_goal', { ...goal, budgetOverride: true })
   const paused = await thread.until(view => view.goal?.status === 'paused')
   expect([paused.turns.length, paused.goal?.detail]).toEqual([6, expect.stringContaining('budget')])
+  await save({ aiUsageBudgetAction: 'askFirst' })
+  const resumed = { threadId, goalId: paused.goal!.id }
+  await expect(backend.invoke('resume_ai_thread_goal', resumed)).rejects.toThrow('ai-usage:budget-blocked:')
+  await backend.invoke('resume_ai_thread_goal', { ...resumed, budgetOverride: true })
+  expect((await thread.until(view => view.goal?.status === 'blocked')).turns.length).toBe(8)
 
   const spec = { agentId: 'scripted', cwd: folder, purpose: 'ephemeral', permissionMode: 'fullAccess' }
   const question = { warmupKey: 'k', spec, prompt: 'edit loose line', timeoutMs: 9000, responseSchema: null }
   const ask = () => backend.invoke('run_warmable_ephemeral_ai_request', question as never)
-  await expect(ask()).rejects.toThrow('budget')
+  await expect(ask()).rejects.toThrow('ai-usage:budget-blocked:')
 
   const resend = () =>
     backend.invoke('mutate_ai_session_queue', {
@@ -73,7 +79,7 @@ test('a spent budget also stops what would go on by itself, until the person sen
   await expect(resend()).rejects.toThrow('budget')
   await save({ aiUsageBudgetAction: 'askFirst' })
   await resend()
-  expect((await thread.idle()).turns.length).toBe(8)
+  expect((await thread.idle()).turns.length).toBe(10)
 
   await save({ aiUsageDailyBudgets: {} })
   const before = backend.events.length

@@ -154,6 +154,11 @@ test('what an artifact keeps survives its backend, and nobody else reaches it', 
     expect(await run(other.view, 'document.title')).toBe('Other')
   }
 
+  // What it asks can be answered, and then it goes on.
+  await run(other.view, `void setTimeout(() => (document.title = 'Sure: ' + confirm('Delete this entry?')))`)
+  await other.pane.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(() => run(other.view, 'document.title')).toBe('Sure: false')
+
   // Its agent sees it, also where no pane shows it.
   await other.pane.getByRole('button', { name: 'Close pane' }).click()
   await useTool('artifact_screenshot', { id: other.id })

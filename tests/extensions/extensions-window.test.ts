@@ -127,18 +127,17 @@ test('what an extension shows reaches nothing but its own files', async () => {
     )
     expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
   }
+  // A page within it is no file, and so not refused; the scripts of the extension run there too.
   await frame.evaluate(() => {
     const inner = document.createElement('iframe')
-    inner.srcdoc = '<script src="/frame.js"></script>'
+    inner.srcdoc = '<script type="module" src="/orvo.js"></script>'
     return new Promise(done => {
       inner.onload = done
       document.body.append(inner)
     })
   })
-  const made = await Promise.all(
-    frame.childFrames().map(inner => inner.evaluate('typeof RTCPeerConnection + document.scripts.length')),
-  )
-  expect(made).toContain('undefined1')
+  const inner = frame.childFrames().find(one => one.url() === 'about:srcdoc')
+  expect(await inner?.evaluate('typeof RTCPeerConnection')).toBe('undefined')
   await frame.evaluate(() => void (location.href = 'https://example.com/?secret')).catch(() => {})
   await page.getByText('Pane reloaded').waitFor()
   expect(page.frames().some(one => one.url().includes('example.com'))).toBe(false)

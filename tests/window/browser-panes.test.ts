@@ -84,11 +84,19 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  // One that nobody pressed isn't: what it opened would lie over all that follows.
+  await inPage(
+    `dispatchEvent(new KeyboardEvent('keydown', { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true }))`,
+  )
   const width = Number(await inPage('innerWidth'))
   await page.getByRole('region', { name: 'Shop' }).getByRole('button', { name: 'Pane actions' }).click()
   await page.getByRole('menuitem', { name: 'Split horizontally' }).click()
   await expect.poll(() => inPage('innerWidth')).toBeLessThan(width)
-  expect(await inPage('document.querySelector("#name").value')).toBe('Ada')
+  // The other pane is in use now, and a press in the page takes the keyboard there.
+  await press(20)
+  await page.locator('[data-pane-focused="true"]', { has: page.locator('[data-browser-pane]') }).waitFor()
+  await page.keyboard.type('!')
+  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada!')
 
   await press(60)
   const question = page.getByRole('alertdialog')
@@ -116,7 +124,7 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   await page.keyboard.type('use browser_snapshot')
   await page.keyboard.press('Enter')
   await rail.getByRole('button', { name: 'Allow', exact: true }).click()
-  await rail.getByText('textbox[text] "Name"').first().waitFor()
+  await rail.getByText('"title":"Shop"').first().waitFor()
 
   const ask = async (text: string) => {
     await rail.getByRole('textbox', { name: 'Prompt' }).click()

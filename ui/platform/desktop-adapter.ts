@@ -5,6 +5,7 @@ import {
 } from '@shared/backend-health.ts'
 import type { SidecarBridge } from '@shared/bridge-channels.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { ScreenshotCapture } from '@shared/contract/screenshots.ts'
 import { createCapabilityNegotiator } from './capabilities.ts'
 import { createDesktopUpdater } from './desktop-updater.ts'
 import { createBrowserViewApi } from './guest-views.ts'
@@ -84,6 +85,7 @@ export function createDesktopPlatformAdapter(
   }
   const host = bridge.window
   const isRemote = bridge.isRemote === true
+  let stopHearingShortcut: (() => void) | null = null
 
   return {
     app: {
@@ -110,6 +112,16 @@ export function createDesktopPlatformAdapter(
       writeText: text => bridge.clipboard.writeText(text),
       writeImage: ({ rgba, width, height }) => bridge.clipboard.writeImage(rgba, width, height),
       readImage: () => bridge.clipboard.readImage(),
+    },
+    screenshot: {
+      compositorPicksRegion: bridge.platform === 'linux',
+      // The host answers it, also while there is no backend.
+      capture: mode => ask('capture_screenshot', { mode }) as Promise<ScreenshotCapture>,
+      async setGlobalShortcut(binding, onPressed) {
+        await bridge.screenshot.setGlobalShortcut(binding)
+        stopHearingShortcut?.()
+        stopHearingShortcut = binding ? bridge.screenshot.onActivated(onPressed) : null
+      },
     },
     dialog: {
       openFile: async options => (await bridge.dialog.open({ ...options }))?.[0] ?? null,

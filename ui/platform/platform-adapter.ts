@@ -14,6 +14,7 @@ import type {
   EventName,
   EventPayload,
 } from '@shared/contract/index.ts'
+import type { ScreenshotCapture, ScreenshotCaptureMode } from '@shared/contract/screenshots.ts'
 import type { UpdateStatus } from '@shared/update-types.ts'
 import type { BrowserViewApi } from './guest-views.ts'
 import type { InterestEvent, InterestFilter } from './interest-filters.ts'
@@ -63,6 +64,13 @@ export interface PlatformAdapter {
     writeText: (text: string) => Promise<void>
     writeImage: (image: PixelImage) => Promise<void>
     readImage: () => Promise<PixelImage | null>
+  }
+  readonly screenshot: {
+    /** The desktop itself lets the person choose a part of the screen. */
+    readonly compositorPicksRegion: boolean
+    capture: (mode: ScreenshotCaptureMode) => Promise<ScreenshotCapture>
+    /** Makes a key work while other programs have the keyboard; fails where the system gives none. */
+    setGlobalShortcut: (binding: string | null, onPressed: () => void) => Promise<void>
   }
   readonly dialog: {
     openFile: (options?: FileDialogOptions) => Promise<string | null>

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, relative, resolve } from 'node:path'
 import type {
@@ -187,6 +187,12 @@ const NOTHING_FOREIGN: KnownAgents = {
   noteFile() {},
 }
 
+/** When it was made, or last written where the disk doesn't tell. */
+function ageOf(path: string): number {
+  const { birthtimeMs = 0, mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {}
+  return birthtimeMs || mtimeMs
+}
+
 /** Custom agents, each a Markdown file that people may also write by hand. */
 export class AgentDefinitions {
   readonly skills: Skills
@@ -246,7 +252,11 @@ export class AgentDefinitions {
   /** A file that was copied by hand has the id of the other one. */
   private tellApart(agents: readonly AgentDefinition[]): AgentDefinition[] {
     const owners = new Map<string, string>()
-    for (const { id, path } of agents) if (!owners.has(id)) owners.set(id, path!)
+    for (const { id, path } of agents) {
+      const first = owners.get(id)
+      // A copy is younger.
+      if (!first || ageOf(path!) < ageOf(first)) owners.set(id, path!)
+    }
     const isDouble = agents.length > owners.size
     if (!isDouble) return [...agents]
     for (const { id, path } of agents) if (this.known.findFile(id) === path) owners.set(id, path)
@@ -322,8 +332,13 @@ export class AgentDefinitions {
     const next = `${path}.new`
     // A folder that came with a project may hold a link of that name, which would be followed.
     rmSync(next, { force: true })
-    writeFileSync(next, text, { flag: 'wx' })
-    renameSync(next, path)
+    try {
+      writeFileSync(next, text, { flag: 'wx' })
+      renameSync(next, path)
+    } catch (error) {
+      rmSync(next, { force: true })
+      throw error
+    }
     if (before?.path && before.path !== path)
       try {
         rmSync(before.path, { force: true })

@@ -54,12 +54,12 @@ export function createDefinitionHandlers(
         setImmediate(tell)
       }
     },
-    async start_agent_run({ threadId, agentId, brief }) {
-      await runs.start(threadId, agentId, brief)
+    async start_agent_run({ threadId, agentId, brief, budgetOverride }) {
+      await runs.start(threadId, agentId, brief, { by: 'user', isPaid: budgetOverride })
       return null
     },
-    async retry_agent_run({ threadId, runId }) {
-      await runs.retry(threadId, runId)
+    async retry_agent_run({ threadId, runId, budgetOverride }) {
+      await runs.retry(threadId, runId, budgetOverride)
       return null
     },
     list_agent_runs: ({ agentId, limit }) => runs.list(agentId, limit),

@@ -10,8 +10,11 @@ import type { AgentTool } from './tool-server.ts'
 const NAMES = new Set<string>(BROWSER_TOOLS.map(({ name }) => name))
 
 /** An agent's own question says nothing about pages; ours comes before the first thing it does there. */
-export function judgeBrowserTool({ agent }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
-  return !agent && NAMES.has(findOwnTool(request) ?? '') ? 'allow' : null
+export function judgeBrowserTool(
+  { agent, threadId }: AiSessionView,
+  request: PermissionRequest,
+): AgentToolRule | null {
+  return !agent && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
 /** Lets agents work in the browser panes, in which the person may be signed in: so each thread asks once. */

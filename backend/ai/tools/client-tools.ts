@@ -23,11 +23,11 @@ export function isAssistantThread(threads: Threads, threadId: string): boolean {
 const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
 /** The page asks itself before anything is lost; for all else the person has asked the assistant. */
 export function judgeClientTool(
-  { purpose }: AiSessionView,
+  { purpose, threadId }: AiSessionView,
   request: PermissionRequest,
 ): AgentToolRule | null {
   const isAssistant = purpose === 'orvo' || purpose === 'orvoCompanion'
-  return isAssistant && NAMES.has(findOwnTool(request) ?? '') ? 'allow' : null
+  return isAssistant && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
 /** Has the page do something for an agent, whatever thread it works in. */

@@ -49,10 +49,13 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
     return { kind: 'thread', threadId, title: threadTitle(view, details), projectRootPath, agentId } as const
   }
   const deliver = (callerId: string, thread: Thread, text: string) => {
-    const { delivery } = thread.send(
+    const { delivery, queuedPromptId, queuedPrompts } = thread.send(
       { prompt: text, recordHistory: false },
       { author: describeCaller(callerId) },
     )
+    const reason = queuedPrompts.find(({ id }) => id === queuedPromptId)?.dispatchError
+    // No answer comes before the person has sent it.
+    if (reason) return { delivered: 'held', reason }
     return { delivered: delivery ?? 'newTurn' }
   }
 

@@ -6,6 +6,7 @@ import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { ToolContent } from '@shared/contract/assistant.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { APP_VERSION } from '@shared/version.ts'
+import { ownServerName } from '../own-tools.ts'
 
 const MAX_BODY = 4 * 1024 * 1024
 const METHOD_NOT_FOUND = -32601
@@ -81,7 +82,7 @@ export class ToolServer {
     this.keys.set(threadId, key)
     return {
       type: 'http',
-      name: `velmora-thread-${digest(threadId).toString('hex').slice(0, 6)}`,
+      name: ownServerName(threadId),
       url: `http://127.0.0.1:${port}/mcp`,
       headers: [{ name: 'Authorization', value: `Bearer ${key}` }],
     }

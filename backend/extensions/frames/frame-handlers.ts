@@ -3,20 +3,9 @@ import type { Backend, Handlers } from '../../service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
 import type { ExtensionHost } from '../extension-host.ts'
 import type { ActiveExtension } from '../installations/stored-extension.ts'
+import { isApprovedLink } from './approved-link.ts'
 
 const LINK_PAUSE_MS = 1000
-
-/** Whether an extension may lead the person to this address; with `pressed` also where it was approved to ask for data. */
-export function isApprovedLink({ active }: ActiveExtension, url: string, pressed = false): boolean {
-  if (!URL.canParse(url)) return false
-  const { origin, protocol, username } = new URL(url)
-  const { externalLinks, network } = active.manifest.permissions
-  return (
-    /^https?:$/.test(protocol) &&
-    !username &&
-    [...externalLinks, ...(pressed ? network : [])].some(one => one.origin === origin)
-  )
-}
 
 /** The pages of extensions: they are opened for one place, and can do nothing once that is gone. */
 export function createFrameHandlers(backend: Backend, host: ExtensionHost): Handlers {

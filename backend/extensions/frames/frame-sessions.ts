@@ -69,6 +69,9 @@ export class FrameSessions {
   find(token: string): Frame {
     const frame = this.frames.get(token)
     if (!frame) throw new Error('Frame closed')
+    // The one that was left alone for longest is the first to go.
+    this.frames.delete(token)
+    this.frames.set(token, frame)
     return frame
   }
   close(token: string): void {

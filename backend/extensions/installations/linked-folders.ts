@@ -1,8 +1,28 @@
-import { readdir } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { FolderWatch } from '../../watch-folders.ts'
 
 const MAX_FOLDERS = 200
+
+export const isDevelopment = (): boolean => process.argv.includes('--dev')
+export function canLinkFolders(settings: Partial<AppSettings>): boolean {
+  return isDevelopment() || !!settings.extensionsDeveloperMode
+}
+
+/** Tells apart two states of a folder without reading its files. */
+export async function stampFolder(root: string): Promise<string> {
+  const stamps = (await foldersIn(root)).map(async folder => {
+    const entries = await readdir(folder, { withFileTypes: true })
+    const files = entries.filter(entry => !entry.isDirectory()).map(entry => join(folder, entry.name))
+    const states = files.map(async file => {
+      const { mtimeMs, size } = await lstat(file)
+      return `${file} ${size} ${mtimeMs}`
+    })
+    return [folder, ...(await Promise.all(states))]
+  })
+  return (await Promise.all(stamps)).flat().join('\n')
+}
 
 async function foldersIn(root: string): Promise<string[]> {
   const found = [root]

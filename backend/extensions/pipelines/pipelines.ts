@@ -55,12 +55,15 @@ export class Pipelines {
     const known = new Set(this.sources().map(({ key }) => key))
     const gone = [...this.rows.keys()].filter(key => !known.has(key))
     for (const key of gone) this.rows.delete(key)
+    for (const key of this.asked.keys()) if (!known.has(key)) this.asked.delete(key)
     if (gone.length) this.tell()
     const isNeeded = isWanted && known.size > 0
     if (isNeeded && !this.timer) {
       this.refreshAll()
       this.timer = setInterval(() => this.refreshAll(), EVERY_MS).unref()
     } else if (!isNeeded) this.close()
+    // One that has just come; the others have their turn.
+    else for (const source of this.sources()) if (!this.asked.has(source.key)) void this.read(source)
   }
   /** What is linked has changed. */
   forgetAge(installationId: string): void {

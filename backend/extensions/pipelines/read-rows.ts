@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { type PipelineRow, type PipelineRun, RUN_STATUSES } from '@shared/extensions/pipelines.ts'
 import type { ExtensionProjectLink } from '@shared/extensions/settings.ts'
+import { isApprovedLink } from '../frames/approved-link.ts'
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 
 const MAX_ROWS = 1000
@@ -28,11 +29,15 @@ const lastOf = (one: PipelineRun) => one.finishedAtMs ?? one.startedAtMs ?? one.
 
 /** What an extension tells of the things that projects are linked to. */
 export function readRows(
-  { active: { manifest }, installationId }: ActiveExtension,
+  extension: ActiveExtension,
   channel: string,
   links: readonly ExtensionProjectLink[],
   told: unknown,
 ): PipelineRow[] {
+  const {
+    active: { manifest },
+    installationId,
+  } = extension
   const parsed = answer.safeParse(told)
   if (!parsed.success) throw new Error('This extension tells its builds in a way that can’t be read.')
   const byLink = new Map(parsed.data.map(one => [one.linkId, one]))
@@ -40,8 +45,10 @@ export function readRows(
     const own = byLink.get(link.linkId)
     const runs = (own?.runs ?? [])
       .slice(0, MAX_RUNS)
-      .map(({ paneId, ...one }): PipelineRun => ({
+      .map(({ paneId, title, url, ...one }): PipelineRun => ({
         ...one,
+        title: title || one.runId,
+        ...(url !== undefined && isApprovedLink(extension, url, true) && { url }),
         stale: false,
         ...(manifest.panes.some(pane => pane.id === paneId) && { paneId: paneId! }),
       }))

@@ -29,7 +29,8 @@ const given = {
   stageSecret: z.object({ scope: key, key, value: secret }),
   clearSecret: z.object({ scope: key, key }),
   createAccount: z.object({ label: name }),
-  renameAccount: z.object({ accountId: key, label: name }),
+  // As it was typed: a word may follow the blank.
+  renameAccount: z.object({ accountId: key, label: key.refine(label => label.trim() !== '') }),
   removeAccount: z.object({ accountId: key }),
   setLinks: z.object({
     projectId: key,
@@ -149,7 +150,9 @@ function applyEdit(config: WholeConfig, { given: args, id, kind }: Edit, manifes
             return [linkId, { linkId, projectId, accountId, externalId, label: label ?? null }]
           }),
       )
-      return { ...config, links: [...links.filter(link => link.projectId !== projectId), ...own.values()] }
+      const others = links.filter(link => link.projectId !== projectId)
+      const at = links.findIndex(link => link.projectId === projectId)
+      return { ...config, links: others.toSpliced(at < 0 ? others.length : at, 0, ...own.values()) }
     }
   }
 }

@@ -87,7 +87,8 @@ export function createConfigHandlers(host: ExtensionHost): Handlers {
     extensions_setup_finish({ token }) {
       const session = setupOf(token)
       const { draftId, frame } = session
-      drafts.rebase(draftId)
+      const problem = drafts.rebase(draftId)
+      if (problem) throw new Error(`A change was left out. ${problem}`)
       const missing = drafts.missing(draftId)
       if (missing) throw new Error(`${missing} is still needed.`)
       if (!view(session).ready) throw new Error('This setup isn’t finished.')

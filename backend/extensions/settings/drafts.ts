@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { DraftEditKind, ExtensionSettingsDraft } from '@shared/extensions/settings.ts'
 import type { Backend } from '../../service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
@@ -53,22 +54,25 @@ export class SettingsDrafts {
     applyEdits(this.store.read(draft.installationId), edits, this.manifestOf(draft.installationId))
     draft.edits = edits
   }
-  /** Goes on from what is stored now. */
-  rebase(draftId: string): void {
+  /** Goes on from what is stored now. Gives why the first of the changes that no longer fit had to go. */
+  rebase(draftId: string): string | null {
     const draft = this.find(draftId)
     const manifest = this.manifestOf(draft.installationId)
     const stored = this.store.read(draft.installationId)
     const kept: Edit[] = []
+    let problem: string | null = null
     for (const edit of draft.edits) {
       try {
         applyEdits(stored, [...kept, edit], manifest)
         kept.push(edit)
-      } catch {
+      } catch (error) {
         // Such as a value for an account that was removed meanwhile.
+        problem ??= toErrorMessage(error)
       }
     }
     draft.edits = kept
     draft.base = this.baseOf(draft.installationId)
+    return problem
   }
   commit(draftId: string): void {
     const draft = this.find(draftId)
@@ -115,6 +119,9 @@ export class SettingsDrafts {
   private find(draftId: string): Draft {
     const draft = this.drafts.get(draftId)
     if (!draft) throw new Error('These settings are no longer open.')
+    // The one that was left alone for longest is the first to go.
+    this.drafts.delete(draftId)
+    this.drafts.set(draftId, draft)
     return draft
   }
   private manifestOf(installationId: string): Manifest {

@@ -13,12 +13,23 @@ export class Secrets {
     this.file = join(folder, name)
   }
   private read(): Record<string, string> {
+    if (this.known) return this.known
+    let text: string
     try {
-      return (this.known ??= JSON.parse(readFileSync(this.file, 'utf8')) as Record<string, string>)
-    } catch {
-      // There is none yet, or it is damaged: then the person signs in again.
+      text = readFileSync(this.file, 'utf8')
+    } catch (error) {
+      // Any other failure may pass, and writing then would lose all that is there.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return (this.known = {})
     }
+    try {
+      this.known = JSON.parse(text) as Record<string, string>
+    } catch {
+      // The person signs in again; what it held is put aside.
+      renameSync(this.file, `${this.file}.damaged`)
+      this.known = {}
+    }
+    return this.known
   }
   get(key: string): string | null {
     return this.read()[key] ?? null

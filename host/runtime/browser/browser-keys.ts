@@ -59,12 +59,13 @@ export function guardFrameKeys(
   report: (text: string) => void,
 ): void {
   const take = (event: KeyboardEvent) => {
-    const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
     event.preventDefault()
-    report(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey }))
+    report(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey, repeat }))
   }
   const takeLeftOver = (event: KeyboardEvent) => {
-    if (!event.defaultPrevented && isCommand(event)) take(event)
+    // A page can make such events itself.
+    if (event.isTrusted && !event.defaultPrevented && isCommand(event)) take(event)
   }
   addEventListener(
     'keydown',

@@ -31,8 +31,16 @@ function portalOptions({ kind, multiple, defaultPath, filters = [] }: DialogRequ
   return options
 }
 
-/** The dialog of the person's desktop; undefined where the desktop has none to offer. */
-export async function askPortal(request: DialogRequest): Promise<string[] | null | undefined> {
+interface PortalCall {
+  interface: string
+  member: string
+  /** Of what comes before the options. */
+  signature: string
+  body: BusValue[]
+  options: [string, BusValue][]
+}
+/** What the desktop answers, by its name; null when the person cancelled, undefined where nobody can be asked. */
+async function callPortal(request: PortalCall): Promise<Map<string, BusValue> | null | undefined> {
   let bus: BusConnection | undefined
   try {
     bus = await BusConnection.open()
@@ -48,23 +56,44 @@ export async function askPortal(request: DialogRequest): Promise<string[] | null
     const call = bus.call({
       destination: 'org.freedesktop.portal.Desktop',
       path: '/org/freedesktop/portal/desktop',
-      interface: 'org.freedesktop.portal.FileChooser',
-      member: request.kind === 'save' ? 'SaveFile' : 'OpenFile',
-      signature: 'ssa{sv}',
-      body: [
-        '',
-        TITLES[request.kind],
-        [['handle_token', { type: 's', value: token }], ...portalOptions(request)],
-      ],
+      interface: `org.freedesktop.portal.${request.interface}`,
+      member: request.member,
+      signature: `${request.signature}a{sv}`,
+      body: [...request.body, [['handle_token', { type: 's', value: token }], ...request.options]],
     })
     // A portal that refuses the call never answers.
     const [outcome, results] = await Promise.race([answered, bus.closed, call.then(() => answered)])
     if (outcome !== CHOSEN) return null
-    const uris = (results as [string, { value: string[] }][]).find(([name]) => name === 'uris')
-    return uris?.[1].value.map(uri => fileURLToPath(uri)) ?? null
+    return new Map((results as [string, { value: BusValue }][]).map(([name, { value }]) => [name, value]))
   } catch {
     return undefined
   } finally {
     bus?.close()
   }
+}
+
+/** The dialog of the person's desktop; undefined where the desktop has none to offer. */
+export async function askPortal(request: DialogRequest): Promise<string[] | null | undefined> {
+  const answer = await callPortal({
+    interface: 'FileChooser',
+    member: request.kind === 'save' ? 'SaveFile' : 'OpenFile',
+    signature: 'ss',
+    body: ['', TITLES[request.kind]],
+    options: portalOptions(request),
+  })
+  const uris = answer?.get('uris') as string[] | undefined
+  return answer && (uris?.map(uri => fileURLToPath(uri)) ?? null)
+}
+
+/** The file with a picture of the screen, or of what the person chooses of it; undefined where the desktop takes none. */
+export async function askPortalForScreenshot(isInteractive: boolean): Promise<string | null | undefined> {
+  const answer = await callPortal({
+    interface: 'Screenshot',
+    member: 'Screenshot',
+    signature: 's',
+    body: [''],
+    options: [['interactive', { type: 'b', value: isInteractive ? 1 : 0 }]],
+  })
+  const uri = answer?.get('uri') as string | undefined
+  return answer && (uri ? fileURLToPath(uri) : null)
 }

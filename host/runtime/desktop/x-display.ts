@@ -43,21 +43,25 @@ export class XDisplay {
   /** From here on we may number what we make. */
   private firstId = 0
   private waiting: { length: number; take: (data: Buffer) => void } | null = null
-  private data = Buffer.alloc(0)
+  /** What has come and nobody has read yet. A picture comes in thousands of pieces, which are joined once. */
+  private pieces: Buffer[] = []
+  private arrived = 0
 
   constructor(private readonly socket: Socket) {
     socket.on('data', chunk => {
-      this.data = Buffer.concat([this.data, chunk])
+      this.pieces.push(chunk)
+      this.arrived += chunk.length
       this.serve()
     })
   }
   private serve(): void {
-    if (!this.waiting || this.data.length < this.waiting.length) return
+    if (!this.waiting || this.arrived < this.waiting.length) return
     const { length, take } = this.waiting
     this.waiting = null
-    const taken = this.data.subarray(0, length)
-    this.data = this.data.subarray(length)
-    take(taken)
+    const data = this.pieces.length === 1 ? this.pieces[0]! : Buffer.concat(this.pieces)
+    this.pieces = [data.subarray(length)]
+    this.arrived -= length
+    take(data.subarray(0, length))
   }
   private read(length: number): Promise<Buffer> {
     return new Promise(take => {
@@ -98,6 +102,15 @@ export class XDisplay {
     const answer = await this.read(32)
     if (answer[0] !== 1) throw new Error('The display refuses a request.')
     return Buffer.concat([answer, await this.read(answer.readUInt32LE(4) * 4)])
+  }
+  /** What a window shows, as rows of blue, green, red and an unused byte; null where the screen has other colours. */
+  async picture(window: number): Promise<{ width: number; height: number; pixels: Buffer } | null> {
+    const place = await this.ask(14, 0, [window])
+    const [width, height] = [place.readUInt16LE(16), place.readUInt16LE(18)]
+    const answer = await this.ask(73, 2, [window, 0, width + height * 0x10000, 0xffffffff])
+    const pixels = answer.subarray(32)
+    const isTrueColour = [24, 32].includes(answer[1]!) && pixels.length === width * height * 4
+    return isTrueColour ? { width, height, pixels } : null
   }
   /** Covers all of a window with one colour, until this connection ends. */
   async cover(window: number, colour: number): Promise<void> {

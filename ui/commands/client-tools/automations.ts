@@ -191,43 +191,48 @@ export const automationTools = {
       let prompt = instruction
       let errors = ''
       let suggestedRename: string | null = null
+      const before = currentGraph(context, input, automationId)
+      let draft = before.graph
+      // Nothing is stored before it is whole: a later refusal would leave half of the change there.
       for (let iteration = 0; ; iteration++) {
-        const before = currentGraph(context, input, automationId)
         const changed = await modifyAutomationGraphWithAi({
           automationId,
-          graph: before.graph,
+          graph: draft,
           prompt,
           allowRename: true,
         })
         if (!context.isWanted()) throw new Error('The agent does not wait for this any longer.')
         if (!changed) throw new Error('Automation graph modification did not produce a usable graph.')
         const { graph } = changed
+        draft = graph
         if (iteration === 0) suggestedRename = changed.name
+        const left = findGraphIssues(graph).filter(({ severity }) => severity === 'error')
+        const signature = JSON.stringify(left.map(({ code, nodeId }) => [code, nodeId]))
+        // What it couldn't mend once it won't mend the next time either.
+        if (left.length && signature !== errors && iteration < MAX_FIXES) {
+          errors = signature
+          const list = left.map(({ message, nodeId }) => `- ${nodeId ?? 'graph'}: ${message}`).join('\n')
+          prompt = `${instruction}\n\nThe graph does this already, but still has these errors. Mend only them:\n${list}`
+          continue
+        }
         // The person had minutes in which to change it, and to open or close an editor.
         const now = currentGraph(context, input, automationId)
         if (!isSameGraph(now.graph, before.graph)) throw new Error(STALE)
         const reason = reasonToAsk(findAutomation(runner, input), graph, now.editors.length > 0)
         if (reason)
           throw new Error(
-            `Not applied: ${reason} Use update_automation_graph with the intended graph, so the user can confirm it.`,
+            `Not applied: ${reason} Use update_automation_graph with this graph, so the user can confirm it:\n${JSON.stringify(graph)}`,
           )
         await applyGraph(runner, now.editors, automationId, graph)
-        const left = findGraphIssues(graph).filter(({ severity }) => severity === 'error')
-        const signature = JSON.stringify(left.map(({ code, nodeId }) => [code, nodeId]))
-        // What it couldn't mend once it won't mend the next time either.
-        if (!left.length || signature === errors || iteration === MAX_FIXES)
-          return {
-            modified: {
-              automationId,
-              contextId: textOf(input.context_id) || null,
-              autoFixIterations: iteration,
-              suggestedRename,
-            },
-            graph,
-          }
-        errors = signature
-        const list = left.map(({ message, nodeId }) => `- ${nodeId ?? 'graph'}: ${message}`).join('\n')
-        prompt = `${instruction}\n\nThe graph does this already, but still has these errors. Mend only them:\n${list}`
+        return {
+          modified: {
+            automationId,
+            contextId: textOf(input.context_id) || null,
+            autoFixIterations: iteration,
+            suggestedRename,
+          },
+          graph,
+        }
       }
     },
   },

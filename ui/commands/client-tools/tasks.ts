@@ -5,6 +5,7 @@ import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@share
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { isStepRunningError } from '@/store/tasks/task-move-flow.ts'
@@ -70,6 +71,14 @@ async function refuseStart(task: Task, change: TaskChangeIdea): Promise<void> {
       `Nothing was changed: an AI agent would start on ${numbers.join(', ')}. The person can do this on the board.`,
     )
 }
+
+const isCompletion = ({ state }: Velmora, task: Task, status: string) =>
+  roleOfStatus(state.tasks.statuses, task.status) === 'humanReview' &&
+  isDoneStatus(state.tasks.statuses, status)
+/** Whether the person is asked what becomes of the work; then they are told of all else there. */
+const isAskedAnyway = async (runner: Velmora, task: Task, status: string) =>
+  isCompletion(runner, task, status) &&
+  completionPreviewHasEffect(await runner.previewTaskCompletion(task.id))
 
 const labelOf = ({ state }: Velmora, id: string) =>
   state.tasks.statuses.find(status => status.id === id)?.label ?? id
@@ -252,7 +261,7 @@ export const taskTools = {
         throw new Error(
           'An AI agent would start in this status. Use start_task_workflow, so that the person can agree.',
         )
-      if (!others.length) return null
+      if (!others.length || (await isAskedAnyway(runner, task, status))) return null
       const question = ask(runner, input, task, {
         title: ({ number }) => `Move #${number} to "${labelOf(runner, status)}"?`,
         summary: () => startsOn(others) || '',
@@ -264,14 +273,16 @@ export const taskTools = {
       const task = confirmation ? await findAgreedTask(context, input) : (await findTask(runner, input)).task
       const status = findStatus(runner, input)
       const { others, own } = await findStarts(task, { status })
-      if (own || others.join() !== (confirmation?.precondition?.starts ?? '')) throw new Error(CHANGED)
+      const isAsked = !confirmation && others.length > 0 && (await isAskedAnyway(runner, task, status))
+      if (own || (!isAsked && others.join() !== (confirmation?.precondition?.starts ?? '')))
+        throw new Error(CHANGED)
       // What was made still has to go somewhere, which the person decides as on the board.
       await runner.ensureProjectTasks(task.projectId)
-      const { statuses } = runner.state.tasks
-      const isCompletion =
-        roleOfStatus(statuses, task.status) === 'humanReview' && isDoneStatus(statuses, status)
-      const move = isCompletion ? runner.moveTaskWithConfirmation : runner.moveTask
-      const moved = await move(task.id, status).catch((error: unknown) => {
+      const warning = (isAsked && startsOn(others)) || undefined
+      const move = isCompletion(runner, task, status)
+        ? runner.moveTaskWithConfirmation(task.id, status, undefined, warning)
+        : runner.moveTask(task.id, status)
+      const moved = await move.catch((error: unknown) => {
         throw isStepRunningError(error)
           ? new Error('An AI agent works on this task. Use stop_task_step first.')
           : error

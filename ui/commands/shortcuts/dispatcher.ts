@@ -1,7 +1,9 @@
 import { useEventListener } from '@vueuse/core'
+import { watch } from 'vue'
 import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
+import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
 import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
@@ -144,6 +146,9 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
 export function useShortcutDispatcher(): void {
   loadKeyboardLayoutMap()
   offerCommands(Object.keys(getDispatcher().handlers))
+  watch(() => useShortcutBindings().value.captureAnnotatedScreenshot, syncGlobalShortcutBinding, {
+    immediate: true,
+  })
   useEventListener(
     window,
     'keydown',

@@ -5,8 +5,11 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
 import { usePairingState, usePairPhoneModal } from '@/store/mobile/pairing-state.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
+import { useAnnotatedScreenshots } from '@/store/screenshots/annotated-screenshots.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { overviewMap } from '@/store/workspace/tabs/overview-map.ts'
+
+const screenshots = useAnnotatedScreenshots()
 
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
@@ -122,6 +125,10 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.extensions.setupTarget !== null,
     load: () => import('@/components/ExtensionSetup/ExtensionSetupDialog.vue'),
+  },
+  {
+    isOpen: () => screenshots.modePickerOpen || screenshots.annotationOpen,
+    load: () => import('@/components/ScreenshotAnnotation/ScreenshotDialogs.vue'),
   },
   {
     isOpen: () => usePairPhoneModal().isOpen.value,

@@ -7,9 +7,9 @@ import { type ArtifactType, artifactUrl, findArtifactType } from '@/model/librar
 import {
   browserViewStates,
   disposeBrowserView,
-  ensureBrowserView,
   getBrowserViewApi,
 } from '@/store/browser-views/browser-views.ts'
+import { ensureArtifactPage, isArtifactPageOld, reloadArtifactPage } from '@/store/library/artifact-pages.ts'
 import { openArtifactLink } from '@/store/library/open-artifact-link.ts'
 
 export interface ArtifactViewer {
@@ -22,9 +22,6 @@ export interface ArtifactViewer {
   error: Ref<string | null>
   reload: () => Promise<void>
 }
-
-/** The revisions of the pages that go on living while nothing shows them. */
-const leftAt = new Map<string, number>()
 
 /** Shows the page of an artifact, and loads it anew when somebody else has changed its files. */
 export function useArtifactViewer(
@@ -43,23 +40,18 @@ export function useArtifactViewer(
   })
   const ready = ref(false)
   const error = ref<string | null>(null)
-  let owesReload = false
   /** The opening that is under way; a later one takes its place. */
   let opening: symbol | null = null
 
   async function reload(): Promise<void> {
     if (!ready.value) return open()
-    owesReload = true
     if (!isVisible.value || !api) return
-    owesReload = false
     error.value = null
     const id = browserId()
     try {
-      await api.act(id, { type: 'reload' })
+      await reloadArtifactPage(api, id)
     } catch (failure) {
-      if (id !== browserId()) return
-      owesReload = true
-      error.value = toErrorMessage(failure)
+      if (id === browserId()) error.value = toErrorMessage(failure)
     }
   }
   async function open(): Promise<void> {
@@ -69,15 +61,13 @@ export function useArtifactViewer(
     // The pane showed another one before, or this one as it was.
     const known = browserViewStates.get(id)
     if (known?.url && !known.url.startsWith(url)) disposeBrowserView(id)
-    const seen = browserViewStates.has(id) ? leftAt.get(id) : undefined
-    const isOld = seen !== undefined && seen !== summary.value?.revision
     try {
-      await ensureBrowserView(api, id, url, 'artifact')
+      await ensureArtifactPage(api, id, artifactId())
       if (opening !== own) return
       if (status.value === 'missing') return disposeBrowserView(id)
       ready.value = true
       error.value = null
-      if (isOld || contentVersion.value !== version) void reload()
+      if (isArtifactPageOld(id) || contentVersion.value !== version) void reload()
     } catch (failure) {
       if (opening === own) error.value = toErrorMessage(failure)
     } finally {
@@ -90,7 +80,7 @@ export function useArtifactViewer(
     (_, [, before]) => {
       disposeBrowserView(before)
       opening = null
-      ready.value = owesReload = false
+      ready.value = false
       error.value = null
     },
     { flush: 'sync' },
@@ -104,14 +94,11 @@ export function useArtifactViewer(
       }
       if (now !== 'page' || !visible) return
       if (!ready.value) await open()
-      else if (owesReload) await reload()
+      else if (isArtifactPageOld(browserId())) await reload()
     },
     { immediate: true },
   )
-  onScopeDispose(() => {
-    opening = null
-    if (ready.value && !owesReload) leftAt.set(browserId(), summary.value?.revision ?? 0)
-  })
+  onScopeDispose(() => (opening = null))
   watch(contentVersion, version => {
     if (version > 0 && ready.value) void reload()
   })

@@ -1,8 +1,11 @@
 import { useResizeObserver } from '@vueuse/core'
 import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { usePaneShell } from '@/components/Workspace/Panes/pane-shell.ts'
 import { cornerRadii } from '@/model/browser-views/corner-radii.ts'
 import { getBrowserViewEntry, UNSEEN } from '@/store/browser-views/browser-views.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 
 const OVERLAYS =
   '.velmora-inbox-overlay, .velmora-glance-overlay, .velmora-settings-view, .velmora-fullscreen-pane'
@@ -14,6 +17,9 @@ function levelOf(element: HTMLElement): number {
   const level = overlay ? Number.parseInt(getComputedStyle(overlay).zIndex, 10) : Number.NaN
   return Number.isNaN(level) ? USUAL_LEVEL : level + 1
 }
+/** The page that had the keyboard as it went out of sight, until the window is drawn anew. */
+let leftPage: HTMLElement | null = null
+
 /** Those of the nearest frame that cuts off its corners. */
 function radiiOf(element: HTMLElement): { left: number; right: number } {
   for (let frame = element.parentElement; frame; frame = frame.parentElement) {
@@ -46,23 +52,47 @@ export function useBrowserViewGeometry(options: {
   visible: () => boolean
   dragging: () => boolean
 }): void {
+  const { state } = useVelmora()
   const shell = usePaneShell()
+  const scope = usePaneScope()
+  const isUncovered = usePaneDataVisibility()
+  /** Pages lie over whatever covers their pane. Behind a glance the workspace can still be seen, and they with it. */
+  const isVisible = () =>
+    options.visible() &&
+    (scope?.host.kind === 'workspace'
+      ? !state.paneOverlays.some(({ hostPaneId }) => hostPaneId === scope.paneId)
+      : isUncovered.value)
   /** What its place measured while it was there: laid out anew a page would lose where it was scrolled to. */
   let size = {}
-  const measured = shallowRef({ level: USUAL_LEVEL, left: 0, right: 0 })
+  const measured = shallowRef({ level: USUAL_LEVEL, opacity: '', left: 0, right: 0 })
   function measure(): void {
     const element = options.element()
     if (!element?.checkVisibility()) return
     size = { width: `${element.offsetWidth}px`, height: `${element.offsetHeight}px` }
-    const next = { level: levelOf(element), ...radiiOf(element) }
+    // Panes that aren't in use are paler.
+    const opacity = getComputedStyle(element).getPropertyValue('--workspace-pane-opacity')
+    const next = { level: levelOf(element), opacity, ...radiiOf(element) }
     if (JSON.stringify(next) !== JSON.stringify(measured.value)) measured.value = next
   }
   useResizeObserver(options.element, measure)
-  watch(options.dragging, () => nextTick(measure), { flush: 'post' })
+  watch(
+    [options.dragging, () => scope?.active, () => state.settings.inactivePaneOpacity],
+    () => nextTick(measure),
+    {
+      flush: 'post',
+    },
+  )
 
   const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
   function hide(wrapper: HTMLElement | undefined): void {
     if (!wrapper || wrapper.style.clipPath) return
+    // What is typed next is meant for what is seen. A pane that only moves shows its page again at once.
+    const { activeElement } = document
+    if (activeElement instanceof HTMLElement && wrapper.contains(activeElement)) {
+      activeElement.blur()
+      leftPage = activeElement
+      setTimeout(() => (leftPage = null))
+    }
     Object.assign(wrapper.style, {
       ...size,
       positionAnchor: '',
@@ -75,7 +105,7 @@ export function useBrowserViewGeometry(options: {
   }
 
   watch(
-    () => [wrapperOf(options.browserId()), options.visible()] as const,
+    () => [wrapperOf(options.browserId()), isVisible()] as const,
     ([wrapper, isVisible], _, onCleanup) => {
       if (!wrapper || !isVisible) return hide(wrapper)
       onCleanup(() => hide(wrapper))
@@ -85,13 +115,14 @@ export function useBrowserViewGeometry(options: {
   watch(
     () => {
       const [wrapper, element] = [wrapperOf(options.browserId()), options.element()]
-      return wrapper && element && options.visible()
+      return wrapper && element && isVisible()
         ? ([wrapper, element, options.dragging(), measured.value] as const)
         : null
     },
     place => {
       if (!place) return
-      const [wrapper, element, isDragging, { left, level, right }] = place
+      const [wrapper, element, isDragging, corners] = place
+      const { level, opacity } = corners
       const anchor = `--view-${options.browserId().replace(/[^\w-]/g, '-')}`
       element.style.setProperty('anchor-name', anchor)
       Object.assign(wrapper.style, {
@@ -102,11 +133,12 @@ export function useBrowserViewGeometry(options: {
         height: 'anchor-size(height)',
         clipPath: '',
         overflow: 'hidden',
-        borderRadius: `0 0 ${right}px ${left}px`,
+        borderRadius: `0 0 ${corners.right}px ${corners.left}px`,
         pointerEvents: isDragging ? 'none' : 'auto',
-        opacity: isDragging ? '0.3' : '',
+        opacity: isDragging ? '0.3' : opacity,
         zIndex: String(level),
       })
+      if (leftPage && wrapper.contains(leftPage)) leftPage.focus({ preventScroll: true })
     },
     { flush: 'post', immediate: true },
   )

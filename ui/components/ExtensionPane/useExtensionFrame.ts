@@ -124,6 +124,9 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
       if (installationId !== options.extension()?.installationId) return
       close('revoked')
       reopen()
+    }).catch(() => {
+      close('Backend unavailable')
+      return () => {}
     })
     if (isUnmounted) stop()
     else unsubscribe = stop

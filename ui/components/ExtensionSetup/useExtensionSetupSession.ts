@@ -4,6 +4,7 @@ import type { ExtensionSetupDraft } from '@shared/extensions/settings.ts'
 import { computed, onScopeDispose, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
 import { closeExtensionFrame } from '@/components/ExtensionPane/useExtensionFrame.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { withLocalEdits } from '@/store/extensions/local-edits.ts'
 import type { ExtensionSettingsDraftHandle } from '@/store/extensions/settings-draft.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -22,6 +23,7 @@ export function useExtensionSetupSession(installationId: string, isSchema: boole
   const { extensions } = useVelmora().state
   const session = shallowRef<ExtensionFrameSession | null>(null)
   const draft = shallowRef<ExtensionSetupDraft | null>(null)
+  const local = withLocalEdits(draft)
   const ready = ref(false)
   const error = ref('')
   const pending = ref(0)
@@ -84,14 +86,14 @@ export function useExtensionSetupSession(installationId: string, isSchema: boole
   return {
     installationId,
     session,
-    draft,
+    draft: local.draft,
     ready,
     error,
     busy: computed(() => pending.value > 0),
     setup,
     async action(method, fields = {}) {
       error.value = ''
-      await setup(method, fields).catch(tell)
+      await local.keep(method, fields, () => setup(method, fields)).catch(tell)
     },
     async finish() {
       error.value = ''

@@ -42,13 +42,13 @@ function createPipelinesPanel() {
   /** Answers of earlier questions come too late. */
   let generation = 0
 
-  const ask = () =>
+  const ask = (from: string | undefined) =>
     pipelines.listPipelines({
       channel: channel.value,
       projectId: projectId.value ?? undefined,
       status: status.value,
       query: settledQuery.value.trim(),
-      cursor,
+      cursor: from,
       limit: PAGE,
     })
   async function read(work: (isCurrent: () => boolean) => Promise<void>, own: number): Promise<void> {
@@ -63,21 +63,23 @@ function createPipelinesPanel() {
   }
   const load = (wanted = PAGE) =>
     read(async isCurrent => {
-      cursor = undefined
       const found: PipelineRow[] = []
+      let next: string | undefined
       do {
-        const page = await ask()
+        const page = await ask(next)
         if (!isCurrent()) return
         found.push(...page.rows)
-        cursor = page.nextCursor
-      } while (cursor && found.length < wanted)
+        next = page.nextCursor
+      } while (next && found.length < wanted)
+      // Only now: after a failure the rows of before can still be followed by more.
+      cursor = next
       rows.value = found
       loaded.value = true
     }, ++generation)
   function loadMore(): void {
     if (!cursor || isLoading || !shown.value) return
     void read(async isCurrent => {
-      const page = await ask()
+      const page = await ask(cursor)
       if (!isCurrent()) return
       rows.value = [...rows.value, ...page.rows]
       cursor = page.nextCursor
@@ -164,6 +166,7 @@ function createPipelinesPanel() {
     inboxKeyFor: ({ linkId, projectId: owner, provider }: PipelineRow) =>
       linkId ? inboxKeys.value.get(JSON.stringify([provider.installationId, owner, linkId])) : undefined,
     openInInbox(key: string) {
+      inbox.clearInboxChecked()
       store.setInboxOpen(true)
       inbox.revealInboxKey(key)
     },

@@ -38,6 +38,7 @@ const LOCAL_SCOPES: readonly ShortcutScopeName[] = [
   'gitMergeMessage',
   'pullRequestComposer',
   'pullRequestDialog',
+  'screenshotAnnotator',
   'taskBoard',
   'taskComposer',
   'taskDraft',
@@ -60,6 +61,7 @@ const LOCAL_COMMANDS: readonly string[] = [
   'cycleAiPermissionMode',
   'openAiAttachmentPicker',
   'captureAiPromptScreenshot',
+  'attachQueuedScreenshotsToAiPrompt',
   'openAiModelPicker',
   'openAiSessionSettings',
 ]

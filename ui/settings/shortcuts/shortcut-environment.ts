@@ -37,8 +37,7 @@ export function getShortcutFeatureGates(settings: GatingSettings): ShortcutFeatu
     windowReload: host !== null,
     windowDevTools: host !== null,
     appQuit: host !== null,
-    // No host takes pictures of the screen yet.
-    screenshots: false,
+    screenshots: host !== null,
   }
 }
 export function getShortcutEnvironment(settings: GatingSettings): ShortcutEnvironment {

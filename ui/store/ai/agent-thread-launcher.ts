@@ -51,6 +51,7 @@ async function launch(
   const { agentConfigOptions, settings } = state
   const session = createAiSession(provider, project?.path ?? cwd, 'New thread', createThreadId(), {
     projectRootPath: project?.path ?? null,
+    target: project && agent.run.worksIn === 'worktree' ? 'newWorktree' : 'local',
     permissionMode: permissionModeFor(
       settings.aiDefaultPermissionModes,
       provider,

@@ -4,7 +4,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
-import { askOverBudget } from './prompts/budget-check.ts'
+import { askOverBudget, askOverBudgetInWords } from './prompts/budget-check.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 import { attachmentPayload } from './sessions/session-marks.ts'
 
@@ -65,7 +65,13 @@ export function createThreadGoals({ state, ai }: AiContext): ThreadGoals {
       const threadId = state.aiSessions[key]?.threadId
       if (!threadId) return false
       try {
-        const reply = await invokeBackend(`${verb}_ai_thread_goal`, { threadId, goalId })
+        const goal = { threadId, goalId }
+        const reply =
+          verb === 'resume'
+            ? await askOverBudgetInWords(state, more =>
+                invokeBackend('resume_ai_thread_goal', { ...goal, ...more }),
+              )
+            : await invokeBackend(`${verb}_ai_thread_goal`, goal)
         if (!ai.applyView(reply)) throw new Error('Goal update returned an invalid session view')
         return true
       } catch (error) {

@@ -30,7 +30,7 @@ export const generateAiThreadTitle =
     try {
       const prepared = await invokeBackend('prepare_ai_title_generation', { cwd, userPrompt })
       if (!prepared) return
-      const raw = await runEphemeralAiRequest(prepared)
+      const raw = await runEphemeralAiRequest({ ...prepared, isAgreed: true })
       title = await invokeBackend('normalize_generated_ai_title', { raw })
       // Somebody may have named it meanwhile.
       if (!title || state.aiThreadSummaries[threadId]?.generatedTitle?.trim()) return

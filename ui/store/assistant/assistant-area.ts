@@ -34,7 +34,10 @@ export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): S
     events: {
       'library:artifact-open-requested'({ artifactId }) {
         if (!getActivePlatformAdapter().browserView) return
-        const isWriting = document.activeElement?.closest('input, textarea, [contenteditable="true"]')
+        // What is written in a page of the web, only the page itself knows.
+        const isWriting = document.activeElement?.closest(
+          'input, textarea, [contenteditable="true"], [data-browser-view-slot]',
+        )
         void store.openArtifact(artifactId, undefined, { focus: !isWriting })
       },
       'ai-session:event'({ event, sessionKey }) {

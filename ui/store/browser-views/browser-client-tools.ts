@@ -8,6 +8,8 @@ import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
 
 /** How long an agent's name stays at a page after its last word. */
 const LABEL_MS = 4000
+/** The page in which each agent worked last. */
+const lastTargets = new Map<string, string>()
 const labelTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
 /** Works in a page for an agent, whose name stands beside the page meanwhile. Never fails. */
@@ -23,7 +25,9 @@ export async function runPageTool(
   const context: BrowserToolContext = {
     api: getBrowserViewApi(),
     runner: useVelmora(),
+    lastTarget: lastTargets.get(sessionKey),
     onTarget(browserId: string) {
+      lastTargets.set(sessionKey, browserId)
       targets.add(browserId)
       clearTimeout(labelTimers.get(browserId))
       labelTimers.delete(browserId)

@@ -34,17 +34,31 @@ export function collectBrowserTargets(): BrowserTarget[] {
   )
 }
 
+/** The page in which the agent itself worked last: the person may have turned to one of their own since. Else theirs. */
+export const lastUsedTarget = (
+  targets: readonly BrowserTarget[],
+  ofAgent: string | undefined,
+): BrowserTarget | undefined =>
+  targets.find(({ browserId }) => browserId === ofAgent) ??
+  targets.find(({ browserId }) => browserId === activeBrowserViewId.value)
+
 /** What a call means: the page that it names, the last one in use, or the only one. */
 export async function resolveBrowserTarget(
-  api: BrowserViewApi,
+  {
+    api,
+    lastTarget,
+    onTarget,
+  }: {
+    api: BrowserViewApi
+    lastTarget?: string
+    onTarget: (browserId: string) => void
+  },
   browserId: string | undefined,
-  onTarget: (browserId: string) => void,
 ): Promise<BrowserTarget> {
   const targets = collectBrowserTargets()
-  const wanted = browserId ?? activeBrowserViewId.value
-  const target =
-    targets.find(one => one.browserId === wanted) ??
-    (!browserId && targets.length === 1 ? targets[0] : undefined)
+  const target = browserId
+    ? targets.find(one => one.browserId === browserId)
+    : (lastUsedTarget(targets, lastTarget) ?? (targets.length === 1 ? targets[0] : undefined))
   if (!target) {
     if (browserId) throw new Error(`No open browser pane has id ${browserId}; call browser_list`)
     throw new Error(

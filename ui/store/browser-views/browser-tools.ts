@@ -1,8 +1,9 @@
-import type {
-  BrowserViewAction,
-  BrowserViewActionResult,
-  BrowserViewState,
-  ElementTarget,
+import {
+  type BrowserViewAction,
+  type BrowserViewActionResult,
+  type BrowserViewState,
+  type ElementTarget,
+  isNavigableUrl,
 } from '@shared/browser-views.ts'
 import type { ClientToolResult } from '@shared/contract/assistant.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -10,7 +11,7 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import { isArtifactUrlFor } from '@/model/library/artifact-tool-names.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import type { Velmora } from '../useVelmora.ts'
-import { collectBrowserTargets, resolveBrowserTarget } from './browser-targets.ts'
+import { collectBrowserTargets, lastUsedTarget, resolveBrowserTarget } from './browser-targets.ts'
 import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './browser-views.ts'
 
 export interface BrowserToolContext {
@@ -18,6 +19,8 @@ export interface BrowserToolContext {
   runner: Pick<Velmora, 'openPane' | 'openArtifact'>
   /** Called with every page that the call works in. */
   onTarget: (browserId: string) => void
+  /** The page in which this agent worked last. */
+  lastTarget?: string
 }
 type Tool = (
   input: Fields,
@@ -55,24 +58,27 @@ const acting =
     read: (input: Fields) => BrowserViewAction,
     answer = ({ state }: BrowserViewActionResult) => clientToolSuccess(browserToolState(state)),
   ): Tool =>
-  async (input, { api, onTarget }) => {
+  async (input, context) => {
     const action = read(input)
-    const { browserId } = await resolveBrowserTarget(api, optionalStringArg(input, 'browser_id'), onTarget)
-    return answer(await api.act(browserId, action))
+    const { browserId } = await resolveBrowserTarget(context, optionalStringArg(input, 'browser_id'))
+    return answer(await context.api.act(browserId, action))
   }
 
-const navigate: Tool = async (input, { api, onTarget }) => {
+const navigate: Tool = async (input, context) => {
   const [url, wish] = [optionalStringArg(input, 'url'), optionalStringArg(input, 'action')]
   if (!url && !wish) throw new Error('Pass a url or an action')
-  const target = await resolveBrowserTarget(api, optionalStringArg(input, 'browser_id'), onTarget)
+  const target = await resolveBrowserTarget(context, optionalStringArg(input, 'browser_id'))
   if (url && target.artifactId && !isArtifactUrlFor(url, target.artifactId))
     throw new Error('An artifact view can only navigate to its own pages; use browser_open for other URLs')
   const step = wish === 'back' || wish === 'forward' ? wish : 'reload'
-  const { state } = await api.act(target.browserId, url ? { type: 'navigate', url } : { type: step })
+  const { state } = await context.api.act(target.browserId, url ? { type: 'navigate', url } : { type: step })
   return clientToolSuccess(browserToolState(state))
 }
 const open: Tool = async (input, { api, onTarget, runner }) => {
-  const binding = createBrowserBinding(requiredStringArg(input, 'url'))
+  const wanted = requiredStringArg(input, 'url')
+  if (!isNavigableUrl(wanted))
+    throw new Error(`Cannot open ${wanted}: only http, https, file and about URLs load in the browser`)
+  const binding = createBrowserBinding(wanted)
   const { browserId, url } = binding
   const mode = input.new_tab === true ? 'newTab' : 'activeTab'
   // The person goes on where they are.
@@ -84,19 +90,22 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   const { state } = await api.act(browserId, { type: 'waitFor' })
   return clientToolSuccess(browserToolState(state))
 }
-const list: Tool = async () =>
-  clientToolSuccess({
-    browsers: collectBrowserTargets().map(({ artifactId, browserId, label, url }) => {
+const list: Tool = async (_, { lastTarget }) => {
+  const targets = collectBrowserTargets()
+  const last = lastUsedTarget(targets, lastTarget)
+  return clientToolSuccess({
+    browsers: targets.map(({ artifactId, browserId, label, url }) => {
       const page = browserViewStates.get(browserId)
       return {
         browser_id: browserId,
         url: page?.url || url,
         title: page?.title || label || '',
-        last_used: activeBrowserViewId.value === browserId,
+        last_used: last?.browserId === browserId,
         ...(artifactId && { kind: 'artifact', artifact_id: artifactId }),
       }
     }),
   })
+}
 
 const tools: Readonly<Record<string, Tool>> = {
   browser_list: list,

@@ -1,3 +1,4 @@
+import { CAPTURE_VIEW } from '@shared/browser-views.ts'
 import { listLayoutPanes, listLeafBindings } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { artifactRuntimeKey, libraryArtifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
@@ -33,7 +34,9 @@ export function useBrowserViewReaper(): void {
     watch(
       () => {
         const wanted = collectReferencedBrowserIds()
-        return [...browserViewStates.keys()].map(id => `${wanted.has(id) ? '+' : '-'}${id}`).join('\n')
+        // Whoever takes a picture ends the page for it.
+        const isWanted = (id: string) => wanted.has(id) || id.startsWith(CAPTURE_VIEW)
+        return [...browserViewStates.keys()].map(id => `${isWanted(id) ? '+' : '-'}${id}`).join('\n')
       },
       marks => {
         const unwanted = new Set(marks.split('\n').flatMap(mark => (mark[0] === '-' ? mark.slice(1) : [])))

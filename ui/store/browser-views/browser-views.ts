@@ -1,4 +1,10 @@
-import type { BrowserViewKind, BrowserViewState, PageDialog, PageDownload } from '@shared/browser-views.ts'
+import {
+  type BrowserViewKind,
+  type BrowserViewState,
+  isNavigableUrl,
+  type PageDialog,
+  type PageDownload,
+} from '@shared/browser-views.ts'
 import { ref, shallowReactive } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
@@ -82,7 +88,9 @@ function createEntry(
   url: string,
   kind: BrowserViewKind,
 ): BrowserViewHostEntry {
-  const { element, ready } = api.createView(browserId, url, kind)
+  // One that the host would refuse leaves an empty page, in which another address can be opened.
+  const first = kind === 'browser' && !isNavigableUrl(url) ? '' : url
+  const { element, ready } = api.createView(browserId, first, kind)
   const wrapper = document.createElement('div')
   wrapper.dataset.browserViewSlot = browserId
   const { height, width } = defaultBrowserViewSize

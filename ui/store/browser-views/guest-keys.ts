@@ -21,11 +21,12 @@ function commandOf({ altKey, ctrlKey, key, metaKey, shiftKey }: GuestKeys): keyo
  * The keys that the person presses in a page which has no use for them: those of every browser act on the page, all others
  * are heard as if they had been pressed in its pane.
  */
-export function takeGuestKeys(browserId: () => string, commands: BrowserCommands): void {
+export function takeGuestKeys(browserId: () => string, commands: Partial<BrowserCommands>): void {
   const off = getBrowserViewApi()?.onShortcut(({ browserId: id, ...keys }) => {
     if (id !== browserId()) return
-    const command = commandOf(keys)
-    if (command) return void commands[command]()
+    const name = commandOf(keys)
+    const command = name && commands[name]
+    if (command) return void command()
     const pane = document.querySelector(`[data-browser-id="${CSS.escape(id)}"]`)
     pane?.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }))
   })

@@ -19,7 +19,7 @@ function readPackagePaths(): Record<string, string> {
     return {}
   }
 }
-function rememberPackagePath(installationId: string, path: string): void {
+function rememberPackagePath(installationId: string, path: string | undefined): void {
   const isKnown = (value: unknown) => (typeof value === 'string' ? value : undefined)
   localStorage.setItem(
     PATHS,
@@ -153,6 +153,7 @@ export function createExtensionsArea(
         else if (target)
           await act(async isCurrent => {
             await invokeBackend('extensions_uninstall', { installationId: target.installationId })
+            rememberPackagePath(target.installationId, undefined)
             if (isCurrent() && own.uninstallTarget === target) own.uninstallTarget = null
           })
       },
@@ -173,7 +174,11 @@ export function createExtensionsArea(
       'extensions:open-setup'({ installationId }) {
         if (isOn.value) own.setupTarget = installationId
       },
-      'extensions:linked-review': ({ installationId }) => isOn.value && review(installationId),
+      'extensions:linked-review'({ installationId }) {
+        // What somebody reads just now isn't taken from under their finger; this one waits in the list.
+        const isFree = !own.pending || own.pending.pendingId === installationId
+        if (isOn.value && isFree) void review(installationId)
+      },
       'extensions:frames-revoked'({ installationId }) {
         if (own.setupTarget === installationId) own.setupTarget = null
       },

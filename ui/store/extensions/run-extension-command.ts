@@ -13,7 +13,7 @@ export function canRunExtensionCommand(state: AppState, installationId: string):
   )
 }
 
-/** Tells what comes of it, unless the extension was stopped meanwhile. Never rejects. */
+/** Tells what comes of it, unless the person has stopped the extension meanwhile. Never rejects. */
 export async function runExtensionCommand(
   store: { state: AppState } & Pick<SettingsDialogSlice, 'openSettings'>,
   command: { installationId: string; commandId: string; title: string; projectId: string | null },
@@ -22,7 +22,12 @@ export async function runExtensionCommand(
   const { state } = store
   const toasts = useToastQueue()
   const { host } = state.extensions
-  const isCurrent = () => state.extensions.host === host && canRunExtensionCommand(state, installationId)
+  const isSameHost = () => state.extensions.host === host
+  const isCurrent = () => isSameHost() && canRunExtensionCommand(state, installationId)
+  /** Perhaps for just this. */
+  const isBroken = () =>
+    isSameHost() &&
+    state.extensions.list.some(one => one.installationId === installationId && one.status.kind === 'broken')
   const running = toasts.add({ title: `Running ${title}…`, icon: 'i-lucide-loader-circle', duration: 0 })
   try {
     const { message } = await invokeBackend('extensions_run_command', {
@@ -32,9 +37,9 @@ export async function runExtensionCommand(
     })
     if (message && isCurrent()) toasts.add({ title: message.slice(0, MAX_TEXT), color: 'success' })
   } catch (error) {
-    if (!isCurrent()) return
+    if (!isCurrent() && !isBroken()) return
     const onClick = () => {
-      if (!isCurrent()) return
+      if (!isCurrent() && !isBroken()) return
       store.openSettings('extensions')
       state.extensions.detailId = installationId
     }

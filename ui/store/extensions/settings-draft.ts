@@ -4,15 +4,16 @@ import type {
   ExtensionConfigAction,
   ExtensionSettingsDraft,
 } from '@shared/extensions/settings.ts'
-import { ref, type Ref, type ShallowRef, shallowRef } from 'vue'
+import { ref, type Ref, shallowRef } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { withLocalEdits } from './local-edits.ts'
 
 export type DraftActionKind = DraftEditKind | 'abort' | 'commit' | 'inspect'
 /** Settings of an extension that are being edited. */
 export interface ExtensionSettingsDraftHandle {
   installationId: string
   /** Null until it is there, and between one and the next. */
-  draft: Readonly<ShallowRef<ExtensionSettingsDraft | null>>
+  draft: Readonly<Ref<ExtensionSettingsDraft | null>>
   busy: Readonly<Ref<boolean>>
   error: Readonly<Ref<string>>
   /** Settles when it is done; what fails is told in `error`. */
@@ -24,6 +25,7 @@ export function createExtensionSettingsDraft(
   installationId: string,
 ): ExtensionSettingsDraftHandle & { dispose: () => void } {
   const draft = shallowRef<ExtensionSettingsDraft | null>(null)
+  const local = withLocalEdits(draft)
   const busy = ref(false)
   const error = ref('')
   let isDisposed = false
@@ -74,10 +76,10 @@ export function createExtensionSettingsDraft(
   void enqueue(begin)
   return {
     installationId,
-    draft,
+    draft: local.draft,
     busy,
     error,
-    action: (kind, fields = {}) => enqueue(() => act(kind, fields)),
+    action: (kind, fields = {}) => local.keep(kind, fields, () => enqueue(() => act(kind, fields))),
     dispose() {
       const open = draft.value
       isDisposed = true

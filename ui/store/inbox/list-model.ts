@@ -14,6 +14,8 @@ import { orderedProjects } from '../workspace/projects/ordered-projects.ts'
 import type { InboxItems } from './inbox-items.ts'
 import { changeTriage } from './triage.ts'
 
+/** A source that isn't there by then may never come: it is switched off, or signed out. */
+const MAX_WAIT_MS = 5000
 /** Nobody reads and presses a key quicker. */
 const SETTLE_MS = 400
 
@@ -117,6 +119,17 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     if (!isOpen || !only || key !== held.value?.key) held.value = null
   })
 
+  const hasWaited = shallowRef(false)
+  let waiting: ReturnType<typeof setTimeout> | undefined
+  watch(
+    inboxOpen,
+    isOpen => {
+      clearTimeout(waiting)
+      hasWaited.value = false
+      if (isOpen) waiting = setTimeout(() => (hasWaited.value = true), MAX_WAIT_MS)
+    },
+    { immediate: true, flush: 'sync' },
+  )
   let surprisedAt = -Infinity
   let movedAt = -Infinity
   /** The person made it leave the list themselves. */
@@ -140,7 +153,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         inboxOpen.value,
         list.value,
         selectedKey.value,
-        items.loadedSources.value,
+        hasWaited.value || items.loadedSources.value,
         filter.value,
         projectFilter.value,
         kindFilter.value,
@@ -153,6 +166,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
       const at = previous.findIndex(item => item.key === key)
       if (
         key !== null &&
+        !hasWaited.value &&
         !hasOtherFilters &&
         at < 0 &&
         !positions.value.has(key) &&

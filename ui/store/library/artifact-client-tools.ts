@@ -1,8 +1,8 @@
+import { CAPTURE_VIEW } from '@shared/browser-views.ts'
 import type { ClientToolResult } from '@shared/contract/assistant.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { artifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
-import { artifactUrl } from '@/model/library/artifact-types.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
@@ -12,7 +12,8 @@ import {
   NO_BROWSER,
   requiredStringArg,
 } from '../browser-views/browser-tools.ts'
-import { activeBrowserViewId, disposeBrowserView, ensureBrowserView } from '../browser-views/browser-views.ts'
+import { activeBrowserViewId, disposeBrowserView } from '../browser-views/browser-views.ts'
+import { ensureArtifactPage, isArtifactPageOld, reloadArtifactPage } from './artifact-pages.ts'
 
 const LOAD_MS = 10_000
 /** What a page draws once it has its data. */
@@ -33,7 +34,7 @@ async function openArtifactForAgent(
   if (!pane) throw new Error('Could not open the artifact')
   const browserId = artifactRuntimeKey(pane.paneId)
   activeBrowserViewId.value = browserId
-  await ensureBrowserView(api, browserId, artifactUrl(id), 'artifact')
+  await ensureArtifactPage(api, browserId, id)
   onTarget(browserId)
   await waitForArtifactView(api, browserId)
   return clientToolSuccess({ browser_id: browserId })
@@ -51,9 +52,11 @@ async function captureArtifactImage(
     .find(({ binding }) => binding?.kind === 'artifact' && binding.artifactId === id)
   const browserId = pane
     ? artifactRuntimeKey(pane.id)
-    : `artifact-capture:${id}:${Math.random().toString(36).slice(2, 8)}`
+    : `${CAPTURE_VIEW}${id}:${Math.random().toString(36).slice(2, 8)}`
   try {
-    await ensureBrowserView(api, browserId, artifactUrl(id), 'artifact')
+    await ensureArtifactPage(api, browserId, id)
+    // Out of sight it may still show what the agent has changed since.
+    if (isArtifactPageOld(browserId)) await reloadArtifactPage(api, browserId)
     if (pane) onTarget(browserId)
     await waitForArtifactView(api, browserId)
     const { image, state: page } = await api.act(browserId, { type: 'screenshot', fullPage })

@@ -8,6 +8,7 @@ import { onAppStateReset } from '../app/state-reset.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
 import { changeAppData } from '../workspace/base/app-data.ts'
+import { noteArtifactChange } from './artifact-pages.ts'
 import {
   emptyLibraryResources,
   invalidateLibraryResources,
@@ -100,6 +101,7 @@ export function createLibraryArea(state: AppState): StoreArea<LibraryOperations>
     },
     events: {
       'library:artifacts-changed'(change) {
+        noteArtifactChange(change)
         invalidateLibraryResources(change)
         for (const listener of listeners) listener(change)
       },

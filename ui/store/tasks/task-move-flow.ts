@@ -35,6 +35,8 @@ export interface TaskMoveFlow {
     taskId: string,
     status: string,
     options?: TaskMoveOptions,
+    /** What else the person must know before a completion; without their word nothing moves then. */
+    warning?: string,
   ) => Promise<Task | null>
 }
 
@@ -66,28 +68,29 @@ export function createTaskMoveFlow(
     return `Needs ${missing.join(', ')}. Enable them in Settings → Remote control on the desktop.`
   }
 
-  async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode) {
+  async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
     if (!askCompletion) return 'none'
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
+    const warnings = [...preview.warnings, ...(warning ? [warning] : [])]
     return completionPreviewHasEffect(preview)
-      ? askCompletion({ number: task.number, preview, mode })
+      ? askCompletion({ number: task.number, preview: { ...preview, warnings }, mode })
       : 'none'
   }
 
   return {
-    confirmTaskCompletion,
-    async moveTaskWithConfirmation(taskId, status, options) {
+    confirmTaskCompletion: (taskId, mode) => confirmTaskCompletion(taskId, mode),
+    async moveTaskWithConfirmation(taskId, status, options, warning) {
       const task = findTaskById(tasks, taskId)
       if (task) {
         const isCompletion =
           roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
           roleOfStatus(tasks.statuses, status) === 'done'
-        const choice = isCompletion ? await confirmTaskCompletion(taskId, 'move') : 'none'
-        if (!choice) return null
+        const choice = isCompletion ? await confirmTaskCompletion(taskId, 'move', warning) : 'none'
+        if (!choice || (warning && choice === 'none')) return null
         if (choice === 'run') return commands.completeTask(taskId)
         const refusal = await refuseMove(task, status)
         if (refusal) throw new Error(refusal)

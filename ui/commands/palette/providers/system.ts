@@ -124,6 +124,15 @@ function applicationCommands(store: Velmora): SystemCommand[] {
       onSelect: () => store.newWorkspace(),
     },
     {
+      id: 'capture-annotated-screenshot',
+      label: 'Capture annotated screenshot',
+      description: 'Capture a screenshot, annotate it, and stage it for the next AI prompt',
+      icon: 'camera',
+      keywords: 'screenshot capture screen annotate image picture',
+      command: 'captureAnnotatedScreenshot',
+      onSelect: () => dispatchShortcutAction('captureAnnotatedScreenshot'),
+    },
+    {
       id: 'open-overview-map',
       label: 'Open overview map',
       description: 'See every tab and pane on a zoomable map',

@@ -1,4 +1,5 @@
 import { palette } from '@/commands/palette/palette-store.ts'
+import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -9,6 +10,8 @@ function findSettingsDialog(): HTMLElement | null {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
+  const undo = handledAction(store, store.undo)
+  const redo = handledAction(store, store.redo)
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()
@@ -17,8 +20,13 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       else palette.openPalette()
       return true
     },
-    undo: handledAction(store, store.undo),
-    redo: handledAction(store, store.redo),
+    // The workspace behind the inbox isn't seen.
+    undo: () => !store.inboxOpen.value && undo(),
+    redo: () => !store.inboxOpen.value && redo(),
+    captureAnnotatedScreenshot() {
+      requestCapture()
+      return true
+    },
     openSettings: handledAction(store, () => {
       if (!state.settingsOpen) return store.openSettings()
       const dialog = findSettingsDialog()

@@ -26,6 +26,9 @@ export function useComposerKeys(actions: {
   cycleMode: () => boolean
   cyclePermissionMode: () => void
   openFilePicker: () => boolean
+  captureScreenshot: () => boolean
+  /** Those that wait for a prompt. */
+  attachScreenshots: () => boolean
   openModelPicker: () => void
   openSettings: () => void
   startNewThread: () => void
@@ -60,6 +63,8 @@ export function useComposerKeys(actions: {
         'stopAiGeneration',
         'cycleAiPermissionMode',
         'openAiAttachmentPicker',
+        'captureAiPromptScreenshot',
+        'attachQueuedScreenshotsToAiPrompt',
         'openAiModelPicker',
         'openAiSessionSettings',
       )
@@ -75,6 +80,10 @@ export function useComposerKeys(actions: {
         return true
       case 'openAiAttachmentPicker':
         return actions.openFilePicker()
+      case 'captureAiPromptScreenshot':
+        return actions.captureScreenshot()
+      case 'attachQueuedScreenshotsToAiPrompt':
+        return actions.attachScreenshots()
       case 'openAiModelPicker':
         actions.openModelPicker()
         return true

@@ -15,6 +15,7 @@ const TASK_IMAGE_LIMIT = 10
 /** The pictures of one text about a task, also those that are still being saved. */
 export interface TaskImages {
   projectId: () => string | null
+  origin: () => LibraryItemOrigin | null
   ids: () => readonly string[]
   pending: ComputedRef<boolean>
   notice: Readonly<Ref<string | null>>
@@ -81,6 +82,7 @@ export function useTaskAttachmentInput(of: {
 
   return {
     projectId: of.projectId,
+    origin: of.origin,
     ids: of.ids,
     pending: computed(() => saving.value > 0),
     notice,

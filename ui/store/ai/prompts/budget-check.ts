@@ -1,6 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
-import { parseBudgetBlockedError } from '@/model/ai/budget/budget-block.ts'
+import { agentDisplayName } from '@shared/agent-ids.ts'
+import { budgetBlockedMessage, parseBudgetBlockedError } from '@/model/ai/budget/budget-block.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { type Ref, shallowRef } from 'vue'
@@ -54,6 +55,20 @@ export async function askOverBudget<T>(
     const block = parseBudgetBlockedError(error)
     if (block?.action !== 'askFirst' || !(await budgetAskQueueFor(state).ask(block))) throw error
     return await send({ budgetOverride: true })
+  }
+}
+/** The same where the error is shown as it is. */
+export async function askOverBudgetInWords<T>(
+  state: AppState,
+  send: (more: { budgetOverride?: true }) => Promise<T>,
+): Promise<T> {
+  try {
+    return await askOverBudget(state, send)
+  } catch (error) {
+    const block = parseBudgetBlockedError(error)
+    if (!block) throw error
+    const name = agentDisplayName(block.providerId, state.availableAgents)
+    throw new Error(budgetBlockedMessage(block, name), { cause: error })
   }
 }
 /** Only a prompt that the person sends just now may ask them. */

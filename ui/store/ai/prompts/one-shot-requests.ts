@@ -3,6 +3,8 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { plainFailure } from '@/model/ai/transcript/turn-failure.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { state } from '@/store/app/state.ts'
+import { askOverBudgetInWords } from './budget-check.ts'
 
 /** One question to an agent, in a thread that lives no longer than the answer takes. */
 export interface EphemeralAiRequest {
@@ -22,6 +24,8 @@ export interface EphemeralAiRequest {
   responseSchema?: unknown
   /** Lets the backend keep an agent ready for the next request of the same kind. */
   warmupKey?: string
+  /** It belongs to something to which the person agreed: they aren't asked once more, whatever it costs. */
+  isAgreed?: boolean
 }
 
 /** The system prompt of requests whose answer goes on as it is. */
@@ -53,13 +57,18 @@ async function run(request: EphemeralAiRequest): Promise<string> {
   const { warmupKey, threadPrefix, prompt, timeoutMs, purpose, responseSchema = null } = request
   const spec = specOf(request)
   const question = { prompt, timeoutMs, purpose, responseSchema }
-  if (warmupKey)
-    return invokeBackend('run_warmable_ephemeral_ai_request', { warmupKey, threadPrefix, spec, ...question })
+  const ask = (send: (more: { budgetOverride?: true }) => Promise<string>) =>
+    request.isAgreed ? send({ budgetOverride: true }) : askOverBudgetInWords(state, send)
+  if (warmupKey) {
+    const warmable = { warmupKey, threadPrefix, spec, ...question }
+    return await ask(more => invokeBackend('run_warmable_ephemeral_ai_request', { ...warmable, ...more }))
+  }
   const { id: sessionId } = await invokeBackend('create_ai_session', { spec })
   try {
     await invokeBackend('init_ai_session', { sessionId })
     const { threadId } = spec
-    return await invokeBackend('send_ai_prompt_and_collect', { sessionId, threadId, ...question })
+    const own = { sessionId, threadId, ...question }
+    return await ask(more => invokeBackend('send_ai_prompt_and_collect', { ...own, ...more }))
   } finally {
     invokeBackend('close_ai_session', { sessionId }).catch(() => {})
   }

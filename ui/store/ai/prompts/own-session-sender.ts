@@ -7,6 +7,7 @@ import type { AiContext } from '../ai-context.ts'
 import { sessionKeyOf } from '../sessions/held-sessions.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
 import { startTurnTiming } from '../turn-timings.ts'
+import { askOverBudget } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
 
 /** Above this share of its context an agent of the page's own starts anew with a summary. */
@@ -61,16 +62,17 @@ export function createOwnSessionSender({
     async begin(session, sent) {
       appendTurns(session, sent)
       await ai.ensureBackendSessionStarted(sessionKeyOf(state, session), session)
-      await synced(() =>
+      const send = (more: { budgetOverride?: true }) =>
         invokeBackend('send_ai_prompt', {
+          ...more,
           sessionId: session.backendSessionId!,
           prompt: sent.prompt,
           attachments: sent.attachments.map(attachmentPayload),
           recordUserPrompt: true,
           mode: session.mode,
           submittedAtMs: sent.submittedAtMs,
-        }),
-      )
+        })
+      await synced(() => (sent.interactive ? askOverBudget(state, send) : send({})))
     },
     async join(session, { attachments, displaySegments, displayText: text, prompt }, policy) {
       const kind = policy === 'queue' ? 'queue' : 'steer'

@@ -1,0 +1,13 @@
+import type { ActiveExtension } from '../installations/stored-extension.ts'
+
+/** Whether an extension may lead the person to this address; with `pressed` also where it was approved to ask for data. */
+export function isApprovedLink({ active }: ActiveExtension, url: string, pressed = false): boolean {
+  if (!URL.canParse(url)) return false
+  const { origin, protocol, username } = new URL(url)
+  const { externalLinks, network } = active.manifest.permissions
+  return (
+    /^https?:$/.test(protocol) &&
+    !username &&
+    [...externalLinks, ...(pressed ? network : [])].some(one => one.origin === origin)
+  )
+}

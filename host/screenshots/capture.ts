@@ -1,0 +1,89 @@
+import { execFile } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { ScreenshotCapture, ScreenshotCaptureMode } from '@shared/contract/screenshots.ts'
+import { askPortalForScreenshot, XDisplay } from '../runtime/index.ts'
+import { encodePng } from './png.ts'
+
+/** A large screen over a busy display. */
+const PATIENCE_MS = 5000
+const KEPT_MS = 60_000
+const NOTHING_TAKEN = 'No screenshot was taken.'
+const WINDOWS_SCRIPT = `
+Add-Type -AssemblyName System.Windows.Forms, System.Drawing
+$s = [System.Windows.Forms.SystemInformation]::VirtualScreen
+$b = New-Object System.Drawing.Bitmap $s.Width, $s.Height
+[System.Drawing.Graphics]::FromImage($b).CopyFromScreen($s.Location, [System.Drawing.Point]::Empty, $s.Size)
+$b.Save($env:ORVO_PATH, [System.Drawing.Imaging.ImageFormat]::Png)`
+
+interface Picture {
+  data: Buffer
+  width: number
+  height: number
+}
+
+async function takeFromDisplay(): Promise<Picture | null> {
+  const shown = await XDisplay.use(display => display.picture(display.root), PATIENCE_MS)
+  if (!shown) return null
+  const { height, pixels, width } = shown
+  return { data: await encodePng(pixels, width, height), width, height }
+}
+/** The desktop asks the person, and lets them choose a part of the screen. */
+async function takeFromDesktop(mode: ScreenshotCaptureMode): Promise<Picture | null> {
+  const path = await askPortalForScreenshot(mode === 'zone')
+  if (path === null) throw new Error(NOTHING_TAKEN)
+  return path === undefined ? null : { data: await readFile(path), width: 0, height: 0 }
+}
+
+/** Other systems bring a tool of their own. The path comes by the environment, where nothing in it is a part of the script. */
+async function takeBySystem(mode: ScreenshotCaptureMode): Promise<Picture> {
+  const path = join(tmpdir(), `orvo-${randomUUID()}.png`)
+  const run = promisify(execFile)
+  try {
+    if (process.platform === 'darwin') {
+      const choice = { zone: ['-i', '-s'], window: ['-i', '-w'], screen: [] }[mode]
+      await run('screencapture', ['-x', ...choice, path])
+    } else
+      await run('powershell', ['-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT], {
+        env: { ...process.env, ORVO_PATH: path },
+      })
+    const data = await readFile(path).catch(() => null)
+    if (!data) throw new Error(NOTHING_TAKEN)
+    return { data, width: 0, height: 0 }
+  } finally {
+    await rm(path, { force: true })
+  }
+}
+async function takePicture(mode: ScreenshotCaptureMode): Promise<Picture | null> {
+  if (process.platform !== 'linux') return takeBySystem(mode)
+  // Under Wayland the display shows only windows that don't speak it.
+  const shown = process.env.WAYLAND_DISPLAY ? null : await takeFromDisplay()
+  return shown ?? takeFromDesktop(mode)
+}
+
+const nameOf = (now: Date) =>
+  `screenshot-${now.toISOString().slice(0, 19).replace('T', '-').replaceAll(':', '')}.png`
+
+/** Takes pictures of the screen into a folder of its own, where only the last one stays. */
+export function createScreenshotTaker(
+  folder: string,
+): (mode: ScreenshotCaptureMode) => Promise<ScreenshotCapture> {
+  // What an earlier run has left.
+  rm(folder, { recursive: true, force: true }).catch(() => {})
+  return async mode => {
+    const picture = await takePicture(mode)
+    if (!picture) throw new Error('This desktop gives no pictures of its screen.')
+    const { data, height, width } = picture
+    await rm(folder, { recursive: true, force: true })
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const name = nameOf(new Date())
+    const path = join(folder, name)
+    await writeFile(path, data, { mode: 0o600 })
+    // The page holds it long since, and a screen may show secrets.
+    setTimeout(() => rm(path, { force: true }).catch(() => {}), KEPT_MS).unref()
+    return { mode, name, path, width, height }
+  }
+}

@@ -1,0 +1,19 @@
+const SETTLE_MS = 400
+
+/**
+ * For a question that has just appeared: stops the keys and second clicks that were meant for what stood there before.
+ * Who writes on is heard once their hands have rested. `isAnswer` names the keys that would do something there.
+ */
+export function createHasteFilter(
+  isAnswer: (event: KeyboardEvent) => boolean,
+): (event: KeyboardEvent | MouseEvent) => void {
+  let since = performance.now()
+  return event => {
+    if (!event.isTrusted || performance.now() - since > SETTLE_MS) return
+    const isKey = event instanceof KeyboardEvent
+    if (!(isKey ? isAnswer(event) : event.detail > 1)) return
+    if (isKey && /^\D$/.test(event.key)) since = performance.now()
+    event.preventDefault()
+    event.stopPropagation()
+  }
+}

@@ -1,0 +1,73 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { FakeBackend } from '../app/fake-adapter.ts'
+
+let screenshots: typeof import('./annotated-screenshots.ts')
+let capture: (mode: string) => Promise<object>
+const image = { dataBase64: 'AAAA', width: 2, height: 2 }
+const taken = async (mode: string) => ({ mode, name: 'a.png', path: '/a.png', width: 2, height: 2 })
+
+beforeEach(async () => {
+  vi.stubGlobal('requestAnimationFrame', (drawn: () => void) => setTimeout(drawn))
+  const backend = new FakeBackend()
+  let saved = 0
+  backend.answers.save_annotated_screenshot = ({ name }: { name: string }) => ({
+    id: `${++saved}`,
+    name,
+    path: `/library/${saved}.png`,
+    mimeType: 'image/png',
+    size: 3,
+  })
+  await backend.openPage()
+  const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+  capture = taken
+  Object.assign(getActivePlatformAdapter(), { screenshot: { capture: (mode: string) => capture(mode) } })
+  screenshots = await import('./annotated-screenshots.ts')
+})
+
+test('pictures that nobody asked for wait in order for the next composer', async () => {
+  for (let index = 0; index < 2; index++) {
+    screenshots.requestCapture('ai:gone')
+    await screenshots.captureWithMode('screen')
+    await screenshots.saveAnnotatedScreenshot(image)
+  }
+  const given: AiAttachment[] = []
+  expect(screenshots.attachQueuedScreenshotsTo(one => given.push(one))).toBe(2)
+  expect(given.map(({ path }) => path)).toEqual(['/library/1.png', '/library/2.png'])
+  expect(screenshots.useAnnotatedScreenshots().queuedScreenshots).toEqual([])
+})
+
+test('another request takes nothing from the picture that is being drawn on', async () => {
+  const given: string[] = []
+  screenshots.requestCaptureTo(({ name }) => given.push(name))
+  await screenshots.captureWithMode('zone')
+  screenshots.requestCapture()
+  expect(screenshots.useAnnotatedScreenshots().modePickerOpen).toBe(false)
+  await screenshots.saveAnnotatedScreenshot(image)
+  expect(given).toEqual(['annotated-a.png'])
+})
+
+test('a desktop that answers late, or refuses, leaves the choice to the person', async () => {
+  const state = screenshots.useAnnotatedScreenshots()
+  let answer: (() => void) | undefined
+  capture = mode => new Promise(resolve => (answer = () => resolve(taken(mode))))
+  screenshots.requestCapture()
+  const late = screenshots.captureWithMode('screen')
+  await expect.poll(() => answer).toBeDefined()
+  screenshots.requestCapture()
+  answer!()
+  await late
+  expect([state.annotationOpen, state.modePickerOpen]).toEqual([false, true])
+
+  capture = () => Promise.reject(new Error('No screen.'))
+  await screenshots.captureWithMode('screen')
+  expect([state.modePickerOpen, state.captureError]).toEqual([true, 'No screen.'])
+})
+
+test('presses of the system key that come close together are one', () => {
+  expect([1000, 1500, 1750].map(time => screenshots.handleGlobalShortcutTrigger(time))).toEqual([
+    true,
+    false,
+    true,
+  ])
+})

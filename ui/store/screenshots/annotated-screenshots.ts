@@ -1,0 +1,200 @@
+import { newAttachmentId } from '@shared/ai/ids.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { LibraryItemOrigin, ScreenshotDraft } from '@shared/contract/library.ts'
+import type { ScreenshotCapture, ScreenshotCaptureMode } from '@shared/contract/screenshots.ts'
+import type { LibraryItem } from '@shared/contract/workspace.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { shallowReactive } from 'vue'
+import { isOmpAgentId } from '@/model/agents/agents.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { frameDrawn } from '@/platform/frame-drawn.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+export interface ScreenshotLibraryTarget {
+  projectId: string | null
+  origin: LibraryItemOrigin
+  onSaved: (item: LibraryItem) => void
+}
+/** Who asked for the picture; nobody in particular when it was a key. */
+type Target =
+  | { sessionKey: string }
+  | { attach: (attachment: AiAttachment) => void }
+  | { library: ScreenshotLibraryTarget }
+  | null
+/** The picture as it was drawn on. */
+export interface AnnotatedImage {
+  dataBase64: string
+  width: number
+  height: number
+}
+
+/** Two presses of the system's key so close are one. */
+const SHORTCUT_PAUSE_MS = 750
+const NOT_IN_LIBRARY = 'Unable to save screenshot to the project Library.'
+
+const screenshots = shallowReactive({
+  modePickerOpen: false,
+  annotationOpen: false,
+  /** What is being drawn on. */
+  captureSource: null as ScreenshotCapture | null,
+  captureError: null as string | null,
+  globalShortcutError: null as string | null,
+  /** Nobody had asked for them; the next composer can take them. */
+  queuedScreenshots: [] as readonly ScreenshotDraft[],
+})
+let target: Target = null
+/** Counts the requests: a desktop may take minutes for its answer, or never give one. */
+let latest = 0
+let lastPressedAt = -Infinity
+let handedBinding: string | null = null
+
+const toAttachment = ({ mimeType, name, path, size }: ScreenshotDraft): AiAttachment => ({
+  id: newAttachmentId(),
+  kind: 'image',
+  name,
+  mimeType,
+  size,
+  path,
+  dataBase64: null,
+  previewUrl: null,
+})
+
+/** A session that can take pictures. */
+function findSession(key: string): PageAiSession | null {
+  const session = useVelmora().state.aiSessions[key]
+  return session && !isOmpAgentId(session.provider) ? session : null
+}
+async function saveInLibrary(
+  draft: ScreenshotDraft,
+  place: { projectId: string | null; origin: LibraryItemOrigin },
+): Promise<LibraryItem> {
+  const { useLibrary } = await import('../library/library-area.ts')
+  const item = await useLibrary().saveLibraryScreenshot(draft, place)
+  if (!item) throw new Error(useVelmora().state.error ?? NOT_IN_LIBRARY)
+  return item
+}
+/** The person finds it again when the prompt is long gone. */
+function fileWithThread(session: PageAiSession, draft: ScreenshotDraft): void {
+  const { cwd, label, projectRootPath, provider, threadId } = session
+  const projectId = useVelmora().getProjectForCwd(projectRootPath ?? cwd)?.id ?? null
+  const origin = { kind: 'aiThread', threadId, provider, cwd, projectRootPath, label } as const
+  saveInLibrary(draft, { projectId, origin }).catch(() => {})
+}
+function attachToSession(key: string, session: PageAiSession, drafts: readonly ScreenshotDraft[]): void {
+  const attachments = [...session.pendingAttachments, ...drafts.map(toAttachment)]
+  useVelmora().updateAiSessionComposer(key, { attachments })
+  for (const draft of drafts) fileWithThread(session, draft)
+}
+
+function open(next: Target): void {
+  // What is drawn just now, and whom it is for, stays.
+  if (screenshots.annotationOpen) return
+  latest++
+  target = next
+  screenshots.captureError = null
+  screenshots.modePickerOpen = true
+}
+/** Opens the choice of what to take. */
+export const requestCapture = (sessionKey?: string): void =>
+  open(sessionKey && findSession(sessionKey) ? { sessionKey } : null)
+export const requestCaptureTo = (attach: (attachment: AiAttachment) => void): void => open({ attach })
+export const requestCaptureToLibrary = (library: ScreenshotLibraryTarget): void => open({ library })
+export function closeModePicker(): void {
+  screenshots.modePickerOpen = false
+}
+
+export async function captureWithMode(mode: ScreenshotCaptureMode): Promise<void> {
+  const own = ++latest
+  closeModePicker()
+  screenshots.captureError = null
+  try {
+    // The choice itself must be gone from the screen: laid out anew, and shown.
+    await frameDrawn()
+    await frameDrawn()
+    const capture = await getActivePlatformAdapter().screenshot.capture(mode)
+    if (own !== latest) return
+    screenshots.captureSource = capture
+    screenshots.annotationOpen = true
+  } catch (error) {
+    if (own !== latest) return
+    screenshots.captureError = toErrorMessage(error)
+    screenshots.modePickerOpen = true
+  }
+}
+export function closeAnnotator(): void {
+  screenshots.annotationOpen = false
+  screenshots.captureSource = null
+  target = null
+}
+
+const saveImage = ({ mode, name }: ScreenshotCapture, image: AnnotatedImage) =>
+  invokeBackend('save_annotated_screenshot', { mode, name: `annotated-${name}`, ...image })
+
+/** Gives the picture to who asked for it. */
+export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<void> {
+  const { captureSource } = screenshots
+  if (!captureSource) return
+  const saved = await saveImage(captureSource, image)
+  if (target && 'library' in target) {
+    const { onSaved, ...place } = target.library
+    onSaved(await saveInLibrary(saved, place))
+  } else if (target && 'attach' in target) target.attach(toAttachment(saved))
+  else {
+    // The thread may have gone meanwhile.
+    const session = target && findSession(target.sessionKey)
+    if (session) attachToSession(target!.sessionKey, session, [saved])
+    else screenshots.queuedScreenshots = [...screenshots.queuedScreenshots, saved]
+  }
+  closeAnnotator()
+}
+export async function saveAnnotatedScreenshotToProject(
+  image: AnnotatedImage,
+  projectId: string,
+): Promise<void> {
+  const { captureSource } = screenshots
+  if (!captureSource) return
+  await saveInLibrary(await saveImage(captureSource, image), { projectId, origin: { kind: 'manual' } })
+  closeAnnotator()
+}
+
+function takeQueue(): readonly ScreenshotDraft[] {
+  const queued = screenshots.queuedScreenshots
+  screenshots.queuedScreenshots = []
+  return queued
+}
+/** Answers how many there were. */
+export function attachQueuedScreenshots(sessionKey: string): number {
+  const session = findSession(sessionKey)
+  const queued = session ? takeQueue() : []
+  if (session && queued.length) attachToSession(sessionKey, session, queued)
+  return queued.length
+}
+export function attachQueuedScreenshotsTo(attach: (attachment: AiAttachment) => void): number {
+  const queued = takeQueue()
+  for (const draft of queued) attach(toAttachment(draft))
+  return queued.length
+}
+
+/** The system may report one press several times. */
+export function handleGlobalShortcutTrigger(now = Date.now()): boolean {
+  if (now - lastPressedAt < SHORTCUT_PAUSE_MS) return false
+  lastPressedAt = now
+  requestCapture()
+  return true
+}
+/** Lets the key work in other programs too, where the system allows it. */
+export async function syncGlobalShortcutBinding(binding: string | null | undefined): Promise<void> {
+  const wanted = binding?.trim() || null
+  if (wanted === handedBinding) return
+  try {
+    await getActivePlatformAdapter().screenshot.setGlobalShortcut(wanted, () => handleGlobalShortcutTrigger())
+    handedBinding = wanted
+    screenshots.globalShortcutError = null
+  } catch (error) {
+    screenshots.globalShortcutError = toErrorMessage(error)
+    console.warn('[screenshots] failed to register global shortcut', error)
+  }
+}
+
+export const useAnnotatedScreenshots = (): Readonly<typeof screenshots> => screenshots
