@@ -215,6 +215,24 @@ test('a device moves tasks as far as that starts no agent', async () => {
   await expect(gate.require('create_task', { projectId: 'p', draft: begun })).rejects.toThrow('Needs')
 })
 
+test('a device that manages automations writes no command into one', async () => {
+  const graphOf = (...data: object[]) => ({
+    nodes: data.map(one => ({ type: 'step', data: one })),
+    edges: [],
+  })
+  const [old, wait] = [{ command: 'npm test' }, { seconds: 1 }]
+  const automation = { id: 'a', graph: graphOf(old), order: 1 }
+  backend.database.documents.put('automation', 'a', automation)
+  const update = (...data: object[]) =>
+    gate.require('update_automation_graph', { automationId: 'a', graph: graphOf(...data) })
+  allow('allowAutomationManagement')
+  await expect(update(old, wait)).resolves.toBeUndefined()
+  await expect(update({ command: 'rm -r .' })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ customScript: { command: 'rm -r .' } })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ permissionMode: 'fullAccess' })).rejects.toThrow('Needs Approve AI')
+  await expect(gate.require('add_automation', { automation })).rejects.toThrow('Needs Run terminals')
+})
+
 test('start-up hears in its own words that there are no terminals', async () => {
   allow()
   await expect(gate.require('list_terminal_pane_states', null)).rejects.toThrow(

@@ -16,10 +16,11 @@ import type { Invoke } from '../automations/run-context.ts'
 import type { Backend } from '../service.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { listProjects } from '../workspace/app-data.ts'
+import { listProjects, readPart } from '../workspace/app-data.ts'
 import { hideInRecords } from './hide-in-records.ts'
 import type { Judges, Needed } from './judge.ts'
 import { createAiJudges } from './judge-ai.ts'
+import { createAutomationJudges } from './judge-automations.ts'
 import { createTaskJudges } from './judge-tasks.ts'
 import { createTerminalEventJudges, createTerminalJudges } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
@@ -56,6 +57,9 @@ export class DeviceGate {
     }
     this.judges = {
       ...createAiJudges(invoke),
+      ...createAutomationJudges(
+        id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
+      ),
       ...createTaskJudges(invoke, () => listProjects(documents())),
       ...createTerminalJudges(invoke),
       add_project: ({ path }) => browsing([path], ['allowProjectManagement']),

@@ -9,8 +9,10 @@ const GRANT: Needed = ['allowAiSessions', 'allowAiGrantPermissions']
 /** In these an agent asks before it does anything; each agent has names of its own for the others. */
 const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
 
+export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
+  !!permissionMode && !ASKING.has(permissionMode)
 const choosing = ({ permissionMode }: { permissionMode?: string | null }): Needed =>
-  permissionMode && !ASKING.has(permissionMode) ? GRANT : USE
+  letsGoOn(permissionMode) ? GRANT : USE
 
 function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolean {
   const choices = configOptions.flatMap(option => listSelectOptions(option))

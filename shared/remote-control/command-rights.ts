@@ -147,8 +147,8 @@ export const COMMAND_RIGHTS = {
   // automations
   prepare_automation_graph_modification: 'allowAutomationManagement',
   normalize_automation_graph_modification_reply: 'allowAutomationManagement',
-  add_automation: 'allowAutomationManagement',
-  update_automation_graph: 'allowAutomationManagement',
+  add_automation: 'payload',
+  update_automation_graph: 'payload',
   rename_automation: 'allowAutomationManagement',
   set_automation_enabled: 'allowAutomationManagement',
   delete_automation: 'allowAutomationManagement',
