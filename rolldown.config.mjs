@@ -51,6 +51,9 @@ export default [
       '@pydantic/genai-prices',
       'quickjs-emscripten-core',
       '@jitl/quickjs-wasmfile-release-sync',
+      // Faster parts of the web sockets, for those who have them.
+      'bufferutil',
+      'utf-8-validate',
     ],
     output: {
       file: 'target/debug/velmora-sidecar',

@@ -19,7 +19,8 @@ import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { createPullRequestsService } from './pull-requests/pull-requests-service.ts'
-import type { Backend, Handler, Handlers, Service } from './service.ts'
+import { createRemoteControlService } from './remote-control/remote-control-service.ts'
+import type { Ask, Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { serveTasks } from './task-client.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
@@ -32,7 +33,7 @@ import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
-function createAreas(backend: Backend): Service[] {
+function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
   const commandHistory = createCommandHistoryService(backend)
@@ -104,7 +105,12 @@ function createAreas(backend: Backend): Service[] {
   Object.assign(handlers, automations.handlers)
   pullRequests.followAgents(invoke, ai.linkThread)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
-  return [...areas, automations, { handlers: {}, close: () => shell.close() }]
+  return [
+    ...areas,
+    automations,
+    createRemoteControlService(backend, invoke, ask),
+    { handlers: {}, close: () => shell.close() },
+  ]
 }
 
 if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)

@@ -1,7 +1,8 @@
 import { encodeEvent, type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
 import type { CommandName } from '@shared/contract/index.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
+import type { Client } from './clients.ts'
+import { type Ask, type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
 
 /** The host kills a backend that takes three seconds to end. */
@@ -9,7 +10,7 @@ const END_MS = 2500
 const LAST_WORDS_MS = 250
 
 /** Answers the host's commands, one JSON object a line, until it closes our input. */
-export function serveHost(createAreas: (backend: Backend) => Service[]): void {
+export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]): void {
   // Nothing but frames may reach standard output.
   console.log = console.info = console.debug = console.error
   const write = (frame: object) => process.stdout.write(`${JSON.stringify(frame)}\n`)
@@ -22,7 +23,7 @@ export function serveHost(createAreas: (backend: Backend) => Service[]): void {
   /** The areas are made when the first of them is asked, so that the first sign of life comes at once. */
   function findHandler(name: string): Handler<CommandName> | undefined {
     if (!services) {
-      const all = (services = createAreas(backend))
+      const all = (services = createAreas(backend, answer))
       handlers = Object.assign({}, ...all.map(service => service.handlers)) as Handlers
       handlers.list_activity = () => all.flatMap(service => service.listActivity?.() ?? [])
     }
@@ -34,26 +35,26 @@ export function serveHost(createAreas: (backend: Backend) => Service[]): void {
     if (isDamage(error)) backend.repair().catch(failure => console.error('[backend] repair failed:', failure))
   }
 
-  async function run(handler: Handler<CommandName>, payload: unknown): Promise<unknown> {
+  async function run(handler: Handler<CommandName>, payload: unknown, from?: Client): Promise<unknown> {
     let result: unknown
     try {
-      result = handler(payload as never)
+      result = handler(payload as never, from)
     } catch (error) {
       if (!isDamage(error)) throw error
       // What failed at once has changed nothing yet, so it can run again.
       await backend.repair()
-      result = handler(payload as never)
+      result = handler(payload as never, from)
     }
     return await result
   }
 
-  async function answer(name: string, payload: unknown): Promise<object> {
+  const answer: Ask = async (name, payload, from) => {
     if (name === 'health_check') return { result: { ok: true, appVersion: APP_VERSION } }
     try {
       await backend.repairing
       const handler = findHandler(name)
       if (!handler) return { error: `Unknown command: ${name}` }
-      return { result: (await run(handler, payload)) ?? null }
+      return { result: (await run(handler, payload, from)) ?? null }
     } catch (error) {
       noteFailure(error)
       return { error: explainFailure(error) }

@@ -9,6 +9,7 @@ import type {
   EventName,
   EventPayload,
 } from '@shared/contract/index.ts'
+import { type Client, OWN_WINDOW } from './clients.ts'
 import { type Database, openDatabase, reopenToWrite } from './storage/database.ts'
 import { migrations } from './storage/migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
@@ -16,12 +17,14 @@ import { repairDatabase } from './storage/repair.ts'
 /** How long a database that can only be read is left at that. */
 const REOPEN_MS = 2000
 
+/** `from` is the page that asks; without it the program itself does. */
 export type Handler<N extends CommandName> = (
   payload: CommandPayload<N>,
+  from?: Client,
 ) => CommandResult<N> | Promise<CommandResult<N>>
 export type Handlers = { [N in CommandName]?: Handler<N> }
 
-type Emit = <N extends EventName>(event: N, payload: EventPayload<N>) => void
+export type TellPage = <N extends EventName>(event: N, payload: EventPayload<N>) => void
 
 /** What every area of the backend is given. */
 export interface Backend {
@@ -33,11 +36,23 @@ export interface Backend {
   readonly storageNotices: StorageNotice[]
   /** Whether the person looks at our window. */
   readonly focused: boolean
-  emit: Emit
-  /** Hears what is told to the page, until the answer is called. */
+  /** Tells every page, or only those of `to`. */
+  emit: <N extends EventName>(event: N, payload: EventPayload<N>, to?: readonly Client[]) => void
+  /** Tells one more page, until the answer is called. */
+  connect(client: Client, tell: TellPage): () => void
+  /** Hears of every page that has gone, which the program's own window never does. */
+  onClientGone(listener: (client: Client) => void): void
+  /** Hears what is told to any page, until the answer is called. */
   onEvent<N extends EventName>(event: N, listener: (payload: EventPayload<N>) => void): () => void
   onFocusChange(listener: (focused: boolean) => void): void
 }
+
+/** Answers any command as the program's host would be answered. */
+export type Ask = (
+  name: string,
+  payload: unknown,
+  from?: Client,
+) => Promise<{ result: unknown } | { error: string }>
 
 /** An area of the backend: the commands that it answers. */
 export interface Service {
@@ -68,14 +83,16 @@ function defaultFolder(): string {
   return join(base, 'Orvo', 'data')
 }
 
-export function openBackend(tellPage: Emit): RunningBackend {
+export function openBackend(tellPage: TellPage): RunningBackend {
   const folder = process.env.ORVO_DATA || defaultFolder()
   const focus = new EventEmitter()
   const events = new EventEmitter()
+  const leaving: ((client: Client) => void)[] = []
+  const pages = new Map<Client, TellPage>([[OWN_WINDOW, tellPage]])
   focus.setMaxListeners(0)
   events.setMaxListeners(0)
-  const emit: Emit = (event, payload) => {
-    tellPage(event, payload)
+  const emit: Backend['emit'] = (event, payload, to) => {
+    for (const [client, tell] of pages) if (!to || to.includes(client)) tell(event, payload)
     events.emit(event, payload)
   }
   const storageNotices: StorageNotice[] = []
@@ -120,6 +137,13 @@ export function openBackend(tellPage: Emit): RunningBackend {
       return focused
     },
     emit,
+    connect(client, tell) {
+      pages.set(client, tell)
+      return () => {
+        if (pages.delete(client)) for (const listener of leaving) listener(client)
+      }
+    },
+    onClientGone: listener => void leaving.push(listener),
     onEvent(event, listener) {
       events.on(event, listener)
       return () => void events.off(event, listener)

@@ -61,6 +61,8 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
     env: {
       ...env,
       ...searchPath(),
+      // Paired devices are shown the same page.
+      ORVO_PAGE: join(applicationFolder, '.output', 'public'),
       VELMORA_HOST_EXECUTABLE: process.execPath,
       VELMORA_HOST_ARGS: JSON.stringify([join(applicationFolder, 'main.js')]),
     },

@@ -132,6 +132,8 @@ export interface WindowFrame {
 
 /** The one object that the host gives its pages, as `window.sidecar`. */
 export interface SidecarBridge {
+  /** The page is shown on a paired device. */
+  readonly isRemote?: true
   readonly updates: {
     getStatus: Asked<'updates:getStatus'>
     check: Asked<'updates:check'>

@@ -4,6 +4,10 @@ import { createApp } from 'vue'
 import App from './app.vue'
 import { installPlugins } from './plugins/index.ts'
 
-const app = createApp(App).use(ui)
-installPlugins(app)
-app.mount('#app')
+function start(): void {
+  const app = createApp(App).use(ui)
+  installPlugins(app)
+  app.mount('#app')
+}
+if (window.sidecar) start()
+else void import('./remote-start.ts').then(({ startRemotely }) => startRemotely(start))

@@ -15,6 +15,7 @@ import { toBudgetError } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
+import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
@@ -148,6 +149,7 @@ export function createAiService(backend: Backend): Service & {
     clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
+  backend.onClientGone(client => sessions.heard.drop(client))
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
   threads.judgeWork = (view, request) =>
     work.judge(view, request) ?? judgeClientTool(view, request) ?? judgeBrowserTool(view, request)
@@ -385,8 +387,8 @@ export function createAiService(backend: Backend): Service & {
       return null
     },
     list_active_ai_prompt_states: () => [...promptStates.values()],
-    set_ai_event_interest({ sessionIds }) {
-      sessions.heard = new Set(sessionIds)
+    set_ai_event_interest({ sessionIds }, from = OWN_WINDOW) {
+      sessions.heard.set(from, sessionIds)
       return null
     },
   }
@@ -432,8 +434,8 @@ export function createAiService(backend: Backend): Service & {
       const projects = listProjects(backend.database.documents)
       return resolveNotification(settings(), projects, summarizeThread(view, details), event)
     },
-    set_ai_session_interest({ threadIds, resyncThreadIds }) {
-      threads.show(threadIds, resyncThreadIds)
+    set_ai_session_interest({ threadIds, resyncThreadIds }, from = OWN_WINDOW) {
+      threads.show(from, threadIds, resyncThreadIds)
       return null
     },
   }

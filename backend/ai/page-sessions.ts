@@ -11,6 +11,7 @@ import { AgentSession, type TurnEnd } from '../agents/agent-session.ts'
 import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
+import { Interests } from '../clients.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
 import type { ThreadHost } from './thread.ts'
@@ -55,8 +56,8 @@ interface PageSession {
 export class PageSessions {
   private readonly sessions = new Map<string, PageSession>()
   private readonly warm = new Map<string, WarmSession>()
-  /** The sessions of which the page wants events. */
-  heard = new Set<string>()
+  /** The sessions of which pages want events. */
+  readonly heard = new Interests()
 
   constructor(private readonly host: ThreadHost) {}
 
@@ -135,14 +136,14 @@ export class PageSessions {
       return
     }
     this.release(session)
-    if (!isDelta) return this.host.emitEvent(session.id, event)
+    if (!isDelta) return this.host.emitEvent(session.id, event, this.heard.clientsOf(session.id))
     session.held = { ...(event as Delta) }
     setTimeout(() => this.release(session), FRAME_MS)
   }
   private release(session: PageSession): void {
     const { held } = session
     session.held = undefined
-    if (held) this.host.emitEvent(session.id, held)
+    if (held) this.host.emitEvent(session.id, held, this.heard.clientsOf(session.id))
   }
 
   private async ask(

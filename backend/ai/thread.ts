@@ -22,6 +22,7 @@ import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import type { TurnEnd, TurnUsage } from '../agents/agent-session.ts'
 import { isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
+import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
@@ -42,7 +43,7 @@ export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'targe
 export interface ThreadHost extends AgentSource {
   database(): Database
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
-  emitEvent(sessionKey: string, event: AiSessionEvent): void
+  emitEvent(sessionKey: string, event: AiSessionEvent, to?: readonly Client[]): void
   maxGoalRetries(): number
   /** How often an agent may use tools for one prompt; null without a limit. */
   maxTurns(agentId: string): number | null

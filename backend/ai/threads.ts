@@ -19,6 +19,7 @@ import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.
 import { noteLimits } from '../ai-usage/limits.ts'
 import { findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
+import { type Client, Interests } from '../clients.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -46,7 +47,7 @@ export class Threads {
   private readonly open = new Map<string, Thread>()
   private readonly making = new Map<string, Promise<Thread>>()
   private readonly worktrees: LinkedWorktrees
-  private shown = new Set<string>()
+  private readonly shown = new Interests()
   /** Hears of every change that a list would show. */
   onSummary: ((summary: AiThreadSummary) => void) | undefined
   /** Hears of every worktree that is made for a thread. */
@@ -69,6 +70,7 @@ export class Threads {
   ) {
     this.store = new ThreadStore(() => backend.database)
     this.worktrees = new LinkedWorktrees(backend)
+    backend.onClientGone(client => this.shown.drop(client))
   }
 
   readonly host: ThreadHost = {
@@ -81,7 +83,7 @@ export class Threads {
     },
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
-    emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
+    emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
     prepareFolder: place => this.prepareFolder(place),
     ruleFor: (view, request) => {
       const rule = this.judgeWork?.(view, request)
@@ -120,7 +122,8 @@ export class Threads {
   }
   private readonly reader: ThreadReader = {
     patch: patch => {
-      if (this.shown.has(patch.threadId)) this.backend.emit('ai-session-view:patch', patch)
+      const viewers = this.shown.clientsOf(patch.threadId)
+      if (viewers.length) this.backend.emit('ai-session-view:patch', patch, viewers)
     },
     whole: view => this.tellWhole(view),
     summary: summary => this.tellSummary(summary),
@@ -128,10 +131,9 @@ export class Threads {
       return process.stdout.writableLength > MAX_UNREAD
     },
   }
-  private tellWhole(view: AiSessionView): void {
+  private tellWhole(view: AiSessionView, to = this.shown.clientsOf(view.threadId)): void {
     const { threadId, revision, viewEpoch } = view
-    if (this.shown.has(threadId))
-      this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view })
+    if (to.length) this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view }, to)
   }
 
   /** Lists show only threads in which something was said. */
@@ -303,14 +305,14 @@ export class Threads {
     source.record.change(view => (view.composer = { text: '', attachments: [], document: null }))
   }
 
-  /** The threads that the page shows. Who is new among them is sent whole: patches may have passed unseen. */
-  show(threadIds: readonly string[], resync: readonly string[] | undefined): void {
-    const before = this.shown
-    this.shown = new Set(threadIds)
-    for (const id of this.shown)
+  /** The threads that a page shows. Who is new among them is sent whole: patches may have passed unseen. */
+  show(client: Client, threadIds: readonly string[], resync: readonly string[] | undefined): void {
+    const before = this.shown.of(client)
+    this.shown.set(client, threadIds)
+    for (const id of this.shown.of(client))
       if (!before.has(id) || !resync || resync.includes(id)) {
         const thread = this.find(id)
-        if (thread) this.tellWhole(thread.record.answer())
+        if (thread) this.tellWhole(thread.record.answer(), [client])
       }
   }
 

@@ -22,12 +22,6 @@ const ANSWERS: Record<string, unknown> = {
   watch_git_worktree: null,
   unwatch_git_worktree: null,
   // library, inbox, mobile, AI usage
-  get_remote_control_connection_status: {
-    state: 'signedOut',
-    lastConnectedAt: null,
-    lastError: null,
-    authFailure: null,
-  },
   publish_remote_attention: null,
 }
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { Backend } from '../service.ts'
+import { type Backend, openBackend } from '../service.ts'
 import { createAppService } from './app-service.ts'
 
 test.runIf(process.platform === 'linux')('finds files by each way in which output names them', async () => {
@@ -16,4 +16,22 @@ test.runIf(process.platform === 'linux')('finds files by each way in which outpu
   const { check_paths_exist: check } = createAppService({} as Backend).handlers
   const known = ['a.txt', '~/a.txt', join(home, 'a.txt')]
   expect(await check!({ cwd: home, paths: [...known, '~/b.txt'] })).toEqual(known)
+})
+
+test('a paired device has a layout of its own, and the inbox of the desktop', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-data-'))
+  vi.stubEnv('ORVO_DATA', folder)
+  const backend = openBackend(() => {})
+  onTestFinished(() => {
+    backend.close()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const { get_app_state: read, save_ui_state: save } = createAppService(backend).handlers
+  const phone = { device: 'phone' }
+  await save!({ workspace: { tabs: ['desk'], inbox: { done: ['a'] } }, explorer: { open: true } })
+  expect(await read!(null, phone)).toMatchObject({ workspace: { inbox: { done: ['a'] } }, explorer: {} })
+  await save!({ workspace: { tabs: ['phone'] }, explorer: {} }, phone)
+  expect(await read!(null, phone)).toMatchObject({ workspace: { tabs: ['phone'], inbox: { done: ['a'] } } })
+  expect(await read!(null)).toMatchObject({ workspace: { tabs: ['desk'] }, explorer: { open: true } })
 })

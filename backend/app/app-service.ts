@@ -2,8 +2,10 @@ import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import type { StoredUiState } from '@shared/contract/app.ts'
+import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
+import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
 import { createOpenHandlers, expandHome } from './open-local.ts'
@@ -24,32 +26,43 @@ const exists = (path: string) =>
     () => false,
   )
 
+/** Where the layout of a page is kept: what one shows is nothing to the others. */
+const uiKeys = ({ device }: Client) => {
+  const end = device === null ? '' : `:${device}`
+  return { workspace: `workspace${end}`, explorer: `explorer${end}` }
+}
+
 /** Start-up, the page's own records, and small questions about this machine. */
 export function createAppService(backend: Backend): Service {
   const { storageNotices } = backend
   return {
     handlers: {
       get_backend_capabilities: () => CAPABILITIES,
-      get_app_state() {
+      get_app_state(_, from = OWN_WINDOW) {
         const { documents } = backend.database
+        const keys = uiKeys(from)
+        const workspace = documents.get<Workspace>('ui', keys.workspace) ?? {}
+        // What was settled in the inbox is settled everywhere.
+        const { inbox } = documents.get<Workspace>('ui', 'workspace') ?? {}
         const settings = readSettings(documents)
         // It may lie elsewhere than at its last start.
         if (settings.launchAtLogin) setLaunchAtLogin(true)
         return {
           data: readAppData(documents),
-          settings,
-          workspace: documents.get('ui', 'workspace') ?? {},
-          explorer: documents.get('ui', 'explorer') ?? {},
+          settings: from.device === null ? settings : hideFromDevices(settings),
+          workspace: inbox ? { ...workspace, inbox } : workspace,
+          explorer: documents.get('ui', keys.explorer) ?? {},
         }
       },
-      save_ui_state({ workspace, explorer }) {
+      save_ui_state({ workspace, explorer }, from = OWN_WINDOW) {
         const { database } = backend
+        const keys = uiKeys(from)
         database.transaction(() => {
           // A phone has no inbox, and says nothing of it.
-          const before = workspace.inbox ? undefined : database.documents.get<Workspace>('ui', 'workspace')
+          const before = workspace.inbox ? undefined : database.documents.get<Workspace>('ui', keys.workspace)
           const inbox = before?.inbox
-          database.documents.put('ui', 'workspace', inbox ? { ...workspace, inbox } : workspace)
-          database.documents.put('ui', 'explorer', explorer)
+          database.documents.put('ui', keys.workspace, inbox ? { ...workspace, inbox } : workspace)
+          database.documents.put('ui', keys.explorer, explorer)
         })
         return null
       },

@@ -11,6 +11,7 @@ import type {
 import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { findProject, listProjects } from '../workspace/app-data.ts'
@@ -103,6 +104,18 @@ export function createDiskSpaceService(
     backend.emit('disk-space:in-use', await scan.listInUse())
   }
   let looking: ReturnType<typeof setInterval> | undefined
+  const lookers = new Set<Client>()
+  function lookOn(): void {
+    clearInterval(looking)
+    looking = undefined
+    if (!lookers.size) return
+    const lookNow = () =>
+      void look().catch(error => console.error('[disk] who uses what is not known:', toErrorMessage(error)))
+    looking = setInterval(lookNow, LOOK_MS)
+    looking.unref()
+    lookNow()
+  }
+  backend.onClientGone(client => lookers.delete(client) && lookOn())
   let lastSeen = ''
   async function look(): Promise<void> {
     if (scan.isRunning) return
@@ -193,17 +206,10 @@ export function createDiskSpaceService(
         sweeper.postpone(minutes)
         return null
       },
-      set_disk_view_open({ open }) {
-        clearInterval(looking)
-        looking = undefined
-        if (!open) return null
-        const lookNow = () =>
-          void look().catch(error =>
-            console.error('[disk] who uses what is not known:', toErrorMessage(error)),
-          )
-        looking = setInterval(lookNow, LOOK_MS)
-        looking.unref()
-        lookNow()
+      set_disk_view_open({ open }, from = OWN_WINDOW) {
+        if (open) lookers.add(from)
+        else lookers.delete(from)
+        lookOn()
         return null
       },
       get_disk_worktree_review: ({ path }) => review(path),

@@ -7,6 +7,7 @@ import {
   type PullRequestPollStatus,
 } from '@shared/pull-requests/polling.ts'
 import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { Client } from '../clients.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, readPart } from '../workspace/app-data.ts'
@@ -43,17 +44,16 @@ interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
 }
 const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
 
+/** What a page shows of pull requests. */
+interface Demand {
+  panes: readonly PullRequestPaneDemand[]
+  assignedCwds: readonly string[]
+  until: number
+}
+
 /** Looks at the forges from time to time: at what the page shows, and at what may concern the person. */
 export class Poller {
-  private demand: {
-    panes: readonly PullRequestPaneDemand[]
-    assignedCwds: readonly string[]
-    until: number
-  } = {
-    panes: [],
-    assignedCwds: [],
-    until: 0,
-  }
+  private readonly demands = new Map<Client, Demand>()
   private readonly status: PullRequestPollStatus = {
     enabled: true,
     pausedUntilMs: null,
@@ -74,6 +74,7 @@ export class Poller {
     private readonly backend: Backend,
     private readonly reader: PullReader,
   ) {
+    backend.onClientGone(client => this.demands.delete(client))
     // Who comes back sees what happened meanwhile.
     backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
     backend.onEvent('settings:changed', ({ pullRequestPollIntervalMinutes: minutes }) => {
@@ -289,21 +290,31 @@ export class Poller {
     return (await Promise.all(found)).flat()
   }
 
-  /** The page names all that it shows, and says so again from time to time. */
-  setDemand(panes: readonly PullRequestPaneDemand[], assignedCwds: readonly string[]): void {
-    const isNew = Date.now() > this.demand.until || !this.demand.panes.length
-    if (isNew) this.lookedAt = Date.now()
-    this.demand = { panes, assignedCwds, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS }
+  /** Each page names all that it shows, and says so again from time to time. */
+  setDemand(client: Client, shown: Pick<Demand, 'panes' | 'assignedCwds'>): void {
+    if (!this.demand.panes.length) this.lookedAt = Date.now()
+    this.demands.set(client, { ...shown, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS })
     // Many changes at once must not put it off for ever.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())
+  }
+  /** What any page shows. */
+  private get demand(): Pick<Demand, 'panes' | 'assignedCwds'> {
+    const all = [...this.demands.values()].filter(({ until }) => Date.now() <= until)
+    const panes = new Map<string, PullRequestPaneDemand>()
+    for (const pane of all.flatMap(one => one.panes)) {
+      const key = `${pane.number} ${pane.cwd}`
+      const families = [...new Set([...(panes.get(key)?.families ?? []), ...pane.families])]
+      panes.set(key, { ...pane, families })
+    }
+    return { panes: [...panes.values()], assignedCwds: [...new Set(all.flatMap(one => one.assignedCwds))] }
   }
   private paneDelay(): number {
     return this.backend.focused ? PANE_MS : AWAY_MS
   }
   private plan(delay: number): void {
     clearTimeout(this.paneTick)
-    const { panes, assignedCwds, until } = this.demand
-    if (this.isClosed || Date.now() > until || (!panes.length && !assignedCwds.length)) return
+    const { panes, assignedCwds } = this.demand
+    if (this.isClosed || (!panes.length && !assignedCwds.length)) return
     this.paneTick = setTimeout(
       () => {
         this.lookedAt = Date.now()

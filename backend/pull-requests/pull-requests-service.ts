@@ -2,6 +2,7 @@ import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
@@ -142,8 +143,8 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       if (place) await reader.list(place, filters?.[0] ?? PULL_REQUEST_FILTERS[0], true)
       return null
     },
-    set_pull_request_demand({ panes, assignedCwds }) {
-      poller.setDemand(panes, assignedCwds)
+    set_pull_request_demand(shown, from = OWN_WINDOW) {
+      poller.setDemand(from, shown)
       return null
     },
   }

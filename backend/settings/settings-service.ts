@@ -1,7 +1,9 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import type { Documents } from '../storage/documents.ts'
 import { setLaunchAtLogin } from '../app/launch-at-login.ts'
+import { hideFromDevices, mergeFromDevice } from './device-settings.ts'
 import { settingsFileHandlers } from './settings-files.ts'
 
 export function readSettings(documents: Documents): Partial<AppSettings> {
@@ -21,14 +23,19 @@ export function createSettingsService(backend: Backend): Service {
   return {
     handlers: {
       ...settingsFileHandlers,
-      get_settings: () => readSettings(backend.database.documents),
-      save_settings({ settings }) {
-        const { launchAtLogin } = readSettings(backend.database.documents)
+      get_settings: (_, { device } = OWN_WINDOW) => {
+        const settings = readSettings(backend.database.documents)
+        return device === null ? settings : hideFromDevices(settings)
+      },
+      save_settings({ settings: sent }, { device } = OWN_WINDOW) {
+        const stored = readSettings(backend.database.documents)
+        const { launchAtLogin } = stored
+        const settings = device === null ? sent : (mergeFromDevice(stored, sent) as AppSettings)
         if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)
         backend.database.documents.put('settings', 'app', settings)
         // The answer comes first; the event tells everybody else.
         setImmediate(() => backend.emit('settings:changed', settings))
-        return settings
+        return device === null ? settings : hideFromDevices(settings)
       },
     },
   }

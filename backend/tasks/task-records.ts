@@ -9,6 +9,7 @@ import type {
   TaskTimelineEntry,
   TaskTimelineEvent,
 } from '@shared/contract/task-records.ts'
+import { type Client, Interests } from '../clients.ts'
 import type { Backend } from '../service.ts'
 import { withFacts } from './task-facts.ts'
 import { TaskStore } from './task-store.ts'
@@ -92,7 +93,7 @@ export class TaskRecords {
   readonly store: TaskStore
   private readonly cache = new Map<string, Tasks>()
   private cached: object | undefined
-  private interest = new Set<string>()
+  private readonly interest = new Interests()
   /** A new series for each run of the program. */
   private readonly epoch = Date.now()
   private readonly revisions = new Map<string, number>()
@@ -100,14 +101,15 @@ export class TaskRecords {
 
   constructor(private readonly backend: Backend) {
     this.store = new TaskStore(() => backend.database)
+    backend.onClientGone(client => this.interest.drop(client))
   }
 
   /** Called after each change, in the order of the changes. */
   onChange(listener: (projectId: string, changed: readonly Task[], before: Tasks) => void): void {
     this.listeners.push(listener)
   }
-  setInterest(projectIds: readonly string[]): void {
-    this.interest = new Set(projectIds)
+  setInterest(client: Client, projectIds: readonly string[]): void {
+    this.interest.set(client, projectIds)
   }
 
   tasksOf(projectId: string): Tasks {
@@ -167,7 +169,8 @@ export class TaskRecords {
 
   private tellTasks(projectId: string, before: Tasks, changed: Task[], removedIds: string[]): void {
     if (!changed.length && !removedIds.length) return
-    if (this.interest.has(projectId)) this.backend.emit('tasks:changed', { upserted: changed, removedIds })
+    const interested = this.interest.clientsOf(projectId)
+    if (interested.length) this.backend.emit('tasks:changed', { upserted: changed, removedIds }, interested)
     const upserted = changed.filter(task => {
       const former = before.get(task.id)
       return !former || !isDeepStrictEqual(toSummary(former), toSummary(task))

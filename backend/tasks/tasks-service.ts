@@ -1,10 +1,8 @@
-import type { Task, TaskOverrides, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import type { TaskOverridesPatch } from '@shared/contract/tasks.ts'
-import { mapWorkflowPhases } from '@shared/task-sizes.ts'
+import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
+import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createTask, requireTitle } from './new-task.ts'
@@ -19,6 +17,7 @@ import { setBlockers, setParent, setRelations } from './task-relations.ts'
 import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
 import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
+import { patchOverrides } from './patch-overrides.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
 import { findTaskStarts } from './workflow/find-task-starts.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
@@ -29,17 +28,6 @@ import { TaskWorkflows } from './workflow/task-workflows.ts'
 import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
 
 const MAX_FIXES = 60
-
-/** A field of null goes; of a map of steps only the steps in the patch change. */
-function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverridesPatch): TaskOverrides {
-  const result: Record<string, unknown> = { ...overrides }
-  for (const [key, value] of Object.entries(patch)) {
-    const isPerStep = key === 'stepModes' || key === 'ai'
-    const steps = isPerStep && value ? { ...(result[key] as object), ...(value as object) } : undefined
-    result[key] = steps ? mapWorkflowPhases(steps, step => step ?? undefined) : (value ?? undefined)
-  }
-  return dropAbsentFields(result) as TaskOverrides
-}
 
 interface TasksService extends Service {
   /** Lets tasks end with a pull request. */
@@ -119,9 +107,9 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     Object.fromEntries(
       Object.entries(handlers).map(([name, handle]) => [
         name,
-        (payload: never) => {
+        (payload: never, from?: Client) => {
           begin()
-          return (handle as (given: never) => unknown)(payload)
+          return (handle as (given: never, from?: Client) => unknown)(payload, from)
         },
       ]),
     )
@@ -142,8 +130,8 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       },
       list_task_slice_proposals: ({ taskId }) => records.store.listParts('proposal', taskId),
       list_task_summaries: ({ projectId }) => records.summaries(projectId),
-      set_task_project_interest({ projectIds }) {
-        records.setInterest(projectIds)
+      set_task_project_interest({ projectIds }, from = OWN_WINDOW) {
+        records.setInterest(from, projectIds)
         return null
       },
       get_effective_task_settings({ taskId }) {

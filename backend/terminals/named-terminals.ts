@@ -14,7 +14,7 @@ function collect(value: unknown, keys: Set<string>): void {
 /** The runtime keys of all terminals that a stored tab, open or closed, or a dashboard can show again. */
 export function listNamedTerminals(documents: Documents): Set<string> {
   const keys = new Set<string>()
-  collect(documents.get('ui', 'workspace'), keys)
+  collect(documents.list('ui'), keys)
   collect(documents.list('dashboard'), keys)
   return keys
 }

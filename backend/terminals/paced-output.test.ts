@@ -1,14 +1,14 @@
 import xterm from '@xterm/headless'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { OutputRing } from './output-ring.ts'
-import { PacedOutput } from './paced-output.ts'
+import { PacedOutput, type Road } from './paced-output.ts'
 
 const MB = 1024 * 1024
 
-function open() {
+function open(road: Road = new Map()) {
   const stream = { epoch: 1, ring: new OutputRing() }
   const sent: { offset: number; text: string }[] = []
-  const pace = new PacedOutput((_, offset, bytes) => sent.push({ offset, text: bytes.toString() }))
+  const pace = new PacedOutput((_, offset, bytes) => sent.push({ offset, text: bytes.toString() }), road)
   let count = 0
   return {
     stream,
@@ -55,7 +55,8 @@ test('a view that fell behind what is kept is told so once, and goes on when it 
 })
 
 test('panes that are busy at the same time share what may be under way', () => {
-  const panes = Array.from({ length: 10 }, open)
+  const road: Road = new Map()
+  const panes = Array.from({ length: 10 }, () => open(road))
   for (let n = 0; n < 15; n++) for (const { print } of panes) print(100_000)
   const underWay = panes.reduce((sum, { end }) => sum + end(), 0)
   expect(underWay).toBeLessThan(4.5 * MB)
@@ -80,7 +81,7 @@ test('a view that falls far behind is spared lines that run through, and ends up
     behind += covered
     received += bytes.length
     waiting.push([bytes, behind])
-  })
+  }, new Map())
   pace.join(1, 0, { lines: 100, seed: Buffer.alloc(0) })
   const draw = async () => {
     const [bytes, end] = waiting.shift()!

@@ -28,13 +28,19 @@ interface Stream {
   readonly ring: OutputRing
 }
 
-/** Everything goes to the page by one road: what one pane has under way, a key's echo in another waits for. */
-const busy = new Map<PacedOutput, number>()
-function countBusy(): number {
+/**
+ * Everything goes to a page by one road: what one pane has under way, a key's echo in another waits for. These are the
+ * busy ones, and since when.
+ */
+export type Road = Map<PacedOutput, number>
+function countBusy(road: Road): number {
   const now = performance.now()
-  for (const [pace, since] of busy) if (now - since > DRAWING_MS) busy.delete(pace)
-  return busy.size
+  for (const [pace, since] of road) if (now - since > DRAWING_MS) road.delete(pace)
+  return road.size
 }
+
+/** `covered` is how many bytes of the stream the sent ones stand for. */
+export type SendOutput = (epoch: number, offset: number, bytes: Buffer, covered: number) => void
 
 /**
  * Sends one pane's output no faster than it is drawn. The program never waits for that: what is held back lies in the
@@ -55,9 +61,9 @@ export class PacedOutput {
   /** What will stand for the next bytes, which are left out. */
   private spared: { standIn: Buffer; covered: number } | null = null
 
-  /** `covered` is how many bytes of the stream the sent ones stand for. */
   constructor(
-    private readonly send: (epoch: number, offset: number, bytes: Buffer, covered: number) => void,
+    private readonly send: SendOutput,
+    private readonly road: Road,
   ) {}
 
   /** Whether the view must attach again to go on. */
@@ -110,7 +116,7 @@ export class PacedOutput {
   }
 
   private noteBusy(): void {
-    if (this.sent - this.drawn > BUSY) busy.set(this, performance.now())
+    if (this.sent - this.drawn > BUSY) this.road.set(this, performance.now())
   }
   private pass(offset: number, bytes: Buffer, covered = bytes.length): void {
     this.sent += covered
@@ -155,7 +161,7 @@ export class PacedOutput {
     }
   }
   private hasRoom(): boolean {
-    const share = Math.min(MAX_WINDOW, WINDOW / Math.max(1, countBusy()))
+    const share = Math.min(MAX_WINDOW, WINDOW / Math.max(1, countBusy(this.road)))
     const window = this.isAwake ? Math.max(MIN_WINDOW, share) : MIN_WINDOW
     return !this.missed && this.sent - this.drawn < window
   }

@@ -366,11 +366,13 @@ export class TerminalSession {
     if (isWritten && !isAnswer) this.blocks?.noteInput(data)
     return isWritten
   }
-  resize(cols: number, rows: number): void {
-    if (this.size.cols === cols && this.size.rows === rows) return
+  /** False when it has this size already. */
+  resize(cols: number, rows: number): boolean {
+    if (this.size.cols === cols && this.size.rows === rows) return false
     this.size = { cols, rows }
     this.blocks?.noteResize()
     this.pty?.resize(cols, rows)
+    return true
   }
   /** Full-screen programs draw themselves anew only when their size changes. */
   redraw(): void {
@@ -452,6 +454,7 @@ export class TerminalSession {
       // A shell that has just started has yet to tell of its first prompt.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
       hasOutput: this.ring.endOffset > 0,
+      size: this.size,
     }
   }
 }

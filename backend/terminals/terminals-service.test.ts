@@ -3,19 +3,21 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
-import type { Handlers } from '../service.ts'
+import type { Client } from '../clients.ts'
+import type { Handlers, RunningBackend } from '../service.ts'
 import { openBackend } from '../service.ts'
 import { createTerminalsService } from './terminals-service.ts'
 
 let folder: string
 let handlers: Required<Handlers>
+let backend: RunningBackend
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'terminals-'))
   vi.stubEnv('ORVO_DATA', folder)
   vi.stubEnv('SHELL', '/bin/bash')
   // Not the start-up files of whoever runs the tests: they may take longer than a test.
   vi.stubEnv('HOME', folder)
-  const backend = openBackend(() => {})
+  backend = openBackend(() => {})
   const service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>
   onTestFinished(async () => {
@@ -152,4 +154,43 @@ test('what a job has printed at the prompt is still there above the next shell',
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
+})
+
+test('a paired device neither sizes nor slows a terminal that the own window shows', async () => {
+  const phone: Client = { device: 'phone' }
+  const told: [string, number][] = []
+  const leave = backend.connect(phone, (event, payload) => {
+    if (event === 'terminal:data') told.push([event, (payload as { data: Uint8Array }).data.length])
+  })
+  await handlers.set_terminal_interest({ paneIds: ['a'], runtimeKeys: [] }, phone)
+  const size = async () => {
+    const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
+    return [
+      ...Buffer.from(seedBase64, 'base64')
+        .toString()
+        .matchAll(/size=(\d+)/g),
+    ].at(-1)?.[1]
+  }
+  const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration
+  const view = { paneId: 'a', viewId: 'v', binding: shell(), rows: 24 }
+  await attach('a', shell())
+  await expect.poll(isReady).toBe(true)
+  await handlers.terminal_attach({ ...view, cols: 30 }, phone)
+  const ask = () =>
+    handlers.write_terminal_input({ paneId: 'a', viewId: 'v', data: 'echo size=$(tput cols)\r' }, phone)
+  await ask()
+  await expect.poll(size).toBe('80')
+  expect(told.length).toBeGreaterThan(0)
+  // A view of another page isn't there for the phone.
+  const foreign = { paneId: 'a', viewId: 'a', data: 'x' }
+  expect(await handlers.write_terminal_input(foreign, phone)).toMatchObject({ accepted: false })
+  await handlers.detach_terminal_view({ paneId: 'a', viewId: 'a' })
+  await ask()
+  await expect.poll(size).toBe('30')
+  await attach('a', shell())
+  leave()
+  const before = told.length
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'echo size=$(tput cols)\r' })
+  await expect.poll(size).toBe('80')
+  expect(told.length).toBe(before)
 })

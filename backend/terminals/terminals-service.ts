@@ -6,6 +6,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { describeTerminal } from '../app/activity.ts'
+import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -16,10 +17,10 @@ import { resolveExitNotification } from './exit-notification.ts'
 import { killProcessesOnPort } from './kill-port.ts'
 import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
-import { PacedOutput } from './paced-output.ts'
 import { blankQuestions } from './output-ring.ts'
 import { hasStartedAnything } from './process-tree.ts'
 import { searchOutput } from './search-output.ts'
+import { type PaneStream, TerminalPages } from './terminal-pages.ts'
 import { TerminalRecords } from './terminal-records.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { TerminalSession } from './terminal-session.ts'
@@ -58,12 +59,22 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   const parked = new Map<string, Set<string>>()
   /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
   const listed = new Map<string, ProjectScript>()
-  /** View id to its pane. */
-  const views = new Map<string, string>()
-  const paces = new Map<string, PacedOutput>()
-  /** Up to which revision the views of a pane know the blocks of its shell. */
-  const toldBlocks = new Map<string, number>()
-  const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
+  const pages = new TerminalPages((client, paneId, epoch, offset, bytes, covered) =>
+    backend.emit(
+      'terminal:data',
+      {
+        paneId,
+        sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
+        epoch,
+        offset,
+        data: bytes,
+        ...(covered !== bytes.length && { covered }),
+        blocks: blocksFor(paneId, pages.streamOf(client, paneId)),
+      },
+      [client],
+    ),
+  )
+  backend.onClientGone(client => pages.drop(client).forEach(fit))
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
   function noteScripts(): (id: string) => ProjectScript | null {
@@ -93,30 +104,19 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   }
 
   /** What its views haven't heard yet of a shell's commands goes with the output. */
-  function blocksFor(paneId: string): BlockStreamPatch | null {
-    const known = toldBlocks.get(paneId)
+  function blocksFor(paneId: string, stream: PaneStream): BlockStreamPatch | null {
+    const known = stream.toldBlocks
     const patch =
       known === undefined ? null : sessions.get(panes.get(paneId) ?? '')?.blocks?.patchSince(known)
-    if (patch) toldBlocks.set(paneId, patch.revision)
+    if (patch) stream.toldBlocks = patch.revision
     return patch ?? null
   }
-  function paceOf(paneId: string): PacedOutput {
-    let pace = paces.get(paneId)
-    if (!pace) {
-      pace = new PacedOutput((epoch, offset, bytes, covered) =>
-        backend.emit('terminal:data', {
-          paneId,
-          sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
-          epoch,
-          offset,
-          data: bytes,
-          ...(covered !== bytes.length && { covered }),
-          blocks: blocksFor(paneId),
-        }),
-      )
-      paces.set(paneId, pace)
-    }
-    return pace
+  /** Gives what a pane shows the size of the view that decides about it. */
+  function fit(paneId: string): void {
+    const session = sessions.get(panes.get(paneId) ?? '')
+    const size = session && pages.findSize(panesOf(session.key))
+    // A view on a paired device has to draw what was made for another size.
+    if (size && session.resize(size.cols, size.rows) && pages.hasDevices) publish(session)
   }
 
   const waiting = new Map<TerminalSession, NodeJS.Timeout>()
@@ -144,14 +144,16 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
             records.note(from)
             listener?.printed(key, bytes)
           }
-          const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
-          for (const paneId of wanted) paceOf(paneId).push(from, offset, bytes)
+          for (const { pace } of panesOf(key).flatMap(paneId => pages.wantedStreams(paneId, key)))
+            pace.push(from, offset, bytes)
         },
         changed(from, only) {
           if (only !== 'output') publish(from)
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
-        isDrawing: () => panesOf(key).some(paneId => paces.get(paneId)?.isDrawing),
+        // No program waits for a paired device.
+        isDrawing: () =>
+          panesOf(key).some(paneId => pages.of(OWN_WINDOW).streams.get(paneId)?.pace.isDrawing),
         statusChanged({ id }, status) {
           if (id) backend.emit('session:status', { sessionId: id, status })
         },
@@ -164,7 +166,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         },
         commandRun: run => listener?.commandRun?.(run),
         blocksChanged() {
-          for (const paneId of panesOf(key)) paces.get(paneId)?.sendNothing()
+          for (const { pace } of panesOf(key).flatMap(paneId => pages.listStreams(paneId))) pace.sendNothing()
         },
         shellIntegration({ id }, kind, value) {
           backend.emit('session:shell-integration', {
@@ -235,8 +237,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     if (before !== key) {
       if (before) parked.set(paneId, (parked.get(paneId) ?? new Set()).add(before))
       panes.set(paneId, key)
-      paces.delete(paneId)
-      toldBlocks.delete(paneId)
+      pages.endStreams(paneId)
       backend.database.documents.put('terminal-pane', paneId, { paneId, key })
     }
     return session
@@ -244,8 +245,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   const sessionOf = (paneId: string) => ensure(paneId, null)
   function unmap(paneId: string): void {
     panes.delete(paneId)
-    paces.delete(paneId)
-    toldBlocks.delete(paneId)
+    pages.endStreams(paneId)
     backend.database.documents.delete('terminal-pane', paneId)
   }
   function forget(session: TerminalSession): void {
@@ -290,9 +290,10 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
 
   return {
     handlers: {
-      set_terminal_interest({ paneIds, runtimeKeys }) {
-        interest.paneIds = new Set(paneIds)
-        interest.runtimeKeys = new Set(runtimeKeys)
+      set_terminal_interest({ paneIds, runtimeKeys }, from = OWN_WINDOW) {
+        const page = pages.of(from)
+        page.paneIds = new Set(paneIds)
+        page.runtimeKeys = new Set(runtimeKeys)
         return null
       },
       list_terminal_pane_states() {
@@ -374,8 +375,8 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           exit,
         )
       },
-      set_terminal_colors(colors) {
-        setTerminalBackground(colors.background)
+      set_terminal_colors(colors, from = OWN_WINDOW) {
+        if (from.device === null) setTerminalBackground(colors.background)
         return null
       },
       kill_processes_on_port: ({ port }) => killProcessesOnPort(port),
@@ -385,12 +386,13 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
-      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsBlocks }) {
+      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsBlocks }, from = OWN_WINDOW) {
         const session = ensure(paneId, binding)
-        const pace = paceOf(paneId)
-        const isCatchingUp = pace.hasMissedOutput && views.has(viewId)
-        views.set(viewId, paneId)
-        session.resize(cols, rows)
+        const stream = pages.streamOf(from, paneId)
+        const { pace } = stream
+        const isCatchingUp = pace.hasMissedOutput && pages.of(from).views.has(viewId)
+        pages.show(from, viewId, paneId, { cols, rows })
+        fit(paneId)
         if (session.kind === 'shell' && !session.running) await start(session)
         // A view that catches up with a flood does so again and again: no program should redraw itself for that.
         else if (session.running && !isCatchingUp) session.redraw()
@@ -398,7 +400,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         session.flush()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // Several views of a pane hear the same changes: none may miss any.
-        if (blocks && !toldBlocks.has(paneId)) toldBlocks.set(paneId, blocks.revision)
+        if (blocks) stream.toldBlocks ??= blocks.revision
         const seed = blocks ? takeEnd(session.ring.seed()) : session.ring.seed(lines)
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
@@ -436,28 +438,30 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           blocks: null,
         }
       },
-      write_terminal_input({ paneId, viewId, data }) {
-        if (views.get(viewId) !== paneId) return { accepted: false, reason: 'notAttached' }
+      write_terminal_input({ paneId, viewId, data }, from = OWN_WINDOW) {
+        if (!pages.isOpen(from, viewId, paneId)) return { accepted: false, reason: 'notAttached' }
         const session = sessionOf(paneId)
         if (!session.running) return { accepted: false, reason: 'notRunning' }
-        // Every view answers what a program asks its terminal; the program wants to hear it once.
-        const first = [...views].find(([, shown]) => panes.get(shown) === session.key)
         const isAnswer = DEVICE_REPLY.test(data)
-        if (isAnswer && first?.[0] !== viewId) return { accepted: true }
+        if (isAnswer && !pages.isAnswering(from, viewId, panesOf(session.key))) return { accepted: true }
         return session.write(data, isAnswer) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
       can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
-      resize_terminal_view({ paneId, viewId, cols, rows }) {
-        if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
+      resize_terminal_view({ paneId, viewId, cols, rows }, from = OWN_WINDOW) {
+        if (!pages.isOpen(from, viewId, paneId)) return null
+        pages.show(from, viewId, paneId, { cols, rows })
+        fit(paneId)
         return null
       },
-      confirm_terminal_output({ paneId, viewId, epoch, offset }) {
+      confirm_terminal_output({ paneId, viewId, epoch, offset }, from = OWN_WINDOW) {
         const session = sessions.get(panes.get(paneId) ?? '')
-        if (session && views.get(viewId) === paneId) paceOf(paneId).confirm(session, epoch, offset)
+        if (session && pages.isOpen(from, viewId, paneId))
+          pages.streamOf(from, paneId).pace.confirm(session, epoch, offset)
         return null
       },
-      detach_terminal_view({ viewId }) {
-        views.delete(viewId)
+      detach_terminal_view({ viewId }, from = OWN_WINDOW) {
+        const paneId = pages.close(from, viewId)
+        if (paneId) fit(paneId)
         return null
       },
     },

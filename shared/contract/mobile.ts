@@ -1,4 +1,55 @@
-/** Commands and events of this area. */
-export interface MobileCommands {}
+import type { RemoteClient } from '../remote-control/handshake.ts'
+import type { Command } from './define.ts'
 
-export interface MobileEvents {}
+export type RemoteControlConnectionState = 'connected' | 'connecting' | 'disconnected' | 'signedOut'
+export interface RemoteControlConnectionStatus {
+  /** "connected" while devices can reach this computer, "signedOut" while none is paired. */
+  state: RemoteControlConnectionState
+  /** When a device last signed in. */
+  lastConnectedAt: string | null
+  lastError: string | null
+  authFailure: boolean
+}
+
+export interface RemoteDevice {
+  id: string
+  client: RemoteClient
+  pairedAtMs: number
+  lastSeenAtMs: number
+  isConnected: boolean
+}
+
+export interface PairingLink {
+  url: string
+  expiresAtMs: number
+}
+/** A browser without a link asks to be let in. */
+export interface PairingRequest {
+  requestId: string
+  expiresAtMs: number
+  client: RemoteClient
+}
+export interface PairingRedemption {
+  atMs: number
+  client: RemoteClient
+}
+
+/** Commands and events of this area. */
+export interface MobileCommands {
+  get_remote_control_connection_status: Command<null, RemoteControlConnectionStatus>
+  retry_remote_control_connection: Command<null, RemoteControlConnectionStatus>
+  /** Opens this computer to the network until the link is used, old or taken back. */
+  create_remote_pairing_link: Command<null, PairingLink>
+  cancel_remote_pairing_link: Command<null, null>
+  respond_pairing_request: Command<{ requestId: string; approve: boolean }, null>
+  list_remote_devices: Command<null, RemoteDevice[]>
+  /** The device is out at once. */
+  remove_remote_device: Command<{ deviceId: string }, null>
+}
+
+export interface MobileEvents {
+  'remote-control-connection:changed': RemoteControlConnectionStatus
+  'remote-pairing:request': PairingRequest
+  'remote-pairing:redeemed': PairingRedemption
+  'remote-devices:changed': null
+}

@@ -35,6 +35,7 @@ export interface TerminalPaneState {
   endOffset: number
   shellIntegration: boolean
   hasOutput: boolean
+  size: TerminalSize
 }
 
 export interface PaneStatus {

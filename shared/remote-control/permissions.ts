@@ -127,3 +127,27 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
     excludeFromSetup: true,
   },
 ]
+
+/** A permission counts only together with those that it requires. */
+export function isPermissionGranted(
+  granted: Partial<RemoteControlPermissions> | undefined,
+  key: RemoteControlPermission,
+): boolean {
+  const requires = remoteControlPermissionCatalog.find(entry => entry.key === key)?.requires ?? []
+  return [key, ...requires].every(one => granted?.[one] === true)
+}
+
+export const remoteControlPermissionsInGroup = (
+  group: RemoteControlPermissionGroup,
+): RemoteControlPermissionEntry[] => remoteControlPermissionCatalog.filter(entry => entry.group === group)
+
+/** The names of what else a granted permission needs; of one that isn't granted nobody has to know. */
+export function remotePermissionsMissingRequirements(
+  { key, requires = [] }: RemoteControlPermissionEntry,
+  granted: Partial<RemoteControlPermissions>,
+): string[] {
+  if (!granted[key]) return []
+  const labelOf = (other: RemoteControlPermission) =>
+    remoteControlPermissionCatalog.find(entry => entry.key === other)?.label ?? other
+  return requires.filter(other => !granted[other]).map(labelOf)
+}

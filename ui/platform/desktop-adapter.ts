@@ -84,13 +84,14 @@ export function createDesktopPlatformAdapter(
     return subscribeSidecarEvent(bridge, event, handler)
   }
   const host = bridge.window
+  const isRemote = bridge.isRemote === true
   let stopHearingShortcut: (() => void) | null = null
 
   return {
     app: {
-      isRemoteControlClient: false,
+      isRemoteControlClient: isRemote,
       hostPlatform: PLATFORMS[bridge.platform as keyof typeof PLATFORMS] ?? 'unknown',
-      keyboardShortcutProfile: 'desktop',
+      keyboardShortcutProfile: isRemote ? 'browser' : 'desktop',
       get backendCapabilities() {
         return capabilities.read()
       },
@@ -129,7 +130,7 @@ export function createDesktopPlatformAdapter(
       saveFile: options => bridge.dialog.save({ ...options }),
     },
     notification: {
-      supported: true,
+      supported: !isRemote,
       runtimeDelivery: 'local',
       isPermissionGranted: async () => true,
       requestPermission: async () => true,
@@ -151,9 +152,9 @@ export function createDesktopPlatformAdapter(
     touchEmulation: { setEnabled: enabled => host.setTouchEmulation(enabled) },
     window: {
       ...host,
-      supported: true,
+      supported: !isRemote,
       dragStrategy: 'app-region',
-      supportsZoom: true,
+      supportsZoom: !isRemote,
       setNativeColorScheme: host.setNativeTheme,
     },
     paths: {

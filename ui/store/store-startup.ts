@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { recordError } from './app/app-log.ts'
 import { followBackendHealth, type HealthFollower } from './app/backend-health-follower.ts'
 import {
@@ -44,7 +45,8 @@ export function createStart(
   function recover(isCurrent: () => boolean): Promise<void> {
     const { declare, load, refresh } = loadsOf(areas)
     const stages = [declare, [() => store.refreshFromBackend()], load, refresh]
-    return runBackendLoads(stages, { reason: 'restart', isCurrent })
+    const reason = isRemoteControlClient() ? 'fresh-session' : 'restart'
+    return runBackendLoads(stages, { reason, isCurrent })
   }
 
   async function start(): Promise<void> {

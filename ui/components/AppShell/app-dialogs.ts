@@ -3,6 +3,7 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
+import { usePairingState, usePairPhoneModal } from '@/store/mobile/pairing-state.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useAnnotatedScreenshots } from '@/store/screenshots/annotated-screenshots.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
@@ -128,6 +129,16 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: () => screenshots.modePickerOpen || screenshots.annotationOpen,
     load: () => import('@/components/ScreenshotAnnotation/ScreenshotDialogs.vue'),
+  },
+  {
+    isOpen: () => usePairPhoneModal().isOpen.value,
+    load: () => import('@/components/Mobile/Pairing/RemotePairingModal.vue'),
+  },
+  {
+    // It hears of the request itself.
+    isOpen: () => usePairingState().isAsked,
+    load: () => import('@/components/Mobile/Pairing/RemotePairingApprovalModal.vue'),
+    early: true,
   },
   {
     isOpen: () => useContextRouting().picker.context !== null,

@@ -2,6 +2,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
+import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
 import { createAgentProbe } from './agent-probe.ts'
 import type { AiContext, AiController } from './ai-context.ts'
@@ -111,11 +112,11 @@ export function createAiArea(
     loads: {
       load: [
         async ({ reason }) => {
-          if (reason !== 'start') await ai.recoverBackendSessionsAfterRestart()
+          if (reason === 'restart') await ai.recoverBackendSessionsAfterRestart()
           await Promise.all([
             summaries.loadAiThreadSummaries(),
             ai.loadActiveAiPromptStates(),
-            ai.loadAiSessionViews(),
+            hasRemoteControlPermission(state.settings, 'allowAiSessions') && ai.loadAiSessionViews(),
           ])
         },
       ],

@@ -1,6 +1,6 @@
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { appendAppLog, recordError } from './app-log.ts'
 import { createStaleResultGuard } from './stale-results.ts'
 
@@ -35,7 +35,8 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
     const isCurrent = () => isSameBackend() && state.backendHealth.status === 'ready'
     recovering = generation
     state.backendRecovering = true
-    operations.markLiveWorkLost(LOST_WORK)
+    // A paired device lost only its connection: what runs on the computer goes on.
+    if (!isRemoteControlClient()) operations.markLiveWorkLost(LOST_WORK)
     try {
       await operations.recover(isCurrent)
       if (!isCurrent()) return

@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
@@ -11,6 +12,11 @@ import { createTunnelsSlice, type TunnelsSlice } from './tunnels-slice.ts'
 /** Terminals, scripts and how everything that runs is doing. */
 export interface TerminalsOperations
   extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice, TunnelsSlice {}
+
+/** A paired device that may use no terminals has none, which is no failure. */
+function allowNoTerminals(error: unknown): void {
+  if (!toErrorMessage(error).includes('Remote terminals and scripts are both disabled')) throw error
+}
 
 export function createTerminalsArea(
   state: AppState,
@@ -34,7 +40,11 @@ export function createTerminalsArea(
       'pane-status:changed': statuses.handlePaneStatusChanged,
     },
     loads: {
-      load: [statuses.loadPaneStatuses, sessions.loadTerminalHistories, tunnels.loadCloudflareTunnels],
+      load: [
+        statuses.loadPaneStatuses,
+        () => sessions.loadTerminalHistories().catch(allowNoTerminals),
+        () => tunnels.loadCloudflareTunnels().catch(allowNoTerminals),
+      ],
     },
     markLiveWorkLost: sessions.markBackendRuntimesLost,
   }

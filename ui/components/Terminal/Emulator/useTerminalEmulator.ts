@@ -7,6 +7,7 @@ import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, wat
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
@@ -86,6 +87,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       view.reset()
       resetFindings()
     },
+    foreignSize: () => (isRemoteControlClient() ? (snapshot.value?.size ?? null) : null),
     onFit: size => view.syncTerminalView(size),
   })
   const { terminal } = host
@@ -172,6 +174,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     host.fit()
   })
   watch(() => snapshot.value?.sessionId, search.restartSearch)
+  if (isRemoteControlClient()) watch(() => Object.values(snapshot.value?.size ?? {}).join(), host.fit)
   watchDebounced(
     () => snapshot.value?.endOffset,
     () => void search.refreshSearch(),

@@ -51,7 +51,9 @@ export interface TerminalWidgetOptions {
   onWriteParsed?: (terminal: Terminal) => void
   onMounted?: (terminal: Terminal) => void
   onDisposed?: () => void
-  /** After every fit, also when the size stayed. */
+  /** The size for which the output is made, where another page decides about it. */
+  foreignSize?: () => TerminalSize | null
+  /** After every fit, also when the size stayed: what there is room for. */
   onFit?: (size: TerminalSize) => void
 }
 export interface TerminalWidgetHost {
@@ -84,6 +86,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   let isFitting = false
   let room: { width: number; height: number } | null = null
   let lastFit: string | null = null
+  let fitting: TerminalSize | null = null
 
   const canFit = (widget: Terminal) =>
     widget === terminal.value &&
@@ -93,12 +96,14 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   /** What a fit depends on; null while some of it isn't known. */
   function fitKey(widget: Terminal): string | null {
     const cell = measureTerminalCell(widget)
-    return room && cell && [room.width, room.height, cell.width, cell.height, widget.cols, widget.rows].join()
+    if (!room || !cell) return null
+    const { cols, rows } = options.foreignSize?.() ?? widget
+    return [room.width, room.height, cell.width, cell.height, widget.cols, widget.rows, cols, rows].join()
   }
   function report(widget: Terminal): void {
     const { cols, rows } = widget
     if (size.value?.cols !== cols || size.value.rows !== rows) size.value = { cols, rows }
-    options.onFit?.({ cols, rows })
+    options.onFit?.(fitting ?? { cols, rows })
   }
   function fit(): void {
     const widget = terminal.value
@@ -115,7 +120,10 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       },
       write(proposed) {
         if (!proposed || !(proposed.cols > 1) || !(proposed.rows > 0) || !canFit(widget)) return
-        resizeTerminalGrid(widget, proposed)
+        const foreign = options.foreignSize?.() ?? null
+        container.value!.toggleAttribute('data-foreign-size', foreign !== null)
+        fitting = foreign && { cols: proposed.cols, rows: proposed.rows }
+        resizeTerminalGrid(widget, foreign ?? proposed)
         lastFit = fitKey(widget)
         report(widget)
       },

@@ -1,0 +1,293 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
+import type { Invoke } from '../automations/run-context.ts'
+import { type Handlers, openBackend, type RunningBackend } from '../service.ts'
+import { createSettingsService } from '../settings/settings-service.ts'
+import { createTasksService } from '../tasks/tasks-service.ts'
+import { DeviceGate } from './device-gate.ts'
+
+const phone = { device: 'phone' }
+let folder: string
+let backend: RunningBackend
+let gate: DeviceGate
+let settings: Required<Handlers>
+/** What the other areas would answer. */
+let answers: Record<string, unknown>
+
+function allow(...keys: RemoteControlPermission[]): void {
+  const remoteControlPermissions = Object.fromEntries(keys.map(key => [key, true]))
+  const stored = { remoteControlPermissions, remoteControlBaseDirectory: join(folder, 'open') }
+  backend.database.documents.put('settings', 'app', { ...stored, mcpServers: [{ env: { KEY: 'secret' } }] })
+}
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'gate-')))
+  for (const name of ['data', 'app', 'open/new', 'private'])
+    mkdirSync(join(folder, name), { recursive: true })
+  symlinkSync(join(folder, 'private'), join(folder, 'open', 'way-out'))
+  vi.stubEnv('ORVO_DATA', join(folder, 'data'))
+  backend = openBackend(() => {})
+  backend.database.documents.put('project', 'p', {
+    id: 'p',
+    path: join(folder, 'app'),
+    scriptGroups: [],
+    order: 1,
+  })
+  answers = {}
+  gate = new DeviceGate(backend, (async name => answers[name] ?? null) as Invoke)
+  settings = createSettingsService(backend).handlers as Required<Handlers>
+  onTestFinished(() => {
+    backend.close()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+})
+
+const at = (name: string) => join(folder, name)
+const script = { kind: 'script', scriptId: 's' }
+const command = { kind: 'customScript', command: 'rm -r .', cwd: '' }
+const states = [
+  { paneId: 'script', key: 'script:s' },
+  { paneId: 'shell', key: 'shell:project:p' },
+]
+const pending = { threadId: 't', backendSessionId: 'run', pendingQuestions: [{ requestId: 'question' }] }
+const free = {
+  permissionMode: 'yolo',
+  configOptions: [
+    {
+      id: 'mode',
+      selectOptions: { type: 'ungrouped', options: [{ value: 'yolo', autoAcceptPermissionMode: true }] },
+    },
+  ],
+}
+
+type Row = [
+  title: string,
+  name: string,
+  payload: unknown,
+  granted: RemoteControlPermission[],
+  isAllowed: boolean,
+]
+test.each<Row>([
+  ['reads the projects', 'get_app_state', null, [], true],
+  ['types nothing without the right', 'write_terminal_input', { paneId: 'shell' }, ['allowScripts'], false],
+  [
+    'starts a stored script',
+    'ensure_terminal_pane',
+    { request: { binding: script } },
+    ['allowScripts'],
+    true,
+  ],
+  [
+    'starts no other command as a script',
+    'ensure_terminal_pane',
+    { request: { binding: command } },
+    ['allowScripts'],
+    false,
+  ],
+  [
+    'starts no shell by looking at it',
+    'terminal_attach',
+    { paneId: 'shell', binding: null },
+    ['allowScripts'],
+    false,
+  ],
+  [
+    'starts no pane of another kind among scripts',
+    'start_terminal_panes',
+    { paneIds: ['script', 'shell'] },
+    ['allowScripts'],
+    false,
+  ],
+  [
+    'writes no script of its own',
+    'upsert_project_script',
+    {},
+    ['allowProjectManagement', 'allowScripts'],
+    false,
+  ],
+  ['opens nothing on the desktop', 'open_path', { path: '/' }, ['allowTerminals'], false],
+  ['pairs no further device', 'unknown_command', null, ['allowTerminals'], false],
+  ['a name of every object is no command', 'constructor', null, ['allowTerminals'], false],
+  [
+    'answers a question',
+    'respond_ai_pending_input',
+    { sessionId: 'ai:t', requestId: 'question', action: 'accept' },
+    ['allowAiSessions'],
+    true,
+  ],
+  [
+    'grants an agent nothing',
+    'respond_ai_pending_input',
+    { sessionId: 'run', requestId: 'other', action: 'accept' },
+    ['allowAiSessions'],
+    false,
+  ],
+  [
+    'declines what an agent asks',
+    'respond_ai_pending_input',
+    { sessionId: 'run', requestId: 'other', action: 'decline' },
+    ['allowAiSessions'],
+    true,
+  ],
+  [
+    'lets no agent go on without asking',
+    'update_ai_session_settings',
+    { update: { permissionMode: 'acceptEdits' } },
+    ['allowAiSessions'],
+    false,
+  ],
+  [
+    'gives no work to an agent that asks nobody',
+    'send_ai_session_prompt',
+    { threadId: 't' },
+    ['allowAiSessions'],
+    false,
+  ],
+  [
+    'does so with the right',
+    'send_ai_session_prompt',
+    { threadId: 't' },
+    ['allowAiSessions', 'allowAiGrantPermissions'],
+    true,
+  ],
+  [
+    'a right without what it requires counts for nothing',
+    'withdraw_task_approval',
+    {},
+    ['allowTaskWrite'],
+    false,
+  ],
+  ['and with it does', 'withdraw_task_approval', {}, ['allowTaskWrite', 'allowTaskRead'], true],
+])('a device %s', async (_, name, payload, granted, isAllowed) => {
+  allow(...granted)
+  answers = { list_terminal_pane_states: states, list_ai_session_views: [pending], get_ai_session_view: free }
+  const answer = await gate.require(name, payload).then(
+    () => 'allowed',
+    error => (error as Error).message,
+  )
+  expect(answer).toMatch(
+    isAllowed ? /^allowed$/ : /^(Needs .*desktop|Unknown command.*|.*computer itself)\.?$/,
+  )
+})
+
+test('a device looks only into projects, their worktrees and the open folder', async () => {
+  allow('allowProjectManagement')
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      cwd: at('app'),
+      stdio: 'ignore',
+    })
+  git('init')
+  git('commit', '--allow-empty', '-m', 'first')
+  git('worktree', 'add', at('tree'))
+  const look = (cwd: string, path = 'a') => gate.require('get_git_worktree_file_diff', { cwd, path })
+  for (const open of ['app', 'tree', 'open/new']) await expect(look(at(open))).resolves.toBeUndefined()
+  for (const shut of ['private', 'open/way-out', 'data', 'app/../private'])
+    await expect(look(at(shut))).rejects.toThrow('not open')
+  await expect(look(at('app'), '../private/a')).rejects.toThrow('not open')
+  const add = (path: string) => gate.require('add_project', { path: at(path) })
+  await expect(add('open/new')).resolves.toBeUndefined()
+  for (const shut of ['private', 'open/way-out', 'tree']) await expect(add(shut)).rejects.toThrow('outside')
+  await expect(gate.require('discover_project_candidates', {})).rejects.toThrow('outside')
+})
+
+test('a device moves tasks as far as that starts no agent', async () => {
+  const tasks = createTasksService(backend, {
+    offerTools() {},
+    onWaiting: () => () => {},
+  } as unknown as AgentWork)
+  onTestFinished(() => tasks.close!())
+  const ask = (async (name, payload) => await tasks.handlers[name]!(payload as never)) as Invoke
+  gate = new DeviceGate(backend, ask)
+  allow('allowTaskRead', 'allowTaskWrite')
+  const draft = { title: 'a', body: '', status: null, size: null, parentId: null, attachments: [] }
+  const { id: taskId } = await ask('create_task', { projectId: 'p', draft })
+  const move = (status: string) => gate.require('move_task', { taskId, status })
+  await expect(move('backlog')).resolves.toBeUndefined()
+  await expect(move('implementing')).rejects.toThrow('Needs Run task workflows, Use AI sessions')
+  await expect(gate.require('create_task', { projectId: 'p', draft })).resolves.toBeUndefined()
+  const begun = { ...draft, status: 'implementing' }
+  await expect(gate.require('create_task', { projectId: 'p', draft: begun })).rejects.toThrow('Needs')
+})
+
+test('a device that manages automations writes no command into one', async () => {
+  const graphOf = (...data: object[]) => ({
+    nodes: data.map(one => ({ type: 'step', data: one })),
+    edges: [],
+  })
+  const [old, wait] = [{ command: 'npm test' }, { seconds: 1 }]
+  const automation = { id: 'a', graph: graphOf(old), order: 1 }
+  backend.database.documents.put('automation', 'a', automation)
+  const update = (...data: object[]) =>
+    gate.require('update_automation_graph', { automationId: 'a', graph: graphOf(...data) })
+  allow('allowAutomationManagement')
+  await expect(update(old, wait)).resolves.toBeUndefined()
+  await expect(update({ command: 'rm -r .' })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ customScript: { command: 'rm -r .' } })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ permissionMode: 'fullAccess' })).rejects.toThrow('Needs Approve AI')
+  await expect(gate.require('add_automation', { automation })).rejects.toThrow('Needs Run terminals')
+})
+
+test('start-up hears in its own words that there are no terminals', async () => {
+  allow()
+  await expect(gate.require('list_terminal_pane_states', null)).rejects.toThrow(
+    'Remote terminals and scripts are both disabled',
+  )
+})
+
+test('a device neither reads secrets nor gives itself rights', async () => {
+  allow('allowAiSessions')
+  const read = () => settings.get_settings(null) as Record<string, unknown>
+  const before = read()
+  expect(settings.get_settings(null, phone)).not.toHaveProperty('mcpServers')
+  expect(gate.translate('settings:changed', before as never)).not.toHaveProperty('mcpServers')
+  const sent = {
+    remoteControlPermissions: { allowTerminals: true },
+    mcpServers: [],
+    globalVariables: [{ name: 'PATH' }],
+    tasks: {},
+    explorerSide: 'right',
+  }
+  expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')
+  expect(read()).toEqual({ ...before, explorerSide: 'right' })
+})
+
+test('what a device reads of scripts and automations holds no secrets', () => {
+  const secret = 'hunter2hunter2'
+  const scriptGroups = [{ scripts: [{ id: 's', command: `API_TOKEN=${secret} "run"` }] }]
+  const project = { id: 'p', path: at('app'), scriptGroups, order: 1 }
+  backend.database.documents.put('project', 'p', project)
+  const automations = [{ note: secret }]
+  const read = () =>
+    gate.conceal({ data: { projects: [project], automations }, settings: {} }) as { data: unknown }
+  allow()
+  expect(JSON.stringify(read())).not.toContain(secret)
+  expect(read().data).toMatchObject({ projects: [{ id: 'p' }], automations: [{ note: '•••' }] })
+  expect(JSON.stringify(gate.translate('scan:completed', { project } as never))).not.toContain(secret)
+  allow('allowAutomationManagement')
+  expect(read().data).toMatchObject({ automations })
+  allow('allowTerminals')
+  expect(read().data).toMatchObject({ projects: [project] })
+})
+
+test('a device hears only what it may see', () => {
+  for (const { paneId, key } of states)
+    backend.database.documents.put('terminal-pane', paneId, { paneId, key })
+  const hears = (paneId: string) => gate.translate('terminal:data', { paneId } as never) !== undefined
+  const heard = () => [
+    hears('script'),
+    hears('shell'),
+    gate.translate('tasks:changed', {} as never) !== undefined,
+  ]
+  allow()
+  expect(heard()).toEqual([false, false, false])
+  allow('allowScripts', 'allowTaskRead')
+  expect(heard()).toEqual([true, false, true])
+  allow('allowTerminals')
+  expect(heard()).toEqual([true, true, false])
+})

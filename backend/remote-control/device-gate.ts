@@ -1,0 +1,131 @@
+import type { CommandName, EventName, EventPayload } from '@shared/contract/index.ts'
+import {
+  COMMAND_RIGHTS,
+  EVENT_RIGHTS,
+  type JudgedCommand,
+  type Right,
+} from '@shared/remote-control/command-rights.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
+import {
+  isPermissionGranted,
+  type RemoteControlPermission,
+  remoteControlPermissionCatalog,
+} from '@shared/remote-control/permissions.ts'
+import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
+import type { Invoke } from '../automations/run-context.ts'
+import type { Backend } from '../service.ts'
+import { hideFromDevices } from '../settings/device-settings.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects, readPart } from '../workspace/app-data.ts'
+import { hideInRecords } from './hide-in-records.ts'
+import type { Judges, Needed } from './judge.ts'
+import { createAiJudges } from './judge-ai.ts'
+import { createAutomationJudges } from './judge-automations.ts'
+import { createTaskJudges } from './judge-tasks.ts'
+import { createTerminalEventJudges, createTerminalJudges } from './judge-terminals.ts'
+import { KnownPlaces } from './known-places.ts'
+
+/** Their payload is only kept, or tells the backend what it said itself. */
+const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
+  'resolve_ai_runtime_notification',
+  'save_settings',
+  'save_ui_state',
+])
+/** Start-up goes on when it hears this. */
+const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
+
+const labelOf = (key: RemoteControlPermission) =>
+  remoteControlPermissionCatalog.find(entry => entry.key === key)?.label ?? key
+
+/** Decides what paired devices may do and hear, by what the person allows at this moment. */
+export class DeviceGate {
+  private readonly places: KnownPlaces
+  private readonly judges: Judges
+  private readonly eventJudges: ReturnType<typeof createTerminalEventJudges>
+
+  constructor(
+    private readonly backend: Backend,
+    invoke: Invoke,
+  ) {
+    this.places = new KnownPlaces(backend)
+    const documents = () => backend.database.documents
+    const browsing = async (paths: readonly string[], needed: Needed): Promise<Needed> => {
+      const found = await Promise.all(paths.map(path => this.places.isBrowsable(path)))
+      if (!found.length || found.includes(false))
+        throw new Error('This folder lies outside of the one that is open to paired devices.')
+      return needed
+    }
+    this.judges = {
+      ...createAiJudges(invoke),
+      ...createAutomationJudges(
+        id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
+      ),
+      ...createTaskJudges(invoke, () => listProjects(documents())),
+      ...createTerminalJudges(invoke),
+      add_project: ({ path }) => browsing([path], ['allowProjectManagement']),
+      discover_project_candidates: ({ roots = [] }) => browsing(roots, []),
+    }
+    this.eventJudges = createTerminalEventJudges(
+      paneId => documents().get<{ key: string }>('terminal-pane', paneId)?.key,
+    )
+  }
+
+  private isGranted(key: RemoteControlPermission): boolean {
+    const { remoteControlPermissions: granted } = readSettings(this.backend.database.documents)
+    // Whoever may type commands may run those that are stored.
+    if (key === 'allowScripts' && isPermissionGranted(granted, 'allowTerminals')) return true
+    return isPermissionGranted(granted, key)
+  }
+  private missing(needed: Needed): string[] {
+    return [...new Set(needed)].filter(key => !this.isGranted(key)).map(labelOf)
+  }
+
+  /** Fails when a device may not ask this. */
+  async require(name: string, payload: unknown): Promise<void> {
+    if (!Object.hasOwn(COMMAND_RIGHTS, name)) throw new Error(`Unknown command: ${name}`)
+    const right: Right = COMMAND_RIGHTS[name as CommandName]
+    if (right === 'desktop') throw new Error('This can only be done on the computer itself.')
+    const needed = right === 'payload' ? await this.judge(name as JudgedCommand, payload) : fixed(right)
+    const missing = this.missing(needed)
+    if (missing.length && (name === 'list_terminal_pane_states' || name === 'list_cloudflare_tunnels'))
+      throw new Error(NO_TERMINALS)
+    if (missing.length)
+      throw new Error(
+        `${formatMissingPermissions(missing)}. Enable them in Settings → Remote control on the desktop.`,
+      )
+    if (!WITHOUT_PLACES.has(name)) await this.places.requireKnown(payload)
+  }
+  private async judge(name: JudgedCommand, payload: unknown): Promise<Needed> {
+    const judge = this.judges[name] as (payload: unknown) => Needed | Promise<Needed>
+    return await judge(payload)
+  }
+
+  /** An answer as a device may read it. Who changes automations must see them whole, or would store the gaps. */
+  conceal(answer: unknown): unknown {
+    if (this.isGranted('allowTerminals')) return answer
+    const parts = this.isGranted('allowAutomationManagement')
+      ? (['projects'] as const)
+      : (['projects', 'automations'] as const)
+    return hideInRecords(answer, parts, this.backend.database.documents)
+  }
+
+  /** What devices are told of an event; undefined when it is nothing to them. */
+  translate<N extends EventName>(event: N, payload: EventPayload<N>): EventPayload<N> | undefined {
+    const right: Right = EVENT_RIGHTS[event]
+    if (right === 'desktop') return undefined
+    const judge = this.eventJudges[event as keyof typeof this.eventJudges] as (given: unknown) => Needed
+    if (this.missing(right === 'payload' ? judge(payload) : fixed(right)).length) return undefined
+    if (event === 'scan:completed') {
+      const { project } = payload as EventPayload<'scan:completed'>
+      const { projects } = this.conceal({ projects: [project], automations: [] }) as AppDataChange
+      return { project: projects[0] } as EventPayload<N>
+    }
+    if (event !== 'settings:changed') return payload
+    return hideFromDevices(payload as EventPayload<'settings:changed'>) as EventPayload<N>
+  }
+}
+
+function fixed(right: Exclude<Right, 'desktop' | 'payload'>): Needed {
+  if (right === 'read') return []
+  return typeof right === 'string' ? [right] : right
+}

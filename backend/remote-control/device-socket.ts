@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto'
+import { encodeEvent } from '@shared/backend-frames.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import {
+  type DeviceKey,
+  REFUSED,
+  type RemoteAnswer,
+  type RemoteClient,
+} from '@shared/remote-control/handshake.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import type { WebSocket } from 'ws'
+import type { Client } from '../clients.ts'
+import type { TellPage } from '../service.ts'
+import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
+
+/** So long has a page to say who it is, once it needs no person for that. */
+const SIGN_IN_MS = 10_000
+const LAST_WORD_MS = 1000
+/** More is said by nobody who isn't in yet. */
+const MAX_GREETING = 4096
+/** A device that takes nothing is let go; it comes again when it can. */
+const MAX_WAITING = 16 * 1024 * 1024
+
+export interface KnownDevice {
+  id: string
+  key: DeviceKey
+}
+/** What the door decides about. */
+export interface Doorkeeper {
+  find(id: string): KnownDevice | undefined
+  /** Uses up the link whose secret is proven; null when none is. */
+  redeem(
+    proof: string,
+    nonce: string,
+    origin: string,
+    key: DeviceKey,
+    client: RemoteClient,
+  ): KnownDevice | null
+  /** Asks the person. */
+  ask(key: DeviceKey, client: RemoteClient, gone: AbortSignal): Promise<KnownDevice | null>
+  /** A device is in, until the answer is called. */
+  enter(client: Client, tell: TellPage, leave: () => void): () => void
+  answer(name: string, payload: unknown, from: Client): Promise<{ result: unknown } | { error: string }>
+}
+
+function toMessage(event: string, payload: unknown): string | Buffer {
+  const [line, data] = encodeEvent(event, payload) as [string, Uint8Array?]
+  if (!data) return line
+  const head = Buffer.from(line)
+  const size = Buffer.alloc(4)
+  size.writeUInt32BE(head.length)
+  return Buffer.concat([size, head, data])
+}
+
+/** Lets a page in that proves who it is, and answers it from then on. */
+export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper): void {
+  const nonce = randomBytes(32).toString('base64')
+  const gone = new AbortController()
+  let client: Client | undefined
+  let leave: (() => void) | undefined
+  let isGreeted = false
+  const say = (answer: RemoteAnswer) => socket.send(JSON.stringify(answer))
+  function refuse(): void {
+    socket.close(REFUSED, 'refused')
+    // It may not want to go.
+    setTimeout(() => socket.terminate(), LAST_WORD_MS).unref()
+  }
+  const limit = setTimeout(refuse, SIGN_IN_MS)
+
+  async function findDevice(greeting: unknown): Promise<KnownDevice | null> {
+    if (!isPlainRecord(greeting)) return null
+    const { ask, device: id, pair, signature } = greeting
+    if (typeof id === 'string' && typeof signature === 'string') {
+      const device = door.find(id)
+      return device && isSignedBy(device, signature, nonce, origin) ? device : null
+    }
+    const asked = isPlainRecord(pair) ? pair : isPlainRecord(ask) ? ask : {}
+    const key = readDeviceKey(asked.key)
+    if (!key) return null
+    const about = readClient(asked.client)
+    if (asked === pair) return door.redeem(String(asked.proof), nonce, origin, key, about)
+    clearTimeout(limit)
+    return door.ask(key, about, gone.signal)
+  }
+  async function greet(text: string): Promise<void> {
+    if (isGreeted || text.length > MAX_GREETING) return refuse()
+    isGreeted = true
+    const device = await findDevice(JSON.parse(text))
+    clearTimeout(limit)
+    if (!device || gone.signal.aborted) return refuse()
+    client = { device: device.id }
+    say({ ready: { device: device.id } })
+    leave = door.enter(
+      client,
+      (event, payload) => {
+        if (socket.bufferedAmount > MAX_WAITING) socket.terminate()
+        else socket.send(toMessage(event, payload))
+      },
+      refuse,
+    )
+  }
+  async function take(text: string): Promise<void> {
+    if (!client) return greet(text)
+    const { id, name, payload = null } = JSON.parse(text) as { id: number; name: string; payload?: unknown }
+    const answer = await door.answer(String(name), payload, client)
+    if (!gone.signal.aborted) say({ id, ...answer })
+  }
+
+  socket.on(
+    'message',
+    data =>
+      void take((data as Buffer).toString()).catch((error: unknown) => {
+        console.error('[remote]', toErrorMessage(error))
+        refuse()
+      }),
+  )
+  // What goes wrong with a connection ends it, and that is all there is to it.
+  socket.on('error', () => {})
+  socket.on('close', () => {
+    clearTimeout(limit)
+    gone.abort()
+    leave?.()
+  })
+  say({ nonce })
+}

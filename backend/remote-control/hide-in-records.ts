@@ -1,0 +1,21 @@
+import type { AppDataChange } from '@shared/contract/workspace.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { SecretFilter } from '../agents/hide-secrets.ts'
+import { listStoredSecrets } from '../settings/setting-secrets.ts'
+import type { Documents } from '../storage/documents.ts'
+
+type Part = 'projects' | 'automations'
+const isRecords = (value: unknown): value is AppDataChange =>
+  isPlainRecord(value) && Array.isArray(value.projects) && Array.isArray(value.automations)
+
+/** Takes the secrets out of what stands in scripts and automations, wherever an answer brings them along. */
+export function hideInRecords(answer: unknown, parts: readonly Part[], documents: Documents): unknown {
+  if (!parts.length || !isPlainRecord(answer)) return answer
+  if (!isRecords(answer)) {
+    const inner = Object.entries(answer).find(([, value]) => isRecords(value))
+    return inner ? { ...answer, [inner[0]]: hideInRecords(inner[1], parts, documents) } : answer
+  }
+  const filter = new SecretFilter(listStoredSecrets(documents))
+  const clean = (value: unknown): unknown => JSON.parse(filter.clean(JSON.stringify(value)))
+  return { ...answer, ...Object.fromEntries(parts.map(part => [part, clean(answer[part])])) }
+}

@@ -1,0 +1,60 @@
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import type { Invoke } from '../automations/run-context.ts'
+import type { Judges, Needed } from './judge.ts'
+
+const USE: Needed = ['allowAiSessions']
+const GRANT: Needed = ['allowAiSessions', 'allowAiGrantPermissions']
+/** In these an agent asks before it does anything; each agent has names of its own for the others. */
+const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
+
+export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
+  !!permissionMode && !ASKING.has(permissionMode)
+const choosing = ({ permissionMode }: { permissionMode?: string | null }): Needed =>
+  letsGoOn(permissionMode) ? GRANT : USE
+
+function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolean {
+  const choices = configOptions.flatMap(option => listSelectOptions(option))
+  return (
+    isFullAccessModeValue(permissionMode) ||
+    choices.some(
+      ({ autoAcceptPermissionMode, value }) => autoAcceptPermissionMode && value === permissionMode,
+    )
+  )
+}
+
+/** To let an agent go on without asking is to answer all that it would have asked. */
+export function createAiJudges(invoke: Invoke) {
+  async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
+    const view = await invoke('get_ai_session_view', { threadId })
+    return view && hasFullAccess(view) ? GRANT : USE
+  }
+  return {
+    send_ai_session_prompt: prompting,
+    mutate_ai_session_queue: prompting,
+    start_ai_thread_goal: prompting,
+    resume_ai_thread_goal: prompting,
+    update_ai_session_settings: ({ update }) => choosing(update),
+    update_ai_session_spec: ({ update }) => choosing(update),
+    broadcast_ai_prompt_state: ({ payload }) => choosing(payload),
+    create_ai_session: ({ spec }) => choosing(spec),
+    run_warmable_ephemeral_ai_request: ({ spec }) => choosing(spec),
+    prewarm_ephemeral_ai_request: ({ spec }) => choosing(spec),
+    async set_ai_config_option({ sessionId, configId, value }) {
+      const options = await invoke('get_ai_session_config_options_by_session_id', { sessionId })
+      const choices = listSelectOptions(options.find(({ id }) => id === configId))
+      const isFree = choices.some(one => one.value === value && one.autoAcceptPermissionMode)
+      return isFree || isFullAccessModeValue(String(value)) ? GRANT : USE
+    },
+    async respond_ai_pending_input({ sessionId, requestId, action }) {
+      if (action !== 'accept') return USE
+      const views = await invoke('list_ai_session_views', null)
+      const key = sessionId.replace(/^ai:/, '')
+      const view = views.find(one => one.threadId === key || one.backendSessionId === key)
+      // An answer to a question allows nothing.
+      return view?.pendingQuestions.some(asked => asked.requestId === requestId) ? USE : GRANT
+    },
+    respond_agent_call: ({ decision }) => (decision === 'deny' ? USE : GRANT),
+  } satisfies Partial<Judges>
+}

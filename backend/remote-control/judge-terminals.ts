@@ -1,0 +1,46 @@
+import type { EventPayload } from '@shared/contract/index.ts'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { Invoke } from '../automations/run-context.ts'
+import type { Judges, Needed } from './judge.ts'
+
+const SCRIPT: Needed = ['allowScripts']
+const ANY: Needed = ['allowTerminals']
+
+/** Only what is stored in a project runs as a script; whatever else a pane can show is as good as a shell. */
+const ofKey = (key: string | undefined): Needed => (key?.startsWith('script:') ? SCRIPT : ANY)
+const ofBinding = (binding: PaneBinding): Needed => (binding.kind === 'script' ? SCRIPT : ANY)
+
+/** Who may use terminals may run scripts in them, too: the gate knows that. */
+export function createTerminalJudges(invoke: Invoke) {
+  const find = async (isWanted: (state: TerminalPaneState) => boolean) =>
+    (await invoke('list_terminal_pane_states', null)).find(isWanted)?.key
+  const ofPane = async ({ paneId }: { paneId: string }) => ofKey(await find(state => state.paneId === paneId))
+  async function ofPanes({ paneIds }: { paneIds: string[] }): Promise<Needed> {
+    const all = await Promise.all(paneIds.map(paneId => ofPane({ paneId })))
+    return all.includes(ANY) ? ANY : SCRIPT
+  }
+  return {
+    terminal_attach: ({ paneId, binding }) => (binding ? ofBinding(binding) : ofPane({ paneId })),
+    ensure_terminal_pane: ({ request }) => ofBinding(request.binding),
+    start_terminal_panes: ofPanes,
+    restart_terminal_panes: ofPanes,
+    stop_terminal_panes: ofPanes,
+    drop_terminal_pane: ofPane,
+    clear_terminal_pane: ofPane,
+    terminal_block_output: ofPane,
+    clear_terminal_history: ({ key }) => ofKey(key),
+    read_terminal_log: ({ key }) => ofKey(key),
+    search_terminal_pane: ({ key }) => ofKey(key),
+    stop_session: async ({ sessionId }) => ofKey(await find(state => state.sessionId === sessionId)),
+    list_terminal_pane_states: () => SCRIPT,
+    list_cloudflare_tunnels: () => SCRIPT,
+  } satisfies Partial<Judges>
+}
+
+export function createTerminalEventJudges(findKey: (paneId: string) => string | undefined) {
+  return {
+    'terminal:data': ({ paneId }: EventPayload<'terminal:data'>) => ofKey(findKey(paneId)),
+    'terminal:state': ({ state }: EventPayload<'terminal:state'>) => ofKey(state.key),
+  }
+}

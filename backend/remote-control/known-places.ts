@@ -1,0 +1,86 @@
+import { realpath } from 'node:fs/promises'
+import { isAbsolute, join } from 'node:path'
+import { isPathInside } from '@shared/paths.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { findRepository } from '../git/repository.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+
+/** Fields that name a folder to work in. */
+const FOLDERS = new Set([
+  'assignedCwds',
+  'checkoutPath',
+  'cwd',
+  'envRootPath',
+  'parentDir',
+  'projectCwd',
+  'projectRoot',
+  'projectRootPath',
+  'roots',
+  'worktreePath',
+  'worktreePaths',
+])
+/** Fields that name a file; most count from such a folder. */
+const FILES = new Set(['path', 'paths', 'previousPath'])
+const KNOWN_MS = 60_000
+
+type Named = readonly [field: string, path: string]
+function* listPaths(value: unknown, field = ''): Generator<Named> {
+  if (typeof value === 'string') {
+    if (value && (FOLDERS.has(field) || FILES.has(field))) yield [field, value]
+  } else if (Array.isArray(value)) for (const one of value) yield* listPaths(one, field)
+  else if (isPlainRecord(value)) {
+    // What the editor keeps of a text is only ever shown.
+    for (const [key, one] of Object.entries(value)) if (key !== 'document') yield* listPaths(one, key)
+  }
+}
+
+const resolveLinks = (path: string) => realpath(path).catch(() => null)
+
+/**
+ * The folders that paired devices may look into: the projects with their worktrees, and what lies in the folder that the
+ * person has opened for browsing.
+ */
+export class KnownPlaces {
+  private readonly known = new Map<string, number>()
+
+  constructor(private readonly backend: Backend) {}
+
+  /** Whether it lies in the folder opened for browsing, behind all links. */
+  async isBrowsable(path: string): Promise<boolean> {
+    const { remoteControlBaseDirectory } = readSettings(this.backend.database.documents)
+    if (!remoteControlBaseDirectory || !isAbsolute(path)) return false
+    const [base, real] = await Promise.all([resolveLinks(remoteControlBaseDirectory), resolveLinks(path)])
+    return !!base && !!real && isPathInside(real, base)
+  }
+  private async isKnown(path: string): Promise<boolean> {
+    const real = isAbsolute(path) ? await resolveLinks(path) : null
+    if (!real) return false
+    if ((this.known.get(real) ?? 0) > performance.now()) return true
+    const roots = listProjects(this.backend.database.documents).map(project => project.path)
+    const own = [...roots, join(this.backend.folder, 'ai-attachments')]
+    const places = (await Promise.all(own.map(resolveLinks))).filter(place => place !== null)
+    const isKnown =
+      places.some(place => isPathInside(real, place)) ||
+      (await this.isBrowsable(real)) ||
+      (await this.isWorktree(real, places))
+    if (isKnown) this.known.set(real, performance.now() + KNOWN_MS)
+    return isKnown
+  }
+  /** A worktree shares its branches with the project that it belongs to. */
+  private async isWorktree(path: string, places: readonly string[]): Promise<boolean> {
+    const commonDir = (await findRepository(path).catch(() => null))?.commonDir
+    const real = commonDir && (await resolveLinks(commonDir))
+    return !!real && places.some(place => isPathInside(real, place))
+  }
+
+  /** Fails when a request names any other place. */
+  async requireKnown(payload: unknown): Promise<void> {
+    for (const [field, path] of listPaths(payload)) {
+      const isRelative = FILES.has(field) && !isAbsolute(path)
+      const isFine = isRelative ? !path.split(/[/\\]/).includes('..') : await this.isKnown(path)
+      if (!isFine) throw new Error('This folder is not open to paired devices.')
+    }
+  }
+}

@@ -1,0 +1,259 @@
+import { createHmac, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { get } from 'node:https'
+import { createConnection } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { type DeviceKey, pairingText, REFUSED, signInText } from '@shared/remote-control/handshake.ts'
+import type { Invoke } from '../automations/run-context.ts'
+import { type Ask, openBackend, type RunningBackend, type Service } from '../service.ts'
+import type { Certificate } from './certificate.ts'
+import { createRemoteControlService } from './remote-control-service.ts'
+
+const ADDRESS = '127.0.0.1'
+let backend: RunningBackend
+let service: Service
+let events: [string, unknown][]
+let addresses: string[]
+const asked: string[] = []
+const run = async <N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> =>
+  (await service.handlers[name]!(payload)) as CommandResult<N>
+
+beforeEach(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'remote-'))
+  mkdirSync(join(folder, 'page', 'assets'), { recursive: true })
+  writeFileSync(join(folder, 'page', 'index.html'), 'the page')
+  writeFileSync(join(folder, 'secret.txt'), 'secret')
+  vi.stubEnv('ORVO_DATA', folder)
+  events = []
+  addresses = [ADDRESS]
+  asked.length = 0
+  backend = openBackend((event, payload) => void events.push([event, payload]))
+  const ask: Ask = async name => {
+    asked.push(name)
+    return { result: name }
+  }
+  const options = { pageFolder: join(folder, 'page'), listAddresses: () => addresses }
+  service = createRemoteControlService(backend, (async () => null) as Invoke, ask, options)
+  onTestFinished(async () => {
+    await service.close!()
+    backend.close()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true, force: true })
+  })
+})
+
+interface Phone {
+  key: DeviceKey
+  privateKey: KeyObject
+}
+function makePhone(): Phone {
+  const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  const { x, y } = publicKey.export({ format: 'jwk' }) as Required<DeviceKey>
+  return { key: { x, y }, privateKey }
+}
+const client = { browser: 'Chrome', os: 'Android' }
+const certificateOf = () => backend.database.documents.get<Certificate>('remote-control', 'authority')!.cert
+
+/** A page on another device, as far as it is let in. */
+async function connect(link: string, headers: { origin?: string; host?: string } = {}) {
+  const { host, origin } = new URL(link)
+  const socket = new WebSocket(`wss://${host}/remote`, {
+    ca: certificateOf(),
+    checkServerIdentity: () => undefined as never,
+    origin,
+    headers,
+    ...headers,
+  })
+  const heard: Record<string, unknown>[] = []
+  socket.on('message', data => heard.push(JSON.parse((data as Buffer).toString())))
+  const closed = new Promise<number>(resolve => socket.on('close', resolve))
+  await new Promise((resolve, reject) => socket.on('message', resolve).on('error', reject))
+  const { nonce } = heard[0] as { nonce: string }
+  const say = (message: unknown) =>
+    socket.send(typeof message === 'string' ? message : JSON.stringify(message))
+  return {
+    closed,
+    heard,
+    say,
+    pair(secret: string, { key }: Phone) {
+      const bytes = Buffer.from(secret, 'base64url')
+      const proof = createHmac('sha256', bytes)
+        .update(pairingText(nonce, origin, key))
+        .digest('base64')
+      say({ pair: { key, proof, client } })
+    },
+    signIn(device: string, { privateKey }: Phone, text = signInText(nonce, origin, device)) {
+      const signature = sign('sha256', Buffer.from(text), { key: privateKey, dsaEncoding: 'ieee-p1363' })
+      say({ device, signature: signature.toString('base64') })
+    },
+    async ready(): Promise<string> {
+      await expect.poll(() => heard.length).toBeGreaterThan(1)
+      return (heard[1] as { ready: { device: string } }).ready.device
+    },
+  }
+}
+const secretOf = (url: string) => new URL(url).hash.slice('#pair='.length)
+async function pair(phone = makePhone()) {
+  const { url } = await run('create_remote_pairing_link', null)
+  const page = await connect(url)
+  page.pair(secretOf(url), phone)
+  return { url, phone, page, device: await page.ready() }
+}
+const isListening = (url: string) =>
+  new Promise<boolean>(resolve => {
+    const socket = createConnection(Number(new URL(url).port), ADDRESS)
+    socket.on('connect', () => resolve(true)).on('error', () => resolve(false))
+    socket.on('connect', () => socket.destroy())
+  })
+
+test('it listens only while somebody may come', async () => {
+  const state = async () => (await run('get_remote_control_connection_status', null)).state
+  expect(await state()).toBe('signedOut')
+  const { url } = await run('create_remote_pairing_link', null)
+  expect(await isListening(url)).toBe(true)
+  await run('cancel_remote_pairing_link', null)
+  expect([await isListening(url), await state()]).toEqual([false, 'signedOut'])
+  const paired = await pair()
+  await run('cancel_remote_pairing_link', null)
+  expect([await isListening(paired.url), await state()]).toEqual([true, 'connected'])
+  await run('remove_remote_device', { deviceId: paired.device })
+  expect(await isListening(paired.url)).toBe(false)
+})
+
+test('a paired device comes back with its key, is answered, and is out at once when it is removed', async () => {
+  const { url, phone, device } = await pair()
+  expect(events).toContainEqual(['remote-pairing:redeemed', { atMs: expect.any(Number), client }])
+  const page = await connect(url)
+  page.signIn(device, phone)
+  await page.ready()
+  page.say({ id: 1, name: 'list_activity' })
+  page.say({ id: 2, name: 'open_path', payload: { path: '/' } })
+  page.say({ id: 3, name: 'remove_remote_device', payload: { deviceId: device } })
+  const answers = () => page.heard.filter(({ id }) => id)
+  await expect.poll(() => answers().length).toBe(3)
+  expect(answers()).toContainEqual({ id: 1, result: 'list_activity' })
+  expect(answers().filter(answer => 'error' in answer)).toHaveLength(2)
+  expect(asked).toEqual(['list_activity'])
+  backend.emit('skills:changed', null)
+  await expect.poll(() => page.heard.at(-1)).toMatchObject({ event: 'skills:changed' })
+
+  await run('remove_remote_device', { deviceId: device })
+  const count = page.heard.length
+  backend.emit('skills:changed', null)
+  expect(await page.closed).toBe(REFUSED)
+  expect(page.heard).toHaveLength(count)
+  const other = await pair()
+  const again = await connect(other.url)
+  again.signIn(device, phone)
+  expect(await again.closed).toBe(REFUSED)
+})
+
+type Page = Awaited<ReturnType<typeof connect>>
+type Attack = (page: Page, known: Awaited<ReturnType<typeof pair>>, secret: string) => void
+test.each<[title: string, attack: Attack]>([
+  ['a link that was used', (page, { url }) => page.pair(secretOf(url), makePhone())],
+  ['a link that was guessed', page => page.pair('AAAAAAAAAAAAAAAAAAAAAA', makePhone())],
+  [
+    'a key that is none',
+    (page, _, secret) => page.pair(secret, { ...makePhone(), key: { x: 'AA', y: 'AA' } }),
+  ],
+  ['the id of a device without its key', (page, { device }) => page.signIn(device, makePhone())],
+  [
+    'a signature for another place',
+    (page, { device, phone }) => page.signIn(device, phone, signInText('', 'https://evil.test', device)),
+  ],
+  ['a command before anything else', page => page.say({ id: 1, name: 'get_app_state' })],
+  ['a flood before signing in', page => page.say('x'.repeat(100_000))],
+  ['what is no message', page => page.say('{')],
+])('%s lets nobody in', async (_, attack) => {
+  const known = await pair()
+  const { url } = await run('create_remote_pairing_link', null)
+  const page = await connect(url)
+  attack(page, known, secretOf(url))
+  expect(await page.closed).toBe(REFUSED)
+  expect(page.heard).toHaveLength(1)
+  expect(await run('list_remote_devices', null)).toHaveLength(1)
+  expect(asked).toEqual([])
+})
+
+test('a link ends with its time, and with a few wrong tries', async () => {
+  const { url } = await run('create_remote_pairing_link', null)
+  for (let n = 0; n < 5; n++) {
+    const page = await connect(url)
+    page.pair('AAAAAAAAAAAAAAAAAAAAAA', makePhone())
+    await page.closed
+  }
+  const late = await connect(url)
+  late.pair(secretOf(url), makePhone())
+  expect(await late.closed).toBe(REFUSED)
+  const { url: next } = await run('create_remote_pairing_link', null)
+  const page = await connect(next)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5 * 60_000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  page.pair(secretOf(next), makePhone())
+  expect(await page.closed).toBe(REFUSED)
+})
+
+test('another website, and a foreign name that points here, get nothing', async () => {
+  const { url } = await run('create_remote_pairing_link', null)
+  const { port } = new URL(url)
+  await expect(connect(url, { origin: 'https://evil.test' })).rejects.toThrow('401')
+  const host = `evil.test:${port}`
+  await expect(connect(url, { host, origin: `https://${host}` })).rejects.toThrow('401')
+  const read = (path: string, headers = {}) =>
+    new Promise<[number | undefined, string]>((resolve, reject) => {
+      const trust = { ca: certificateOf(), checkServerIdentity: () => undefined }
+      const options = { ...trust, host: ADDRESS, port, path, headers }
+      get(options, answer => {
+        answer.resume()
+        resolve([answer.statusCode, String(answer.headers['content-security-policy'])])
+      }).on('error', reject)
+    })
+  const [status, policy] = await read('/')
+  expect([status, policy]).toEqual([200, expect.stringContaining("frame-ancestors 'none'")])
+  expect(policy).not.toMatch(/script-src[^;]*unsafe-inline/)
+  expect((await read('/', { host }))[0]).toBe(421)
+  for (const path of [
+    '/../secret.txt',
+    '/%2e%2e/secret.txt',
+    '/assets/..%2f..%2fsecret.txt',
+    '/assets/.././../secret.txt',
+  ])
+    expect((await read(path))[0]).toBe(404)
+})
+
+test('who has no link may ask, one at a time, and the person decides', async () => {
+  const { url } = await run('create_remote_pairing_link', null)
+  const [one, two] = [await connect(url), await connect(url)]
+  one.say({ ask: { key: makePhone().key, client: { browser: 'Chrome <b>', os: 'Android' } } })
+  await expect.poll(() => events.at(-1)?.[0]).toBe('remote-pairing:request')
+  const { client: shown, requestId } = events.at(-1)![1] as { client: unknown; requestId: string }
+  expect(shown).toEqual({ browser: 'Chrome b', os: 'Android' })
+  two.say({ ask: { key: makePhone().key, client } })
+  expect(await two.closed).toBe(REFUSED)
+  await run('respond_pairing_request', { requestId, approve: true })
+  expect(await one.ready()).toMatch(/^[\da-f]{24}$/)
+  const three = await connect(url)
+  three.say({ ask: { key: makePhone().key, client } })
+  await expect.poll(() => events.at(-1)?.[0]).toBe('remote-pairing:request')
+  await run('respond_pairing_request', { ...(events.at(-1)![1] as { requestId: string }), approve: false })
+  expect(await three.closed).toBe(REFUSED)
+  expect(await run('list_remote_devices', null)).toHaveLength(1)
+})
+
+test('without a network it says so, and comes back to the same port with it', async () => {
+  const { url } = await pair()
+  addresses = []
+  const lost = await run('retry_remote_control_connection', null)
+  expect(lost).toMatchObject({ state: 'disconnected', lastError: 'This computer is in no private network.' })
+  addresses = [ADDRESS]
+  expect(await run('retry_remote_control_connection', null)).toMatchObject({
+    state: 'connected',
+    lastError: null,
+  })
+  expect(await isListening(url)).toBe(true)
+})

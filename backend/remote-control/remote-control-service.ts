@@ -1,0 +1,266 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { RemoteControlConnectionStatus, RemoteDevice } from '@shared/contract/mobile.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { DeviceKey, RemoteClient } from '@shared/remote-control/handshake.ts'
+import type { Invoke } from '../automations/run-context.ts'
+import type { Client } from '../clients.ts'
+import type { Ask, Backend, Service } from '../service.ts'
+import { type Certificate, isServing, makeAuthority, makeServerCertificate } from './certificate.ts'
+import { DeviceGate } from './device-gate.ts'
+import type { Doorkeeper, KnownDevice } from './device-socket.ts'
+import { findLocalName, listOwnAddresses } from './own-names.ts'
+import { PairingSecret } from './pairing.ts'
+import { RemoteServer } from './remote-server.ts'
+
+const ASK_MS = 60_000
+/** After a refusal nobody is asked again for so long. */
+const REST_MS = 60_000
+const LOOK_MS = 30_000
+const DEVICE = 'remote-device'
+const OWN = 'remote-control'
+
+interface StoredDevice extends KnownDevice {
+  client: RemoteClient
+  pairedAtMs: number
+  lastSeenAtMs: number
+}
+interface Question {
+  requestId: string
+  answer: (approve: boolean) => void
+}
+export interface RemoteControlOptions {
+  /** Where the built page lies. */
+  pageFolder: string | undefined
+  listAddresses: () => string[]
+}
+const usual = (): RemoteControlOptions => ({
+  pageFolder: process.env.ORVO_PAGE,
+  listAddresses: listOwnAddresses,
+})
+
+/** Other devices in the same network work with this computer. It listens only while there is somebody to come. */
+export function createRemoteControlService(
+  backend: Backend,
+  invoke: Invoke,
+  ask: Ask,
+  { pageFolder, listAddresses }: RemoteControlOptions = usual(),
+): Service {
+  const gate = new DeviceGate(backend, invoke)
+  const documents = () => backend.database.documents
+  const listDevices = () => documents().list<StoredDevice>(DEVICE)
+  /** Who is in, and how they are shown out. */
+  const present = new Map<Client, () => void>()
+  let link: PairingSecret | undefined
+  let linkTimer: NodeJS.Timeout | undefined
+  let question: Question | undefined
+  let restsUntil = 0
+  let server: RemoteServer | undefined
+  let servedAt = ''
+  let lastError: string | null = null
+  let isClosed = false
+  let told = ''
+
+  function readStatus(): RemoteControlConnectionStatus {
+    const devices = listDevices()
+    const last = Math.max(0, ...devices.map(device => device.lastSeenAtMs))
+    return {
+      state: server ? 'connected' : devices.length ? 'disconnected' : 'signedOut',
+      lastConnectedAt: last ? new Date(last).toISOString() : null,
+      lastError,
+      authFailure: false,
+    }
+  }
+  function tellStatus(): void {
+    const status = readStatus()
+    if (told === JSON.stringify(status)) return
+    told = JSON.stringify(status)
+    backend.emit('remote-control-connection:changed', status)
+  }
+
+  function readCertificate(names: readonly string[]): Certificate {
+    const authority = documents().get<Certificate>(OWN, 'authority') ?? makeAuthority()
+    documents().put(OWN, 'authority', authority)
+    const known = documents().get<Certificate>(OWN, 'server')
+    // A phone that has accepted one is asked again about every other.
+    const own = known && isServing(known, names) ? known : makeServerCertificate(names, authority)
+    documents().put(OWN, 'server', own)
+    return { key: own.key, cert: own.cert + authority.cert }
+  }
+  async function listen(addresses: string[]): Promise<void> {
+    if (!pageFolder || !existsSync(join(pageFolder, 'index.html')))
+      throw new Error('This version of Orvo has no page for other devices.')
+    if (!addresses.length) throw new Error('This computer is in no private network.')
+    const localName = findLocalName()
+    const names = [...addresses, ...(localName ? [localName] : [])]
+    const port = documents().get<number>(OWN, 'port') ?? 0
+    const next = new RemoteServer(
+      { addresses, names, port, certificate: readCertificate(names) },
+      pageFolder,
+      door,
+    )
+    await next.listen()
+    // Paired devices know this computer by it.
+    documents().put(OWN, 'port', next.port)
+    server = next
+  }
+  function stop(): void {
+    server?.close()
+    server = undefined
+  }
+
+  /** Brings the server in line with who may come and with the network that there is. */
+  async function settle(): Promise<void> {
+    const isWanted = !isClosed && (listDevices().length > 0 || link?.isOpen === true)
+    const addresses = isWanted ? listAddresses() : []
+    if (server && isWanted && servedAt === addresses.join()) return
+    stop()
+    lastError = null
+    if (isWanted)
+      await listen(addresses).catch((error: unknown) => {
+        lastError = toErrorMessage(error)
+      })
+    servedAt = addresses.join()
+    if (isClosed) stop()
+    else tellStatus()
+  }
+  let settling = Promise.resolve()
+  /** One after the other: two would take each other's port. */
+  const follow = () => (settling = settling.then(settle, settle))
+  const look = setInterval(() => void follow(), LOOK_MS).unref()
+
+  function closeLink(): void {
+    clearTimeout(linkTimer)
+    link = undefined
+  }
+  function add(key: DeviceKey, client: RemoteClient): StoredDevice {
+    const now = Date.now()
+    const id = randomBytes(12).toString('hex')
+    const device = { id, key, client, pairedAtMs: now, lastSeenAtMs: now }
+    documents().put(DEVICE, id, device)
+    backend.emit('remote-devices:changed', null)
+    return device
+  }
+
+  /** Whoever tells something must not fail because nobody can read now what devices may hear. */
+  const translate: typeof gate.translate = (event, payload) => {
+    try {
+      return gate.translate(event, payload)
+    } catch {
+      return undefined
+    }
+  }
+
+  const door: Doorkeeper = {
+    find: id => documents().get<StoredDevice>(DEVICE, id),
+    redeem(proof, nonce, origin, key, client) {
+      if (!link?.isProvenBy(proof, nonce, origin, key)) return null
+      closeLink()
+      const device = add(key, client)
+      backend.emit('remote-pairing:redeemed', { atMs: device.pairedAtMs, client })
+      return device
+    },
+    async ask(key, client, gone) {
+      if (question || Date.now() < restsUntil) return null
+      const requestId = randomBytes(12).toString('hex')
+      const expiresAtMs = Date.now() + ASK_MS
+      const isAllowed = await new Promise<boolean>(answer => {
+        question = { requestId, answer }
+        setTimeout(answer, ASK_MS, false).unref()
+        gone.addEventListener('abort', () => answer(false))
+        backend.emit('remote-pairing:request', { requestId, expiresAtMs, client })
+      })
+      question = undefined
+      if (!isAllowed) restsUntil = Date.now() + REST_MS
+      return isAllowed && !gone.aborted ? add(key, client) : null
+    },
+    enter(client, tell, showOut) {
+      const device = documents().get<StoredDevice>(DEVICE, client.device!)
+      if (device) documents().put(DEVICE, device.id, { ...device, lastSeenAtMs: Date.now() })
+      const leave = backend.connect(client, (event, payload) => {
+        const translated = translate(event, payload)
+        // Of some events it is all that they happened.
+        if (translated !== undefined) tell(event, translated)
+      })
+      const goOut = () => {
+        present.delete(client)
+        leave()
+      }
+      present.set(client, () => {
+        goOut()
+        showOut()
+      })
+      backend.emit('remote-devices:changed', null)
+      tellStatus()
+      return () => {
+        goOut()
+        if (!isClosed) backend.emit('remote-devices:changed', null)
+      }
+    },
+    async answer(name, payload, from) {
+      try {
+        await gate.require(name, payload)
+      } catch (error) {
+        return { error: toErrorMessage(error) }
+      }
+      // It may have been removed while that was found out.
+      if (!present.has(from)) return { error: 'This device is no longer paired.' }
+      const answer = await ask(name, payload, from)
+      return 'error' in answer ? answer : { result: gate.conceal(answer.result) }
+    },
+  }
+
+  return {
+    handlers: {
+      async get_remote_control_connection_status() {
+        await follow()
+        return readStatus()
+      },
+      async retry_remote_control_connection() {
+        await follow()
+        return readStatus()
+      },
+      async create_remote_pairing_link() {
+        closeLink()
+        const fresh = (link = new PairingSecret())
+        linkTimer = setTimeout(() => void follow(), fresh.expiresAtMs - Date.now() + 100).unref()
+        await follow()
+        if (!server) throw new Error(lastError ?? 'This computer cannot be reached.')
+        const url = `https://${listAddresses()[0]}:${server.port}/#pair=${fresh.text}`
+        return { url, expiresAtMs: fresh.expiresAtMs }
+      },
+      async cancel_remote_pairing_link() {
+        closeLink()
+        await follow()
+        return null
+      },
+      respond_pairing_request({ requestId, approve }) {
+        if (question?.requestId !== requestId) throw new Error('This request is over.')
+        question.answer(approve)
+        return null
+      },
+      list_remote_devices: () =>
+        listDevices()
+          .map(({ id, client, pairedAtMs, lastSeenAtMs }): RemoteDevice => {
+            const isConnected = [...present.keys()].some(({ device }) => device === id)
+            return { id, client, pairedAtMs, lastSeenAtMs, isConnected }
+          })
+          .toSorted((one, other) => other.lastSeenAtMs - one.lastSeenAtMs),
+      async remove_remote_device({ deviceId }) {
+        documents().delete(DEVICE, deviceId)
+        for (const part of ['workspace', 'explorer']) documents().delete('ui', `${part}:${deviceId}`)
+        for (const [client, showOut] of present) if (client.device === deviceId) showOut()
+        backend.emit('remote-devices:changed', null)
+        await follow()
+        return null
+      },
+    },
+    close() {
+      isClosed = true
+      clearInterval(look)
+      closeLink()
+      stop()
+    },
+  }
+}

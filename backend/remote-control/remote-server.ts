@@ -1,0 +1,96 @@
+import { createServer, type Server as SecureServer } from 'node:https'
+import { type AddressInfo, createServer as createListener, type Server, type Socket } from 'node:net'
+import { REMOTE_SOCKET_PATH } from '@shared/remote-control/handshake.ts'
+import { WebSocketServer } from 'ws'
+import type { Certificate } from './certificate.ts'
+import { type Doorkeeper, serveSocket } from './device-socket.ts'
+import { PageServer } from './page-server.ts'
+
+const MAX_MESSAGE = 4 * 1024 * 1024
+/** A browser opens six at once, and a phone may come back before its old ones are missed. */
+const MAX_OF_ADDRESS = 24
+
+export interface ServerPlace {
+  addresses: readonly string[]
+  /** All under which this computer is asked for. */
+  names: readonly string[]
+  /** Any free one where it is 0. */
+  port: number
+  certificate: Certificate
+}
+
+/** Serves the page and its backend to other devices, on the addresses named and no others. */
+export class RemoteServer {
+  private readonly secure: SecureServer
+  private readonly sockets: WebSocketServer
+  private readonly listeners: Server[] = []
+  private readonly open = new Map<string, Set<Socket>>()
+  port = 0
+
+  constructor(
+    private readonly place: ServerPlace,
+    pageFolder: string,
+    door: Doorkeeper,
+  ) {
+    const page = new PageServer(pageFolder)
+    this.secure = createServer(place.certificate, (request, response) => {
+      // A foreign name that points here is no way in.
+      if (!this.isOwn(request.headers.host)) return void response.writeHead(421).end()
+      page.answer(request, response).catch(() => response.destroy())
+    })
+    this.secure.headersTimeout = 10_000
+    this.secure.requestTimeout = 30_000
+    this.sockets = new WebSocketServer({
+      server: this.secure,
+      path: REMOTE_SOCKET_PATH,
+      maxPayload: MAX_MESSAGE,
+      verifyClient: ({ origin, req }: { origin: string; req: { headers: { host?: string } } }) =>
+        this.isOwn(req.headers.host) && origin === `https://${req.headers.host}`,
+    })
+    this.sockets.on('connection', (socket, { headers }) =>
+      serveSocket(socket, `https://${headers.host}`, door),
+    )
+    this.sockets.on('error', () => {})
+    this.secure.on('tlsClientError', (_, socket) => socket.destroy())
+  }
+  private isOwn(host = ''): boolean {
+    return this.place.names.some(name => host === `${name}:${this.port}`)
+  }
+
+  async listen(): Promise<void> {
+    this.port = this.place.port
+    try {
+      for (const address of this.place.addresses) await this.listenOn(address)
+    } catch (error) {
+      this.close()
+      throw error
+    }
+  }
+  private async listenOn(address: string): Promise<void> {
+    const listener = createListener(socket => this.accept(socket))
+    this.listeners.push(listener)
+    await new Promise<void>((resolve, reject) => {
+      listener.once('error', reject)
+      listener.listen(this.port, address, resolve)
+    })
+    this.port = (listener.address() as AddressInfo).port
+  }
+  private accept(socket: Socket): void {
+    const from = socket.remoteAddress ?? ''
+    const others = this.open.get(from) ?? new Set()
+    socket.on('error', () => {})
+    if (others.size >= MAX_OF_ADDRESS) return void socket.destroy()
+    this.open.set(from, others.add(socket))
+    socket.on('close', () => {
+      others.delete(socket)
+      if (!others.size) this.open.delete(from)
+    })
+    this.secure.emit('connection', socket)
+  }
+  close(): void {
+    for (const listener of this.listeners) listener.close()
+    for (const client of this.sockets.clients) client.terminate()
+    for (const socket of [...this.open.values()].flatMap(all => [...all])) socket.destroy()
+    this.sockets.close()
+  }
+}

@@ -1,0 +1,26 @@
+import { isPermissionGranted } from '@shared/remote-control/permissions.ts'
+import { PROGRAM_SETTINGS, settingRight } from '@shared/remote-control/setting-rights.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+
+type Settings = Partial<AppSettings>
+
+/** Programs and their secrets are nothing to a device that may not run commands. */
+export function hideFromDevices<T extends Settings>(settings: T): T {
+  if (isPermissionGranted(settings.remoteControlPermissions, 'allowTerminals')) return settings
+  const shown = { ...settings }
+  for (const key of PROGRAM_SETTINGS) delete shown[key]
+  return shown
+}
+
+/** What a device has sent, with all that it may not change as it was. */
+export function mergeFromDevice(stored: Settings, sent: Settings): Settings {
+  const granted = stored.remoteControlPermissions
+  const isKept = (key: string) => {
+    const right = settingRight(key as keyof AppSettings)
+    return right !== null && (right === 'desktop' || !isPermissionGranted(granted, right))
+  }
+  return Object.fromEntries([
+    ...Object.entries(sent).filter(([key]) => !isKept(key)),
+    ...Object.entries(stored).filter(([key]) => isKept(key)),
+  ]) as Settings
+}

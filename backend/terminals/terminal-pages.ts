@@ -1,0 +1,111 @@
+import type { TerminalSize } from '@shared/contract/terminals.ts'
+import type { Client } from '../clients.ts'
+import { PacedOutput, type Road, type SendOutput } from './paced-output.ts'
+
+interface View extends TerminalSize {
+  paneId: string
+  /** The higher of two was given its size later. */
+  sizedAt: number
+}
+/** What one page is sent of one pane. */
+export interface PaneStream {
+  readonly pace: PacedOutput
+  /** Up to which revision the views know the blocks of the shell. */
+  toldBlocks: number | undefined
+}
+class TerminalPage {
+  paneIds: ReadonlySet<string> = new Set()
+  runtimeKeys: ReadonlySet<string> = new Set()
+  readonly views = new Map<string, View>()
+  readonly streams = new Map<string, PaneStream>()
+  readonly road: Road = new Map()
+
+  wants(paneId: string, key: string): boolean {
+    return this.paneIds.has(paneId) || this.runtimeKeys.has(key)
+  }
+}
+
+/** What each page sees of the terminals: none of them waits for another, or changes what it sees. */
+export class TerminalPages {
+  private readonly pages = new Map<Client, TerminalPage>()
+  private sizings = 0
+
+  constructor(
+    private readonly send: (client: Client, paneId: string, ...output: Parameters<SendOutput>) => void,
+  ) {}
+
+  get hasDevices(): boolean {
+    return [...this.pages.keys()].some(({ device }) => device !== null)
+  }
+  of(client: Client): TerminalPage {
+    let page = this.pages.get(client)
+    if (!page) this.pages.set(client, (page = new TerminalPage()))
+    return page
+  }
+  /** Answers the panes that the page showed. */
+  drop(client: Client): string[] {
+    const views = [...this.of(client).views.values()]
+    this.pages.delete(client)
+    return views.map(({ paneId }) => paneId)
+  }
+
+  streamOf(client: Client, paneId: string): PaneStream {
+    const { road, streams } = this.of(client)
+    let stream = streams.get(paneId)
+    if (!stream) {
+      const pace = new PacedOutput((...output) => this.send(client, paneId, ...output), road)
+      streams.set(paneId, (stream = { pace, toldBlocks: undefined }))
+    }
+    return stream
+  }
+  /** The streams of a pane to those pages that want its output. */
+  wantedStreams(paneId: string, key: string): PaneStream[] {
+    return [...this.pages].flatMap(([client, page]) =>
+      page.wants(paneId, key) ? this.streamOf(client, paneId) : [],
+    )
+  }
+  /** The streams of a pane that have begun. */
+  listStreams(paneId: string): PaneStream[] {
+    return [...this.pages.values()].flatMap(({ streams }) => streams.get(paneId) ?? [])
+  }
+  /** The pane shows something else now. */
+  endStreams(paneId: string): void {
+    for (const { streams } of this.pages.values()) streams.delete(paneId)
+  }
+
+  isOpen(client: Client, viewId: string, paneId: string): boolean {
+    return this.pages.get(client)?.views.get(viewId)?.paneId === paneId
+  }
+  show(client: Client, viewId: string, paneId: string, { cols, rows }: TerminalSize): void {
+    this.of(client).views.set(viewId, { paneId, cols, rows, sizedAt: ++this.sizings })
+  }
+  /** Answers the pane that the view showed. */
+  close(client: Client, viewId: string): string | undefined {
+    const views = this.pages.get(client)?.views
+    const paneId = views?.get(viewId)?.paneId
+    views?.delete(viewId)
+    return paneId
+  }
+
+  /**
+   * The size for what is shown in these panes: that of the view sized last. A paired device decides only about what the
+   * program's own window doesn't show.
+   */
+  findSize(paneIds: readonly string[]): TerminalSize | undefined {
+    const shown = this.listViews(paneIds)
+    const own = shown.filter(({ client }) => client.device === null)
+    const views = (own.length ? own : shown).map(({ view }) => view)
+    return views.toSorted((one, other) => other.sizedAt - one.sizedAt)[0]
+  }
+  /** Every view answers what a program asks its terminal; the program wants to hear it once. */
+  isAnswering(client: Client, viewId: string, paneIds: readonly string[]): boolean {
+    const shown = this.listViews(paneIds)
+    const first = shown.find(one => one.client.device === null) ?? shown[0]
+    return first?.client === client && first.viewId === viewId
+  }
+  private listViews(paneIds: readonly string[]): { client: Client; viewId: string; view: View }[] {
+    return [...this.pages].flatMap(([client, { views }]) =>
+      [...views].flatMap(([viewId, view]) => (paneIds.includes(view.paneId) ? { client, viewId, view } : [])),
+    )
+  }
+}

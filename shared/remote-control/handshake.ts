@@ -1,0 +1,40 @@
+/** The public half of a key that a device has made for itself; the other half never leaves it. */
+export interface DeviceKey {
+  x: string
+  y: string
+}
+export interface RemoteClient {
+  browser?: string
+  os?: string
+}
+
+/** What a page says before it is let in. Texts are base64 where they stand for bytes. */
+export type Greeting =
+  /** It has the secret of a link. */
+  | { pair: { key: DeviceKey; proof: string; client: RemoteClient } }
+  /** It has none, so the person is asked. */
+  | { ask: { key: DeviceKey; client: RemoteClient } }
+  /** It is known. */
+  | { device: string; signature: string }
+
+export interface RemoteRequest {
+  id: number
+  name: string
+  payload?: unknown
+}
+export type RemoteAnswer =
+  | { nonce: string }
+  | { ready: { device: string } }
+  | { id: number; result: unknown }
+  | { id: number; error: string }
+
+export const REMOTE_SOCKET_PATH = '/remote'
+/** Why a socket was closed: the device is not, or no longer, paired. */
+export const REFUSED = 4003
+
+/** What proves the secret of a link. The origin is in it, so that nobody can pass it on. */
+export const pairingText = (nonce: string, origin: string, { x, y }: DeviceKey): string =>
+  `orvo-pair-1\n${nonce}\n${origin}\n${x}\n${y}`
+/** What a paired device signs. */
+export const signInText = (nonce: string, origin: string, device: string): string =>
+  `orvo-remote-1\n${nonce}\n${origin}\n${device}`

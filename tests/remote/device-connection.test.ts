@@ -1,0 +1,96 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket as Socket } from 'ws'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { createRemoteControlService } from '../../backend/remote-control/remote-control-service.ts'
+import { openBackend } from '../../backend/service.ts'
+import { type Admission, RemoteConnection } from '../../ui/platform/remote/remote-connection.ts'
+
+/** What a browser gives the page, with the address that it was opened at. */
+function stubBrowser(url: string, sockets: Socket[]): Map<string, unknown> {
+  const { hash, host, origin } = new URL(url)
+  const stored = new Map<string, unknown>()
+  const answer = (result?: unknown) => {
+    const request = Object.assign(new EventTarget(), { result })
+    setTimeout(() => request.dispatchEvent(new Event('success')))
+    return request
+  }
+  const store = {
+    get: (key: string) => answer(stored.get(key)),
+    put: (value: unknown, key: string) => answer(stored.set(key, value)),
+    delete: (key: string) => answer(stored.delete(key)),
+  }
+  const database = { transaction: () => ({ objectStore: () => store }), close() {} }
+  vi.stubGlobal('indexedDB', { open: () => answer(database) })
+  vi.stubGlobal('document', new EventTarget())
+  vi.stubGlobal('history', { replaceState() {} })
+  vi.stubGlobal('location', { hash, host, origin, pathname: '/' })
+  vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (Linux; Android 14) Chrome/120 Mobile Safari' })
+  class BrowserSocket extends Socket {
+    constructor(address: string) {
+      super(address, { rejectUnauthorized: false, origin })
+      sockets.push(this)
+    }
+  }
+  vi.stubGlobal('WebSocket', BrowserSocket)
+  return stored
+}
+
+test('a device comes in by a link, comes back by itself, and forgets its key when it is removed', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-remote-'))
+  mkdirSync(join(folder, 'page'))
+  writeFileSync(join(folder, 'page', 'index.html'), 'the page')
+  vi.stubEnv('ORVO_DATA', folder)
+  const asked: string[] = []
+  const backend = openBackend((event, payload) => {
+    if (event === 'remote-pairing:request') asked.push((payload as { requestId: string }).requestId)
+  })
+  const service = createRemoteControlService(
+    backend,
+    () => Promise.reject(new Error('Nothing is asked here.')),
+    async name => ({ result: name }),
+    { pageFolder: join(folder, 'page'), listAddresses: () => ['127.0.0.1'] },
+  )
+  onTestFinished(async () => {
+    await service.close!()
+    backend.close()
+    vi.unstubAllGlobals()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const run = async <N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> =>
+    (await service.handlers[name]!(payload)) as CommandResult<N>
+
+  const sockets: Socket[] = []
+  const { url } = await run('create_remote_pairing_link', null)
+  const stored = stubBrowser(url, sockets)
+  let admission: Admission | undefined
+  const phone = new RemoteConnection(now => (admission = now))
+  await expect.poll(() => admission).toBe('ready')
+  expect(await phone.invoke('list_activity')).toBe('list_activity')
+  await expect(phone.invoke('open_path', { path: '/' })).rejects.toThrow('on the computer itself')
+
+  const heard: unknown[] = []
+  phone.onEvent((event, payload) => heard.push([event, payload]))
+  backend.database.documents.put('settings', 'app', { remoteControlPermissions: { allowTerminals: true } })
+  const output = { paneId: 'a', sessionId: 's', epoch: 1, offset: 0, blocks: null }
+  backend.emit('terminal:data', { ...output, data: Buffer.from('näh') })
+  const data = new Uint8Array(Buffer.from('näh'))
+  await expect.poll(() => heard).toContainEqual(['terminal:data', { ...output, data }])
+
+  sockets.at(-1)!.close()
+  await expect.poll(() => phone.health).toMatchObject({ status: 'ready', generation: 2 })
+  const [device] = await run('list_remote_devices', null)
+  expect(device).toMatchObject({ client: { browser: 'Chrome', os: 'Android' }, isConnected: true })
+  await run('remove_remote_device', { deviceId: device!.id })
+  await expect.poll(() => admission).toBe('refused')
+  expect(stored.size).toBe(0)
+
+  await run('create_remote_pairing_link', null)
+  phone.ask()
+  await expect.poll(() => asked).toHaveLength(1)
+  await run('respond_pairing_request', { requestId: asked[0]!, approve: true })
+  await expect.poll(() => admission).toBe('ready')
+})

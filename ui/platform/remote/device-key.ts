@@ -1,0 +1,97 @@
+import {
+  type DeviceKey,
+  type Greeting,
+  pairingText,
+  type RemoteClient,
+  signInText,
+} from '@shared/remote-control/handshake.ts'
+
+const ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256' }
+const STORE = 'own'
+const DEVICE = 'device'
+interface StoredDevice {
+  id: string
+  key: CryptoKey
+}
+
+const settled = <T>(request: IDBRequest<T>) =>
+  new Promise<T>((resolve, reject) => {
+    request.addEventListener('success', () => resolve(request.result))
+    request.addEventListener('error', () => reject(request.error!))
+  })
+async function use<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+  const opening = indexedDB.open('orvo-remote', 1)
+  opening.addEventListener('upgradeneeded', () => opening.result.createObjectStore(STORE))
+  const database = await settled(opening)
+  try {
+    return await settled(work(database.transaction(STORE, mode).objectStore(STORE)))
+  } finally {
+    database.close()
+  }
+}
+
+const toBase64 = (bytes: ArrayBuffer) => btoa(String.fromCharCode(...new Uint8Array(bytes)))
+const fromBase64Url = (text: string) =>
+  Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), sign => sign.charCodeAt(0))
+const toBytes = (text: string) => new TextEncoder().encode(text)
+
+/** What the person is shown who decides about this device. */
+export function describeClient(agent = navigator.userAgent): RemoteClient {
+  const find = (names: readonly (readonly [RegExp, string])[]) =>
+    names.find(([sign]) => sign.test(agent))?.[1]
+  const browser = find([
+    [/Edg/, 'Edge'],
+    [/Firefox|FxiOS/, 'Firefox'],
+    [/Chrom|CriOS/, 'Chrome'],
+    [/Safari/, 'Safari'],
+  ])
+  const os = find([
+    [/Android/, 'Android'],
+    [/iPhone|iPad/, 'iOS'],
+    [/Mac OS/, 'macOS'],
+    [/Windows/, 'Windows'],
+    [/Linux/, 'Linux'],
+  ])
+  return { ...(browser && { browser }), ...(os && { os }) }
+}
+
+/** Who this device is to the computer; the private half of its key can't leave the browser. */
+export class DeviceIdentity {
+  private fresh: CryptoKey | undefined
+
+  /** `secret` is that of a link; without one, a device that isn't known can only ask. */
+  async greet(nonce: string, secret: string | null, mayAsk: boolean): Promise<Greeting | null> {
+    const origin = location.origin
+    const known = secret
+      ? undefined
+      : await use<StoredDevice | undefined>('readonly', store => store.get(DEVICE))
+    if (known) {
+      const text = toBytes(signInText(nonce, origin, known.id))
+      const signature = await crypto.subtle.sign({ name: 'ECDSA', hash: 'SHA-256' }, known.key, text)
+      return { device: known.id, signature: toBase64(signature) }
+    }
+    if (!secret && !mayAsk) return null
+    const key = await this.makeKey()
+    const client = describeClient()
+    if (!secret) return { ask: { key, client } }
+    const hmac = { name: 'HMAC', hash: 'SHA-256' }
+    const mac = await crypto.subtle.importKey('raw', fromBase64Url(secret), hmac, false, ['sign'])
+    const proof = await crypto.subtle.sign(hmac, mac, toBytes(pairingText(nonce, origin, key)))
+    return { pair: { key, proof: toBase64(proof), client } }
+  }
+  private async makeKey(): Promise<DeviceKey> {
+    const pair = await crypto.subtle.generateKey(ALGORITHM, false, ['sign', 'verify'])
+    this.fresh = pair.privateKey
+    const { x, y } = await crypto.subtle.exportKey('jwk', pair.publicKey)
+    return { x: x!, y: y! }
+  }
+  /** The computer knows this device now. */
+  async keep(id: string): Promise<void> {
+    const key = this.fresh
+    this.fresh = undefined
+    if (key) await use('readwrite', store => store.put({ id, key } satisfies StoredDevice, DEVICE))
+  }
+  async forget(): Promise<void> {
+    await use('readwrite', store => store.delete(DEVICE))
+  }
+}

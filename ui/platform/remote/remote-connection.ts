@@ -1,0 +1,149 @@
+import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
+import {
+  REFUSED,
+  REMOTE_SOCKET_PATH,
+  type RemoteAnswer,
+  type RemoteRequest,
+} from '@shared/remote-control/handshake.ts'
+import { DeviceIdentity } from './device-key.ts'
+
+const FIRST_PAUSE_MS = 500
+const LONGEST_PAUSE_MS = 10_000
+
+export type Admission = 'connecting' | 'unknown' | 'asking' | 'refused' | 'ready'
+/** A request that was lost on its way, not refused. */
+class TransportError extends Error {
+  readonly remoteTransport = true
+}
+interface Waiting {
+  resolve: (result: unknown) => void
+  reject: (error: Error) => void
+}
+interface EventMessage {
+  event: string
+  payload: unknown
+}
+
+/** The way of a paired device to the backend: it is found again whenever it is lost. */
+export class RemoteConnection {
+  private readonly identity = new DeviceIdentity()
+  private readonly waiting = new Map<number, Waiting>()
+  private readonly listeners = new Set<(event: string, payload: unknown) => void>()
+  private readonly healthListeners = new Set<(health: BackendHealthSnapshot) => void>()
+  private socket: WebSocket | undefined
+  private secret: string | null
+  private mayAsk = false
+  private lastId = 0
+  private pause = FIRST_PAUSE_MS
+  private timer: ReturnType<typeof setTimeout> | undefined
+  health = createInitialBackendHealthSnapshot()
+
+  constructor(private readonly onAdmission: (admission: Admission) => void) {
+    this.secret = new URLSearchParams(location.hash.slice(1)).get('pair')
+    // Neither the history nor a shared address gives it away.
+    if (this.secret) history.replaceState(null, '', location.pathname)
+    // Phones cut what runs in the background.
+    document.addEventListener('visibilitychange', () => {
+      if (document.visibilityState === 'visible' && this.timer) this.connect()
+    })
+    this.connect()
+  }
+
+  /** Has the person at the computer asked whether this device may come in. */
+  ask(): void {
+    this.mayAsk = true
+    this.connect()
+  }
+  invoke(name: string, payload?: unknown): Promise<unknown> {
+    if (this.health.status !== 'ready')
+      return Promise.reject(new TransportError('The computer is out of reach.'))
+    const id = ++this.lastId
+    return new Promise((resolve, reject) => {
+      this.waiting.set(id, { resolve, reject })
+      this.socket!.send(JSON.stringify({ id, name, payload } satisfies RemoteRequest))
+    })
+  }
+  onEvent(listener: (event: string, payload: unknown) => void): () => void {
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
+  }
+  onHealth(listener: (health: BackendHealthSnapshot) => void): () => void {
+    this.healthListeners.add(listener)
+    return () => this.healthListeners.delete(listener)
+  }
+
+  private setHealth(status: BackendHealthSnapshot['status']): void {
+    const generation = this.health.generation + (status === 'ready' ? 1 : 0)
+    this.health = { ...this.health, status, generation, changedAt: Date.now() }
+    for (const listener of this.healthListeners) listener(this.health)
+  }
+  private connect(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
+    this.socket?.close()
+    this.onAdmission(this.mayAsk ? 'asking' : 'connecting')
+    const socket = new WebSocket(`wss://${location.host}${REMOTE_SOCKET_PATH}`)
+    this.socket = socket
+    socket.binaryType = 'arraybuffer'
+    socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
+      if (socket === this.socket) this.take(data)
+    })
+    socket.addEventListener('close', ({ code }) => {
+      if (socket === this.socket) void this.lose(code === REFUSED)
+    })
+  }
+  private take(data: string | ArrayBuffer): void {
+    if (typeof data !== 'string') {
+      // The length of the JSON, the JSON, and the bytes that belong into its payload.
+      const size = new DataView(data).getUint32(0)
+      const { event, payload } = JSON.parse(
+        new TextDecoder().decode(new Uint8Array(data, 4, size)),
+      ) as EventMessage
+      return this.tell(event, { ...(payload as object), data: new Uint8Array(data, 4 + size) })
+    }
+    const message = JSON.parse(data) as RemoteAnswer | EventMessage
+    if ('event' in message) this.tell(message.event, message.payload)
+    else if ('nonce' in message) void this.greet(message.nonce)
+    else if ('ready' in message) void this.enter(message.ready.device)
+    else {
+      const asked = this.waiting.get(message.id)
+      this.waiting.delete(message.id)
+      if ('error' in message) asked?.reject(new Error(message.error))
+      else asked?.resolve(message.result)
+    }
+  }
+  private tell(event: string, payload: unknown): void {
+    for (const listener of this.listeners) listener(event, payload)
+  }
+  private async greet(nonce: string): Promise<void> {
+    const { socket } = this
+    const greeting = await this.identity.greet(nonce, this.secret, this.mayAsk)
+    this.secret = null
+    if (socket !== this.socket) return
+    if (greeting) return socket?.send(JSON.stringify(greeting))
+    this.socket = undefined
+    socket?.close()
+    this.onAdmission('unknown')
+  }
+  private async enter(device: string): Promise<void> {
+    await this.identity.keep(device)
+    this.mayAsk = false
+    this.pause = FIRST_PAUSE_MS
+    this.setHealth('ready')
+    this.onAdmission('ready')
+  }
+  private async lose(isRefused: boolean): Promise<void> {
+    this.socket = undefined
+    const lost = [...this.waiting.values()]
+    this.waiting.clear()
+    if (this.health.status === 'ready') this.setHealth('restarting')
+    for (const { reject } of lost) reject(new TransportError('The connection to the computer was lost.'))
+    if (isRefused) {
+      this.mayAsk = false
+      await this.identity.forget()
+      return this.onAdmission('refused')
+    }
+    this.timer = setTimeout(() => this.connect(), this.pause)
+    this.pause = Math.min(2 * this.pause, LONGEST_PAUSE_MS)
+  }
+}
