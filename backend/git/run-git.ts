@@ -47,6 +47,9 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   return env
 }
 
+/** Else it allows itself only 260 characters there, of which the folder of a worktree takes a third. */
+const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []
+
 /** Git's exit code when it doesn't know an option. */
 const WRONG_USAGE = 129
 
@@ -125,7 +128,7 @@ export function runGitBytes(
   return new Promise((done, reject) => {
     const child = execFile(
       'git',
-      args,
+      [...OWN_SETTINGS, ...args],
       {
         cwd,
         env: gitEnvironment(given),
@@ -133,6 +136,7 @@ export function runGitBytes(
         timeout: timeoutMs,
         encoding: 'buffer',
         signal,
+        windowsHide: true,
       },
       (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
