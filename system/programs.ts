@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { promisify } from 'node:util'
 
 const SCRIPT = /\.(cmd|bat)$/i
 /** On Windows a program is known by its ending, and the one without may be a script for another system. */
@@ -25,6 +27,15 @@ export function findProgram(command: string): string | null {
       if (isProgram(path)) return path
     }
   return null
+}
+
+/** On macOS some names stand for an offer to install the developer tools, which opens anew with each call. */
+export async function isOnlyOffered(name: string): Promise<boolean> {
+  if (process.platform !== 'darwin' || findProgram(name) !== `/usr/bin/${name}`) return false
+  return promisify(execFile)('xcode-select', ['-p']).then(
+    () => false,
+    () => true,
+  )
 }
 
 export interface ProgramStart {

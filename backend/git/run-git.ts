@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
+import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
@@ -110,8 +111,15 @@ process.once('exit', () => {
   for (const child of waiting) child.kill()
 })
 
+let isKnownToBeThere = process.platform !== 'darwin'
+async function requireGit(): Promise<void> {
+  if (await isOnlyOffered('git'))
+    throw new GitError('Git was not found. Install it, then try again.', 'noProgram')
+  isKnownToBeThere = true
+}
+
 /** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
-export function runGitBytes(
+export async function runGitBytes(
   cwd: string,
   args: readonly string[],
   {
@@ -123,6 +131,7 @@ export function runGitBytes(
     signal,
   }: GitOptions = {},
 ): Promise<Buffer> {
+  if (!isKnownToBeThere) await requireGit()
   const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   return new Promise((done, reject) => {
