@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { findOwnShell } from '@system/shells.ts'
 
 // Our start-up files read the person's own first and change none of them. Each prompt is framed by marks: A before it,
 // B behind it, E with the command line, C before the output, D with the exit code behind it. A small "e" says that the
@@ -17,8 +18,17 @@ const ESCAPE = `__orvo_text() { local s="\${1//\\\\/\\\\\\\\}"; s="\${s//;/\\\\x
 
 const BASH = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY"; } 2>/dev/null
 unset ORVO_KEY; export -n __orvo_key
-[ -r /etc/bash.bashrc ] && . /etc/bash.bashrc
-[ -r ~/.bashrc ] && . ~/.bashrc
+if [ -n "$ORVO_LOGIN" ]; then
+  unset ORVO_LOGIN
+  [ -r /etc/profile ] && . /etc/profile
+  for __orvo_file in ~/.bash_profile ~/.bash_login ~/.profile; do
+    [ -r "$__orvo_file" ] && . "$__orvo_file" && break
+  done
+  unset __orvo_file
+else
+  [ -r /etc/bash.bashrc ] && . /etc/bash.bashrc
+  [ -r ~/.bashrc ] && . ~/.bashrc
+fi
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1"; }
 __orvo_ran=
@@ -63,7 +73,15 @@ if [[ -f "$ORVO_ZDOTDIR/.zshenv" ]]; then
   ORVO_ZDOTDIR=$ZDOTDIR; ZDOTDIR=$__orvo_ours; unset __orvo_ours
 fi
 `
-const ZSH_RC = `ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
+const ZSH_PROFILE = `if [[ -f "$ORVO_ZDOTDIR/.zprofile" ]]; then
+  __orvo_ours=$ZDOTDIR; ZDOTDIR=$ORVO_ZDOTDIR
+  . "$ZDOTDIR/.zprofile"
+  ORVO_ZDOTDIR=$ZDOTDIR; ZDOTDIR=$__orvo_ours; unset __orvo_ours
+fi
+`
+// macOS puts the history into the folder of these files, which is ours until now.
+const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${HISTFILE##*/}"
+ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
 [[ -f "$ZDOTDIR/.zshrc" ]] && . "$ZDOTDIR/.zshrc"
 zmodload zsh/datetime 2>/dev/null
 ${ESCAPE}
@@ -152,32 +170,38 @@ function makeKey(own: string): { markKey: string; file: string } {
 
 /** How to start the person's shell so that it marks its prompts and commands; other shells start as they are. */
 export function prepareShell(folder: string, env: Record<string, string>): ShellStart {
-  const file = env.SHELL || (process.platform === 'win32' ? 'powershell.exe' : '/bin/sh')
+  const file = findOwnShell(env)
   const own = join(folder, 'shell')
   mkdirSync(own, { recursive: true, mode: 0o700 })
+  // Terminals of macOS are login shells: only these learn of tools that were installed since.
+  const asksForLogin = process.platform === 'darwin'
+  const login = asksForLogin ? ['-l'] : []
   switch (basename(file)) {
     case 'bash': {
       const init = join(own, 'bashrc')
       writeFileSync(init, BASH)
       const key = makeKey(own)
-      return { file, args: ['--init-file', init, '-i'], env: { ORVO_KEY: key.file }, markKey: key.markKey }
+      // It reads no file of ours as a login shell, so ours does what such a shell would.
+      const bash = { ORVO_KEY: key.file, ...(asksForLogin && { ORVO_LOGIN: '1' }) }
+      return { file, args: ['--init-file', init, '-i'], env: bash, markKey: key.markKey }
     }
     case 'zsh': {
       writeFileSync(join(own, '.zshenv'), ZSH_ENV)
+      writeFileSync(join(own, '.zprofile'), ZSH_PROFILE)
       writeFileSync(join(own, '.zshrc'), ZSH_RC)
       const home = env.ZDOTDIR || env.HOME || ''
       const key = makeKey(own)
       const zsh = { ZDOTDIR: own, ORVO_ZDOTDIR: home, ORVO_KEY: key.file }
-      return { file, args: ['-i'], env: zsh, markKey: key.markKey }
+      return { file, args: [...login, '-i'], env: zsh, markKey: key.markKey }
     }
     case 'fish': {
       const init = join(own, 'marks.fish')
       writeFileSync(init, FISH)
       const key = makeKey(own)
       const fish = { ORVO_FISH: init, ORVO_KEY: key.file }
-      return { file, args: ['-C', 'source $ORVO_FISH'], env: fish, markKey: key.markKey }
+      return { file, args: [...login, '-C', 'source $ORVO_FISH'], env: fish, markKey: key.markKey }
     }
     default:
-      return { file, args: [], env: {} }
+      return { file, args: login, env: {} }
   }
 }
