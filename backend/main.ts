@@ -75,6 +75,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       archiveThreadsIn: ai.archiveThreadsIn,
       findWorkerIn: ai.findWorkerIn,
       stopThreadsIn: ai.stopThreadsIn,
+      endIdleAgentsIn: ai.endIdleAgentsIn,
+      stopTerminalsIn: terminals.stopIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),

@@ -29,8 +29,9 @@ import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
 import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
 import { withoutTools } from './definitions/without-tools.ts'
-import { contentText, parentCallOf } from './tool-texts.ts'
+import { contentText, isServerCall, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
+import { readUsage, type TurnUsage } from './turn-usage.ts'
 
 const PROTOCOL_VERSION = 1
 /** An agent that goes on for longer after it was told to stop is ended. */
@@ -57,16 +58,6 @@ export interface SessionRequest {
   /** For an agent that has rules: what it may not do at all. */
   off?: readonly TakenTool[]
 }
-/** What a turn used, as far as the agent tells. */
-export interface TurnUsage {
-  inputTokens: number
-  /** With what was read from a cache: some agents leave that out of the others. */
-  allInputTokens: number
-  outputTokens: number
-  thoughtTokens: number
-  cachedReadTokens: number
-  cachedWriteTokens: number
-}
 export interface TurnEnd {
   reason: StopReason
   usage: TurnUsage | null
@@ -88,20 +79,6 @@ const DEEDS: Record<RuntimeTool, string> = {
   edit: 'changed a file',
   execute: 'ran a command',
   web: 'went to the web',
-}
-const count = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
-function readUsage(usage: unknown): TurnUsage | null {
-  if (typeof usage !== 'object' || usage === null) return null
-  const found = usage as Record<string, unknown>
-  const told = count(found.inputTokens)
-  return {
-    inputTokens: told,
-    allInputTokens: Math.max(told, count(found.totalTokens) - count(found.outputTokens)),
-    outputTokens: count(found.outputTokens),
-    thoughtTokens: count(found.thoughtTokens),
-    cachedReadTokens: count(found.cachedReadTokens),
-    cachedWriteTokens: count(found.cachedWriteTokens),
-  }
 }
 
 /** One agent process with one session in it. */
@@ -239,7 +216,7 @@ export class AgentSession {
       const { sessionId } = this
       const response = await this.request('session/prompt', { sessionId, prompt })
       const reason = (response.stopReason as StopReason) ?? 'end_turn'
-      return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response.usage) }
+      return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response) }
     } catch (error) {
       // Until it is gone it may still write files, which belong to this turn.
       if (this.ended) await this.process.end()
@@ -416,8 +393,9 @@ export class AgentSession {
   }
 
   /** Some agents use tools without asking. One that goes on with what it may not do isn't let go on at all. */
-  private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
-    const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
+  private watchForbidden(update: ToolCallUpdate): void {
+    const { kind, status, toolCallId } = update
+    const tool = isServerCall(update) ? undefined : (toolOfKind(kind) ?? this.forbidden.get(toolCallId))
     // Who asked was told no, whatever it calls the end of that.
     if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)
