@@ -83,7 +83,8 @@ const steps = {
     await open()
     await page.getByRole('button', { name: /^Skip, / }).click()
     // Wine has none of the dialogs that ask for a folder.
-    await invoke('add_project', { path: toWindows(project) })
+    const { projects } = await invoke('add_project', { path: toWindows(project) })
+    await invoke('scan_project', { projectId: projects[0].id })
     await page.reload()
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await page.getByRole('treeitem', { name: 'sum' }).waitFor()
