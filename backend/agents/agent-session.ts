@@ -29,7 +29,7 @@ import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
 import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
 import { withoutTools } from './definitions/without-tools.ts'
-import { contentText, parentCallOf } from './tool-texts.ts'
+import { contentText, isServerCall, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 import { readUsage, type TurnUsage } from './turn-usage.ts'
 
@@ -393,8 +393,9 @@ export class AgentSession {
   }
 
   /** Some agents use tools without asking. One that goes on with what it may not do isn't let go on at all. */
-  private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
-    const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
+  private watchForbidden(update: ToolCallUpdate): void {
+    const { kind, status, toolCallId } = update
+    const tool = isServerCall(update) ? undefined : (toolOfKind(kind) ?? this.forbidden.get(toolCallId))
     // Who asked was told no, whatever it calls the end of that.
     if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)

@@ -5,7 +5,8 @@ import { findOwnShell } from '@system/shells.ts'
 
 // Our start-up files read the person's own first and change none of them. Each prompt is framed by marks: A before it,
 // B behind it, E with the command line, C before the output, D with the exit code behind it. A small "e" says that the
-// history may not have kept the line, and that this may be the one before.
+// history may not have kept the line, and that this may be the one before. Who waits for a prompt or a command waits for
+// each process that we start before it, so there are as few as can be: bash gives its history's last line as it is (H).
 //
 // A key in the marks tells them from printed text that pretends to be one. The shell reads it from a file, which it
 // empties, and keeps it to itself: programs get neither its variables nor find the key in its environment. Tracing is
@@ -14,7 +15,7 @@ import { findOwnShell } from '@system/shells.ts'
 // D comes before whatever others do between two commands, and P behind it. Ctrl+E and Ctrl+U, with which a composer empties
 // the line, do so in each keymap: in one for commands they would leave it and run it with what follows.
 
-const ESCAPE = `__orvo_text() { local s="\${1//\\\\/\\\\\\\\}"; s="\${s//;/\\\\x3b}"; s="\${s//$'\\n'/\\\\x0a}"; s="\${s//$'\\e'/\\\\x1b}"; printf '%s' "\${s//$'\\a'/\\\\x07}"; }`
+const ESCAPE = `__orvo_escape() { __orvo_text="\${1//\\\\/\\\\\\\\}"; __orvo_text="\${__orvo_text//;/\\\\x3b}"; __orvo_text="\${__orvo_text//$'\\n'/\\\\x0a}"; __orvo_text="\${__orvo_text//$'\\e'/\\\\x1b}"; __orvo_text="\${__orvo_text//$'\\a'/\\\\x07}"; }`
 
 const BASH = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY"; } 2>/dev/null
 unset ORVO_KEY; export -n __orvo_key
@@ -41,17 +42,19 @@ __orvo_first() {
 __orvo_last() {
   { local code=$? -; set +x; } 2>/dev/null
   __orvo_line=$HISTCMD
-  __orvo_mark "P;OrvoCwd=$(__orvo_text "$PWD")"
+  __orvo_escape "$PWD"
+  __orvo_mark "P;OrvoCwd=$__orvo_text"
   case "$PS1" in *633\\;A*) ;; *) PS1='\\[\\e]633;A\\a\\]'"$PS1"'\\[\\e]633;B\\a\\]' ;; esac
   return $code
 }
 __orvo_before() {
-  { local letter=E line -; set +x; } 2>/dev/null
+  { local letter=E -; set +x; } 2>/dev/null
   [ "$HISTCMD" = "$__orvo_line" ] && letter=e
-  line=$(HISTTIMEFORMAT= builtin history 1)
-  line="\${line#"\${line%%[![:space:]]*}"}"; line="\${line#* }"; line="\${line#"\${line%%[![:space:]]*}"}"
-  __orvo_mark "$letter;$(__orvo_text "$line")"
-  __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$(__orvo_text "$PWD")"
+  builtin printf '\\e]633;%sH%s' "$__orvo_key" "$letter"
+  HISTTIMEFORMAT= builtin history 1
+  builtin printf '%s\\a' "$__orvo_key"
+  __orvo_escape "$PWD"
+  __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$__orvo_text"
 }
 if [ "\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}" -ge 44 ]; then
   if [[ "$(declare -p PROMPT_COMMAND 2>/dev/null)" == "declare -a"* ]]; then
@@ -84,6 +87,7 @@ const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${
 ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
 [[ -f "$ZDOTDIR/.zshrc" ]] && . "$ZDOTDIR/.zshrc"
 zmodload zsh/datetime 2>/dev/null
+__orvo_ran= __orvo_text=
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1" }
 __orvo_first() {
@@ -94,15 +98,18 @@ __orvo_first() {
 }
 __orvo_last() {
   { local code=$?; setopt local_options no_xtrace } 2>/dev/null
-  __orvo_mark "P;OrvoCwd=$(__orvo_text "$PWD")"
+  __orvo_escape "$PWD"
+  __orvo_mark "P;OrvoCwd=$__orvo_text"
   [[ "$PS1" == *'633;A'* ]] || PS1=$'%{\\e]633;A\\a%}'"$PS1"$'%{\\e]633;B\\a%}'
   return $code
 }
 __orvo_preexec() {
   { setopt local_options no_xtrace } 2>/dev/null
   __orvo_ran=1
-  __orvo_mark "E;$(__orvo_text "$1")"
-  __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$(__orvo_text "$PWD")"
+  __orvo_escape "$1"
+  __orvo_mark "E;$__orvo_text"
+  __orvo_escape "$PWD"
+  __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$__orvo_text"
 }
 autoload -Uz add-zsh-hook
 precmd_functions=(__orvo_first $precmd_functions __orvo_last)
@@ -120,14 +127,12 @@ function __orvo_text
   string replace -a '\\\\' '\\\\\\\\' -- $argv | string replace -a ';' '\\\\x3b' | string replace -a \\e '\\\\x1b' | string replace -a \\a '\\\\x07' | string join '\\\\x0a'
 end
 function __orvo_mark; printf '\\e]633;%s%s\\a' $__orvo_key "$argv[1]"; end
-function __orvo_ms; string replace . '' -- (date +%s.%3N); end
 function __orvo_before --on-event fish_preexec
   __orvo_mark "E;"(__orvo_text $argv[1])
-  __orvo_mark "C;OrvoTime="(__orvo_ms)";OrvoCwd="(__orvo_text $PWD)
+  __orvo_mark "C;OrvoCwd="(__orvo_text $PWD)
 end
 function __orvo_after --on-event fish_postexec
-  set -l code $status
-  __orvo_mark "D;$code;OrvoTime="(__orvo_ms)
+  __orvo_mark "D;$status"
 end
 function __orvo_ready --on-event fish_prompt
   __orvo_mark "P;OrvoCwd="(__orvo_text $PWD)

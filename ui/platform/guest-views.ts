@@ -81,8 +81,13 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
         held.set(element, event.dialog)
       })
       element.addEventListener('permissionrequest', (event: GuestEvent) => {
-        if (event.permission === 'download') event.request?.allow()
-        else event.request?.deny()
+        const { permission, request } = event
+        if (permission !== 'download') return request?.deny()
+        event.preventDefault()
+        bridge.act(browserId, { type: 'awaitDownload' }).then(
+          ({ value }) => (value ? request?.allow() : request?.deny()),
+          () => request?.deny(),
+        )
       })
       return { element, ready: bridge.attach(browserId, id!, url).catch(plainly) }
     },

@@ -19,6 +19,8 @@ export interface AgentTool {
   /** JSON Schema of each argument; those named in `required` must be there. */
   properties: Record<string, object>
   required?: readonly string[]
+  /** It changes nothing: agents that only look around have no others. Else its name tells. */
+  readOnly?: boolean
   /** False for whom it isn't meant, or while the person doesn't want it. */
   isOffered?(callerId: string): boolean
   /** `signal` tells that the agent doesn't wait for the answer any longer. */
@@ -31,6 +33,8 @@ export class ToolAnswer {
     readonly content: readonly ToolContent[],
   ) {}
 }
+const READS = /^(find|get|list|read|search)_/
+
 interface Message {
   id?: string | number | null
   method?: string
@@ -153,11 +157,14 @@ export class ToolServer {
       case 'tools/list':
         return {
           result: {
-            tools: this.toolsOf(callerId).map(({ name, description, properties, required = [] }) => ({
-              name,
-              description,
-              inputSchema: { type: 'object', properties, required },
-            })),
+            tools: this.toolsOf(callerId).map(
+              ({ name, description, properties, readOnly = READS.test(name), required = [] }) => ({
+                name,
+                description,
+                inputSchema: { type: 'object', properties, required },
+                annotations: { readOnlyHint: readOnly },
+              }),
+            ),
           },
         }
       case 'tools/call':
