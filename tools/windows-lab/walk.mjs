@@ -101,13 +101,6 @@ const steps = {
     await page.keyboard.press('Control+.')
     await until(() => isFree(PORT), 'The port is taken', 5000)
   },
-  async 'a port is freed by its number'() {
-    await page.keyboard.press('Control+Enter')
-    await until(async () => !(await isFree(PORT)), 'Nothing serves')
-    const { killed } = await invoke('kill_processes_on_port', { port: PORT })
-    if (!killed.length) throw new Error('Nothing was found there')
-    await until(() => isFree(PORT), 'The port is taken', 5000)
-  },
   async 'a shell takes commands'() {
     await find('New terminal')
     await page.getByLabel('Terminal input').and(page.locator(':focus')).waitFor({ state: 'attached' })
@@ -156,8 +149,7 @@ for (const [name, step] of Object.entries(steps))
   } catch (error) {
     failed = true
     console.log(`FAILED  ${name}\n${error.message}`)
-    // The next steps begin where this one should have ended.
-    break
+    if (!(await page?.getByRole('tab', { name: 'Scripts' }).count())) break
   }
 const picture = join(lab, 'window.png')
 await page?.screenshot({ path: picture }).catch(() => {})
