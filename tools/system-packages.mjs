@@ -31,7 +31,7 @@ const isThere = name =>
     : (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, name)))
 
 function missingBrowser() {
-  const commands = JSON.parse(readFileSync(join(root, 'host/runtime/browser/browser-commands.json'), 'utf8'))
+  const commands = JSON.parse(readFileSync(join(root, 'system/browser-commands.json'), 'utf8'))
   return process.env.ORVO_BROWSER || commands.some(isThere) ? [] : ['chromium']
 }
 

@@ -224,6 +224,13 @@ export class WorkThreads implements AgentWork {
   stopIn(folder: string): void {
     for (const thread of this.listWorkingIn(folder)) thread.stop(true)
   }
+  /** Ends the agents of a folder that do nothing. */
+  async endIdleIn(folder: string): Promise<void> {
+    const idle = this.threads
+      .listOpen()
+      .filter(({ isWorking, record }) => !isWorking && isPathInside(record.view.cwd, folder))
+    await Promise.all(idle.map(({ agent }) => agent.close()))
+  }
   /** Archives what worked in a folder that is gone. */
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
