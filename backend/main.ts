@@ -2,7 +2,6 @@ import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
 import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
-import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
@@ -58,7 +57,6 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const library = createLibraryService(backend)
   ai.offerTools(library.createTools(ai.describeArtifactAsker))
   const areas = [
-    createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
     createWorkspaceService(backend, pullRequests.ownerPicture),
@@ -77,6 +75,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       archiveThreadsIn: ai.archiveThreadsIn,
       findWorkerIn: ai.findWorkerIn,
       stopThreadsIn: ai.stopThreadsIn,
+      endIdleAgentsIn: ai.endIdleAgentsIn,
+      stopTerminalsIn: terminals.stopIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
-import { giveUp, root } from './root.mjs'
+import { giveUp, root, toolFile } from './root.mjs'
 
 const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0']
 const folder = join(tmpdir(), 'orvo-try-agents')
@@ -20,7 +20,7 @@ const npm = spawnSync(
   { stdio: 'inherit', shell: isWindows },
 )
 if (npm.status !== 0) giveUp('The agents could not be installed.')
-const run = spawnSync(process.execPath, [join(root, 'node_modules/.bin/vitest'), 'run', '--project', 'app'], {
+const run = spawnSync(process.execPath, [toolFile('vitest'), 'run', '--project', 'app'], {
   cwd: root,
   stdio: 'inherit',
   env: { ...process.env, ORVO_TRY_AGENTS: folder },

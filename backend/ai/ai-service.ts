@@ -67,6 +67,7 @@ export function createAiService(backend: Backend): Service & {
   archiveThreadsIn: WorkThreads['archiveIn']
   findWorkerIn: WorkThreads['findWorkerIn']
   stopThreadsIn: WorkThreads['stopIn']
+  endIdleAgentsIn: WorkThreads['endIdleIn']
   /** Says what a thread belongs to. */
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   /** Gives further tools to the assistant's agents. */
@@ -446,6 +447,7 @@ export function createAiService(backend: Backend): Service & {
     archiveThreadsIn: folder => work.archiveIn(folder),
     findWorkerIn: folder => work.findWorkerIn(folder),
     stopThreadsIn: folder => work.stopIn(folder),
+    endIdleAgentsIn: folder => work.endIdleIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
     offerAssistantTools: given =>
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),

@@ -195,7 +195,7 @@ export class TerminalSession {
     const wasLost = this.lastError === LOST_WORK
     this.lastError = null
     try {
-      const { file, args, cwd, env, markKey } = await resolve()
+      const { file, args, verbatim, cwd, env, markKey } = await resolve()
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginStream()
       this.stopping = false
@@ -211,6 +211,7 @@ export class TerminalSession {
       this.pty = new PseudoTerminal({
         file,
         args,
+        verbatim,
         cwd,
         env,
         ...this.size,

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -52,7 +53,13 @@ export interface TerminalListener {
 }
 
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
-export function createTerminalsService(backend: Backend, listener?: TerminalListener): Service {
+export function createTerminalsService(
+  backend: Backend,
+  listener?: TerminalListener,
+): Service & {
+  /** Ends what runs in a folder. */
+  stopIn: (folder: string) => Promise<void>
+} {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
   /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
@@ -471,6 +478,10 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       return [...sessions.values()].flatMap(
         session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
       )
+    },
+    async stopIn(folder) {
+      const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
+      await Promise.all(there.map(session => session.stop()))
     },
     async close() {
       isClosing = true

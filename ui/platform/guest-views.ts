@@ -47,6 +47,14 @@ const plainly = (failure: unknown): never => {
   throw new Error(message.replace(/^Error invoking remote method '[^']*': \w+: /, ''))
 }
 
+/** While an embedded page has the keyboard, ours hears no key. Answers which one had it. */
+export function takeKeyboardFromPage(): HTMLElement | null {
+  const holder = document.activeElement
+  if (!(holder instanceof HTMLElement) || !holder.matches('controlledframe, iframe')) return null
+  holder.blur()
+  return holder
+}
+
 export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
   return {
     ...bridge,

@@ -72,7 +72,7 @@ export function useAtMentionSuggestions(options: {
   }
   function agents(query: string): SuggestionRow[] {
     const { cwd, purpose } = options.place()
-    const projectId = store.getProjectForCwd(cwd)?.id ?? null
+    const projectId = store.getProjectIdForCwd(cwd)
     const offersAssistant =
       isOffered('setting', 'appearance.rail-buttons.ai') && !isAssistantThreadPurpose(purpose)
     const assistant =
@@ -106,7 +106,7 @@ export function useAtMentionSuggestions(options: {
       .map(threadSummaryToHistoryEntry)
       .filter(({ link }) => isListableThreadLink(link))
       .filter(
-        ({ cwd, projectRootPath }) => !space || store.getProjectForCwd(projectRootPath ?? cwd)?.id === space,
+        ({ cwd, projectRootPath }) => !space || store.getProjectIdForCwd(projectRootPath ?? cwd) === space,
       )
       .filter(entry => threadDisplayTitle(entry).toLowerCase().includes(query))
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
