@@ -26,10 +26,11 @@ import type { RunMark } from './marked-processes.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
+import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
 import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
 import { withoutTools } from './definitions/without-tools.ts'
-import { contentText, isServerCall, parentCallOf } from './tool-texts.ts'
+import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 import { readUsage, type TurnUsage } from './turn-usage.ts'
 
@@ -104,6 +105,7 @@ export class AgentSession {
   private readonly translator: UpdateTranslator
   /** By the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
+  private readonly serverCalls = new ServerCalls()
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
@@ -226,6 +228,7 @@ export class AgentSession {
       clearTimeout(this.stopTimer)
       for (const subagent of this.subagents.values()) subagent.reset()
       this.subagents.clear()
+      this.serverCalls.forget()
       this.translator.reset()
       this.pending.cancelAll()
       this.granted = this.granted.filter(({ always }) => always)
@@ -368,7 +371,9 @@ export class AgentSession {
       return this.onNotice?.()
     }
     if (!this.isOurs(params)) return
-    const { update } = params as SessionNotification
+    const { update: told } = params as SessionNotification
+    const isCall = told.sessionUpdate === 'tool_call' || told.sessionUpdate === 'tool_call_update'
+    const update = isCall ? this.serverCalls.name(told) : told
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
     // We have the transcript already.
     if (this.replaying && isTalk) {
@@ -393,9 +398,8 @@ export class AgentSession {
   }
 
   /** Some agents use tools without asking. One that goes on with what it may not do isn't let go on at all. */
-  private watchForbidden(update: ToolCallUpdate): void {
-    const { kind, status, toolCallId } = update
-    const tool = isServerCall(update) ? undefined : (toolOfKind(kind) ?? this.forbidden.get(toolCallId))
+  private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
+    const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
     // Who asked was told no, whatever it calls the end of that.
     if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)
@@ -454,7 +458,8 @@ export class AgentSession {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
     switch (method) {
       case 'session/request_permission': {
-        const request = params as RequestPermissionRequest
+        const asked = params as RequestPermissionRequest
+        const request = { ...asked, toolCall: this.serverCalls.describe(asked.toolCall) }
         this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
         this.asked.add(request.toolCall.toolCallId)
         return this.askPermission(request)

@@ -19,12 +19,6 @@ export function parentCallOf({ _meta }: { _meta?: Record<string, unknown> | null
   return typeof parentToolUseId === 'string' ? parentToolUseId : null
 }
 
-/** Whether a call goes to the tool of a server, which some agents show as a command. */
-export function isServerCall({ rawInput }: Pick<ToolCallUpdate, 'rawInput'>): boolean {
-  const { server, tool } = (rawInput ?? {}) as { server?: unknown; tool?: unknown }
-  return typeof server === 'string' && typeof tool === 'string'
-}
-
 export function shortenOutput(text: string): string {
   if (text.length <= MAX_OUTPUT) return text
   const left = text.length - MAX_OUTPUT

@@ -321,7 +321,9 @@ export class DiskScan {
     { outputs, ...whole }: MeasuredFolder,
     threads: readonly AiThreadSummary[],
   ): Promise<DiskWorktree> {
-    const unsaved = await diskClient.run('findUnsavedWork', { cwd: project.path, path }).catch(() => null)
+    const unsaved = await diskClient
+      .run('findUnsavedWork', { cwd: project.path, path, targetBranch: worktree.targetBranch })
+      .catch(() => null)
     const unsavedWork = !unsaved || describeUnsavedWork(unsaved).length > 0
     const sizes = { approximate: false, mergedDirty: !!unsaved?.uncommitted && !unsaved.commits }
     const items = outputs.map(({ folderKind: _, ...output }): DiskItem => ({

@@ -169,7 +169,7 @@ export function createTerminalsService(
         exited({ id, exitCode: code }) {
           backend.emit('session:exit', { sessionId: id!, code, success: code === 0 })
         },
-        commandExited({ id, exitCode: code }) {
+        commandExited({ id }, code) {
           listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },

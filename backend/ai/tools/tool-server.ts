@@ -34,6 +34,11 @@ export class ToolAnswer {
   ) {}
 }
 const READS = /^(find|get|list|read|search)_/
+/**
+ * Agents that, while they only look around, leave out every tool that doesn't say that it changes nothing. Others ask the
+ * person for those that don't, but leave it to a model whether the rest is safe: they aren't told.
+ */
+const LEAVES_OUT = /^(gemini|qwen)/
 
 interface Message {
   id?: string | number | null
@@ -59,6 +64,8 @@ async function readBody(request: IncomingMessage): Promise<string> {
 export class ToolServer {
   private readonly keys = new Map<string, string>()
   private readonly tools = new Map<string, AgentTool>()
+  /** Callers that must be told which tools change nothing. */
+  private readonly choosy = new Set<string>()
   /** What is being answered, by the caller and the request's own id. */
   private readonly running = new Map<string, AbortController>()
   /** By which rules the agent of a thread has our tools; all of them where nobody decides. */
@@ -145,6 +152,9 @@ export class ToolServer {
   ): Promise<object> {
     switch (method) {
       case 'initialize':
+        if (LEAVES_OUT.test((params.clientInfo as { name?: string } | undefined)?.name ?? ''))
+          this.choosy.add(callerId)
+        else this.choosy.delete(callerId)
         return {
           result: {
             protocolVersion: params.protocolVersion ?? '2025-06-18',
@@ -162,7 +172,7 @@ export class ToolServer {
                 name,
                 description,
                 inputSchema: { type: 'object', properties, required },
-                annotations: { readOnlyHint: readOnly },
+                ...(this.choosy.has(callerId) && { annotations: { readOnlyHint: readOnly } }),
               }),
             ),
           },
