@@ -165,11 +165,15 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   consoleLogs: async (view, { clear }) => ({ logs: view.console.read(clear) }),
   openDevTools: ({ guest }) => guest.openDevTools(),
   answerDialog: ({ guest }, { accept, id, text }) => guest.answerDialog(id, accept, text),
+  awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),
+  answerDownloads: async ({ leave }, { accept }) => leave.answer(accept),
   cancelDownload: async ({ guest }, { id }) => guest.cancelDownload(id),
 }
 /** A page that has stopped for a question hears none of the others. */
 const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'answerDialog',
+  'answerDownloads',
+  'awaitDownload',
   'cancelDownload',
   'consoleLogs',
   'openDevTools',

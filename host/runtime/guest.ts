@@ -40,9 +40,12 @@ export class Guest implements GuestPage {
   private readonly events = new EventEmitter()
   private crashed = false
   private origin = ''
+  /** The file to which the page is on its way because somebody asked for it, and not a page. */
+  ledTo = ''
   private readonly frames = new Set<string>()
-  /** When a page of ours last got a click or a key. */
+  /** When a page last got a click or a key; of artifacts only their own. */
   private pressedAt = -Infinity
+  private gaveFileAt: number | null = null
   /** What the page waits for until somebody answers. */
   private dialog: number | null = null
   private readonly current: GuestState = {
@@ -63,11 +66,6 @@ export class Guest implements GuestPage {
   ) {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
     const { events } = this
-    session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      // One that goes on in another process is still the page's.
-      if (reason !== 'swap') this.frames.delete(String(frameId))
-    })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.change({ loading: true })
     })
@@ -124,9 +122,19 @@ export class Guest implements GuestPage {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
         pressed: () => (this.pressedAt = performance.now()),
+        pressHost: this.partition === ARTIFACT_PARTITION ? 'orvo-a-' : '',
+        meet: session => this.followFrames(session),
       }),
     ])
     await this.readHistory()
+  }
+
+  private followFrames(session: BrowserSession): void {
+    session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // One that goes on in another process is still the page's.
+      if (reason !== 'swap') this.frames.delete(String(frameId))
+    })
   }
 
   /** The browser's own word on who asked is good for longer than a click on a link takes. */
@@ -293,6 +301,11 @@ export class Guest implements GuestPage {
       width: Math.round(width * scale),
       height: Math.round(height * scale),
     }
+  }
+  mayGiveFile(): boolean {
+    const may = this.gaveFileAt === null || this.pressedAt > this.gaveFileAt
+    if (may) this.gaveFileAt = performance.now()
+    return may
   }
   cancelDownload(id: string): void {
     this.downloads.cancel(id)

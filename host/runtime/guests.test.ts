@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
+import { type BrowserPipe, BrowserSession, type Params } from './browser/browser-pipe.ts'
 import { GuestPages } from './guests.ts'
 
 test('a page is met also when its frame takes it in late, of which the browser tells nothing', async () => {
@@ -25,7 +25,7 @@ test('a page is met also when its frame takes it in late, of which the browser t
     },
     forward({ method, params }, answered) {
       try {
-        answered({ result: (answers[method!]?.(params as never) ?? {}) as object })
+        answered({ result: (answers[method!]?.(params as never) ?? {}) as Params })
       } catch (error) {
         answered({ error: { code: 0, message: String(error) } })
       }

@@ -34,7 +34,9 @@ export class GuestPages {
       if (!id || this.coming.has(targetId)) return
       this.coming.add(targetId)
       this.isEmbedded(targetId, type)
-        .then(isOurs => isOurs && this.adopt(targetId, Number(id), decodeURIComponent(partition)))
+        .then(isOurs =>
+          isOurs ? this.adopt(targetId, Number(id), decodeURIComponent(partition)) : undefined,
+        )
         .catch(error => console.error('[window] guest page lost:', error))
         .finally(() => this.coming.delete(targetId))
     }

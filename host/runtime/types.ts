@@ -151,6 +151,8 @@ export interface GuestPage {
     quality?: number
   }): Promise<GuestCapture>
   answerDialog(id: number, accept: boolean, text?: string): Promise<void>
+  /** True for the first file, and once for each time that the person has pressed something since. */
+  mayGiveFile(): boolean
   cancelDownload(id: string): void
   openDevTools(): Promise<void>
   on(
