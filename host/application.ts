@@ -33,6 +33,7 @@ import {
 } from './sidecar-process.ts'
 import { readFirstState } from './first-state.ts'
 import { createScreenshotTaker } from './screenshots/capture.ts'
+import { createScreenshotKey } from './screenshots/screenshot-key.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
 import { createWindow } from './window-placement.ts'
@@ -174,7 +175,13 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar, takeFirstState, createScreenshotTaker(join(profile, 'captures')))
+  registerIpcHandlers(
+    answer,
+    sidecar,
+    takeFirstState,
+    createScreenshotTaker(join(profile, 'captures')),
+    createScreenshotKey(() => sendRendererEvent('screenshot:activated')),
+  )
   registerAboutHandlers(answer, runtime)
   registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())

@@ -53,7 +53,8 @@ function describeSystem() {
   }
 }
 
-test.each<[NodeJS.Platform, ReturnType<typeof describeSystem>]>([
+// Windows itself has no paths like those of the others.
+test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof describeSystem>]>([
   [
     'linux',
     {

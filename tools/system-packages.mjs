@@ -35,6 +35,11 @@ function missingBrowser() {
   return process.env.ORVO_BROWSER || commands.some(isThere) ? [] : ['chromium']
 }
 
+function readRelease() {
+  const file = '/etc/os-release'
+  return existsSync(file) ? readFileSync(file, 'utf8') : ''
+}
+
 async function install(packages, why) {
   if (!packages.length) return
   const names = packages.join(' ')
@@ -74,10 +79,13 @@ export async function prepareBrowser() {
     giveUp(
       'Orvo opens a window, and there is no desktop here: start it from a terminal on a graphical desktop.',
     )
-  await install(
-    missingBrowser(),
-    'Orvo shows its window with a Chromium-family browser, and none is installed',
-  )
+  const missing = missingBrowser()
+  // Ubuntu has it only as a snap, which its list of packages doesn't name.
+  if (missing.length && /^ID=ubuntu$/m.test(readRelease()))
+    giveUp(
+      'Orvo shows its window with a Chromium-family browser, and none is installed: install the package of Google Chrome from its maker, or run "sudo snap install chromium", then start again.',
+    )
+  await install(missing, 'Orvo shows its window with a Chromium-family browser, and none is installed')
 }
 /** What the tests use on top of that. */
 export async function prepareTests() {

@@ -43,19 +43,23 @@ async function findOnLinux(port: number): Promise<Listener[]> {
       })),
   )
 }
-/** Its tables speak the system's language; only what listens has no other end. */
+/** The table speaks the system's language, but only what listens has no other end. */
+export function readNetstat(table: string, port: number): number[] {
+  const rows = table.split('\n').map(line => line.trim().split(/\s+/))
+  const listening = rows.filter(
+    ([kind, own, other]) => kind === 'TCP' && own?.endsWith(`:${port}`) && other?.endsWith(':0'),
+  )
+  return [...new Set(listening.map(row => Number(row.at(-1))))]
+}
 async function findOnWindows(port: number): Promise<Listener[]> {
   const ask = (program: string, ...args: string[]) =>
     run(program, args, { windowsHide: true }).then(
       ({ stdout }) => stdout,
       () => '',
     )
-  const rows = (await ask('netstat', '-ano')).split('\n').map(line => line.trim().split(/\s+/))
-  const pids = rows
-    .filter(([kind, own, other]) => kind === 'TCP' && own?.endsWith(`:${port}`) && other?.endsWith(':0'))
-    .map(row => Number(row.at(-1)))
+  const pids = readNetstat(await ask('netstat', '-ano'), port)
   return Promise.all(
-    [...new Set(pids)].map(async pid => {
+    pids.map(async pid => {
       const table = await ask('tasklist', '/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH')
       return { pid, name: /^"([^"]+)"/.exec(table.trim())?.[1] ?? 'process' }
     }),

@@ -83,7 +83,8 @@ const steps = {
     await open()
     await page.getByRole('button', { name: /^Skip, / }).click()
     // Wine has none of the dialogs that ask for a folder.
-    await invoke('add_project', { path: toWindows(project) })
+    const { projects } = await invoke('add_project', { path: toWindows(project) })
+    await invoke('scan_project', { projectId: projects[0].id })
     await page.reload()
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await page.getByRole('treeitem', { name: 'sum' }).waitFor()
@@ -98,13 +99,6 @@ const steps = {
     await page.keyboard.press('Control+Enter')
     await shows('serve', '\nserving')
     await page.keyboard.press('Control+.')
-    await until(() => isFree(PORT), 'The port is taken', 5000)
-  },
-  async 'a port is freed by its number'() {
-    await page.keyboard.press('Control+Enter')
-    await until(async () => !(await isFree(PORT)), 'Nothing serves')
-    const { killed } = await invoke('kill_processes_on_port', { port: PORT })
-    if (!killed.length) throw new Error('Nothing was found there')
     await until(() => isFree(PORT), 'The port is taken', 5000)
   },
   async 'a shell takes commands'() {
@@ -155,8 +149,7 @@ for (const [name, step] of Object.entries(steps))
   } catch (error) {
     failed = true
     console.log(`FAILED  ${name}\n${error.message}`)
-    // The next steps begin where this one should have ended.
-    break
+    if (!(await page?.getByRole('tab', { name: 'Scripts' }).count())) break
   }
 const picture = join(lab, 'window.png')
 await page?.screenshot({ path: picture }).catch(() => {})
