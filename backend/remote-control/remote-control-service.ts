@@ -143,7 +143,9 @@ export function createRemoteControlService(
   }
   function add(key: DeviceKey, client: RemoteClient): StoredDevice {
     const now = Date.now()
-    const id = randomBytes(12).toString('hex')
+    // One that is paired already may come with another link.
+    const known = listDevices().find(device => device.key.x === key.x && device.key.y === key.y)
+    const id = known?.id ?? randomBytes(12).toString('hex')
     const device = { id, key, client, pairedAtMs: now, lastSeenAtMs: now }
     documents().put(DEVICE, id, device)
     backend.emit('remote-devices:changed', null)

@@ -54,3 +54,11 @@ test('what a killed instance left behind keeps nobody out, and only one comes in
   expect(starts.filter(isFirst => isFirst)).toHaveLength(1)
   expect(readdirSync(folder)).toHaveLength(1)
 })
+
+test('where the disk takes no sockets, every start looks in the same other place', async () => {
+  vi.stubEnv('HOME', folder)
+  // As on a disk that takes none, nothing can listen there.
+  const profile = join(folder, 'profile')
+  expect(await lockInstance(profile, [], () => {})).toBe(true)
+  expect(await lockInstance(profile, [], () => {})).toBe(false)
+})

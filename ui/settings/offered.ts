@@ -19,7 +19,6 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   sharedCargoTarget: { settings: ['disk-space.shared-cargo-target'] },
-  remoteControl: { pages: ['remote-control'] },
   account: { pages: ['account'] },
 }
 
