@@ -39,7 +39,8 @@ beforeEach(() => {
     order: 1,
   })
   answers = {}
-  gate = new DeviceGate(backend, (async name => answers[name] ?? null) as Invoke)
+  gate = new DeviceGate(backend, (async (name, payload) =>
+    (payload as { threadId?: string } | null)?.threadId === 'new' ? null : (answers[name] ?? null)) as Invoke)
   settings = createSettingsService(backend).handlers as Required<Handlers>
   onTestFinished(() => {
     backend.close()
@@ -145,14 +146,35 @@ test.each<Row>([
   [
     'gives no work to an agent that asks nobody',
     'send_ai_session_prompt',
-    { threadId: 't' },
+    { threadId: 't', request: { prompt: '' } },
     ['allowAiSessions'],
     false,
   ],
   [
+    'makes no thread in which an agent asks nobody',
+    'ensure_ai_session_view',
+    { spec: { threadId: 'new', permissionMode: 'yolo' } },
+    ['allowAiSessions'],
+    false,
+  ],
+  [
+    'has the assistant do nothing with the application',
+    'ensure_ai_session_view',
+    { spec: { threadId: 'new', purpose: 'orvo' } },
+    ['allowAiSessions', 'allowAiGrantPermissions'],
+    false,
+  ],
+  [
+    'makes a thread in which an agent asks',
+    'ensure_ai_session_view',
+    { spec: { threadId: 'new' } },
+    ['allowAiSessions'],
+    true,
+  ],
+  [
     'does so with the right',
     'send_ai_session_prompt',
-    { threadId: 't' },
+    { threadId: 't', request: { prompt: '' } },
     ['allowAiSessions', 'allowAiGrantPermissions'],
     true,
   ],

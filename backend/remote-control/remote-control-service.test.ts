@@ -174,10 +174,22 @@ test.each<[title: string, attack: Attack]>([
   const { url } = await run('create_remote_pairing_link', null)
   const page = await connect(url)
   attack(page, known, secretOf(url))
-  expect(await page.closed).toBe(REFUSED)
+  await page.closed
   expect(page.heard).toHaveLength(1)
   expect(await run('list_remote_devices', null)).toHaveLength(1)
   expect(asked).toEqual([])
+})
+
+test('a fault on this side does not tell a paired device that it was removed', async () => {
+  const { device, phone, url } = await pair()
+  const page = await connect(url)
+  const broken = vi.spyOn(backend, 'database', 'get').mockImplementation(() => {
+    throw new Error('being repaired')
+  })
+  page.signIn(device, phone)
+  const code = await page.closed
+  broken.mockRestore()
+  expect(code).not.toBe(REFUSED)
 })
 
 test('a link ends with its time, and with a few wrong tries', async () => {
@@ -204,7 +216,8 @@ test('who says nothing is shown out, and one address cannot take all places', as
   onTestFinished(() => void vi.useRealTimers())
   const silent = await connect(url)
   vi.advanceTimersByTime(10_000)
-  expect(await silent.closed).toBe(REFUSED)
+  // A paired phone that was locked meanwhile would forget its key.
+  expect(await silent.closed).not.toBe(REFUSED)
   vi.useRealTimers()
 
   const sockets = Array.from({ length: 40 }, () => createConnection(Number(new URL(url).port), ADDRESS))

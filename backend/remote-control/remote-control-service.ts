@@ -215,7 +215,11 @@ export function createRemoteControlService(
       // It may have been removed while that was found out.
       if (!present.has(from)) return { error: 'This device is no longer paired.' }
       const answer = await ask(name, payload, from)
-      return 'error' in answer ? answer : { result: gate.conceal(answer.result) }
+      try {
+        return 'error' in answer ? answer : { result: gate.conceal(answer.result) }
+      } catch (error) {
+        return { error: toErrorMessage(error) }
+      }
     },
   }
 

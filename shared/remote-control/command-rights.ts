@@ -49,7 +49,7 @@ export const COMMAND_RIGHTS = {
   detect_agent_clis: 'desktop',
 
   // ai
-  ensure_ai_session_view: 'allowAiSessions',
+  ensure_ai_session_view: 'payload',
   get_ai_session_view: 'allowAiSessions',
   list_ai_session_views: 'allowAiSessions',
   start_ai_session_runtime: 'allowAiSessions',
