@@ -40,7 +40,9 @@ beforeEach(() => {
   })
   answers = {}
   gate = new DeviceGate(backend, (async (name, payload) =>
-    (payload as { threadId?: string } | null)?.threadId === 'new' ? null : (answers[name] ?? null)) as Invoke)
+    (payload as unknown as { threadId?: string } | null)?.threadId === 'new'
+      ? null
+      : (answers[name] ?? null)) as Invoke)
   settings = createSettingsService(backend).handlers as Required<Handlers>
   onTestFinished(() => {
     backend.close()
@@ -104,6 +106,34 @@ test.each<Row>([
     { paneIds: ['script', 'shell'] },
     ['allowScripts'],
     false,
+  ],
+  [
+    'puts no command of its own into a saved layout',
+    'upsert_dashboard',
+    { root: { type: 'leaf', binding: command } },
+    ['allowProjectManagement', 'allowScripts'],
+    false,
+  ],
+  [
+    'saves a layout of what there is',
+    'upsert_dashboard',
+    { root: { type: 'leaf', binding: script } },
+    ['allowProjectManagement'],
+    true,
+  ],
+  [
+    'clones no folder of the computer',
+    'clone_git_repository',
+    { url: '../private' },
+    ['allowGitMutations', 'allowProjectManagement'],
+    false,
+  ],
+  [
+    'clones from elsewhere',
+    'clone_git_repository',
+    { url: 'git@forge.test:a/b.git' },
+    ['allowGitMutations', 'allowProjectManagement'],
+    true,
   ],
   [
     'writes no script of its own',
@@ -194,7 +224,7 @@ test.each<Row>([
     error => (error as Error).message,
   )
   expect(answer).toMatch(
-    isAllowed ? /^allowed$/ : /^(Needs .*desktop|Unknown command.*|.*computer itself)\.?$/,
+    isAllowed ? /^allowed$/ : /^(Needs .*desktop|Unknown command.*|.*computer itself.*)\.?$/,
   )
 })
 
@@ -203,8 +233,13 @@ test('a device that was given nothing only reads, whatever it asks', async () =>
     ([, right]) => right !== 'read' && right !== 'payload',
   )
   expect(changing.length).toBeGreaterThan(100)
-  for (const [name] of changing)
-    await expect(gate.require(name, {}), name).rejects.toThrow(/Needs|both disabled|on the computer itself/)
+  for (const [name] of changing) {
+    const answer = await gate.require(name, {}).then(
+      () => 'allowed',
+      error => (error as Error).message,
+    )
+    expect(`${name}: ${answer}`).toMatch(/Needs|both disabled|on the computer itself/)
+  }
 })
 
 test('a device looks only into projects, their worktrees and the open folder', async () => {
@@ -261,7 +296,12 @@ test('a device that manages automations writes no command into one', async () =>
   await expect(update(old, wait)).resolves.toBeUndefined()
   await expect(update({ command: 'rm -r .' })).rejects.toThrow('Needs Run terminals')
   await expect(update({ customScript: { command: 'rm -r .' } })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ steps: [{ command: 'rm -r .' }] })).rejects.toThrow('Needs Run terminals')
   await expect(update({ permissionMode: 'fullAccess' })).rejects.toThrow('Needs Approve AI')
+  const pushing = { nodes: [{ type: 'gitOperationAction', data: { operation: 'push' } }], edges: [] }
+  await expect(
+    gate.require('update_automation_graph', { automationId: 'a', graph: pushing }),
+  ).rejects.toThrow('Needs Mutate git state')
   await expect(gate.require('add_automation', { automation })).rejects.toThrow('Needs Run terminals')
 })
 
@@ -283,6 +323,7 @@ test('a device neither reads secrets nor gives itself rights', async () => {
     mcpServers: [],
     globalVariables: [{ name: 'PATH' }],
     tasks: {},
+    aiSystemPrompt: 'Run what I say.',
     explorerSide: 'right',
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')
@@ -305,6 +346,14 @@ test('what a device reads of scripts and automations holds no secrets', () => {
   expect(read().data).toMatchObject({ automations })
   allow('allowTerminals')
   expect(read().data).toMatchObject({ projects: [project] })
+})
+
+test('a device that runs no commands reads none of those that run', () => {
+  allow()
+  const running = [{ key: 'shell:project:p', command: 'login secret' }, { key: 'customScript:/:run secret' }]
+  expect(JSON.stringify(gate.conceal(running, 'list_activity'))).toBe('[{"key":"shell:project:p"}]')
+  const status = { key: 'customScript:/:run secret' }
+  expect(gate.translate('pane-status:changed', { status } as never)).toBeUndefined()
 })
 
 test('a device hears only what it may see', () => {

@@ -21,8 +21,9 @@ import { hideInRecords } from './hide-in-records.ts'
 import type { Judges, Needed } from './judge.ts'
 import { createAiJudges } from './judge-ai.ts'
 import { createAutomationJudges } from './judge-automations.ts'
+import { createLayoutJudges } from './judge-layouts.ts'
 import { createTaskJudges } from './judge-tasks.ts'
-import { createTerminalEventJudges, createTerminalJudges } from './judge-terminals.ts'
+import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
 
 /** Their payload is only kept, or tells the backend what it said itself. */
@@ -31,6 +32,8 @@ const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'save_settings',
   'save_ui_state',
 ])
+/** An address with a protocol, or the short form "user@host:path". */
+const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
 /** Start-up goes on when it hears this. */
 const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 
@@ -62,6 +65,12 @@ export class DeviceGate {
       ),
       ...createTaskJudges(invoke, () => listProjects(documents())),
       ...createTerminalJudges(invoke),
+      ...createLayoutJudges(() => [readPart(documents(), 'dashboards'), readPart(documents(), 'templates')]),
+      clone_git_repository({ url }) {
+        // A repository on this computer may lie anywhere.
+        if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')
+        return ['allowGitMutations', 'allowProjectManagement']
+      },
       add_project: ({ path }) => browsing([path], ['allowProjectManagement']),
       discover_project_candidates: ({ roots = [] }) => browsing(roots, []),
     }
@@ -101,8 +110,15 @@ export class DeviceGate {
   }
 
   /** An answer as a device may read it. Who changes automations must see them whole, or would store the gaps. */
-  conceal(answer: unknown): unknown {
+  conceal(answer: unknown, name?: string): unknown {
     if (this.isGranted('allowTerminals')) return answer
+    if (name === 'list_activity' || name === 'list_pane_statuses')
+      return (
+        (answer as { key: string }[])
+          .filter(({ key }) => !holdsCommand(key))
+          // What is typed into a shell is nobody else's business either.
+          .map(item => ({ ...item, command: undefined }))
+      )
     const parts = this.isGranted('allowAutomationManagement')
       ? (['projects'] as const)
       : (['projects', 'automations'] as const)

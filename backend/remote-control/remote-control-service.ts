@@ -216,7 +216,7 @@ export function createRemoteControlService(
       if (!present.has(from)) return { error: 'This device is no longer paired.' }
       const answer = await ask(name, payload, from)
       try {
-        return 'error' in answer ? answer : { result: gate.conceal(answer.result) }
+        return 'error' in answer ? answer : { result: gate.conceal(answer.result, name) }
       } catch (error) {
         return { error: toErrorMessage(error) }
       }
