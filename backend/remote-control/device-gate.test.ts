@@ -297,6 +297,8 @@ test('a device that manages automations writes no command into one', async () =>
   await expect(update({ command: 'rm -r .' })).rejects.toThrow('Needs Run terminals')
   await expect(update({ customScript: { command: 'rm -r .' } })).rejects.toThrow('Needs Run terminals')
   await expect(update({ steps: [{ command: 'rm -r .' }] })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ body: 'an env of {{ name }}' })).resolves.toBeUndefined()
+  await expect(update({ body: '{{ env.API_KEY }}' })).rejects.toThrow('Needs Run terminals')
   await expect(update({ permissionMode: 'fullAccess' })).rejects.toThrow('Needs Approve AI')
   const pushing = { nodes: [{ type: 'gitOperationAction', data: { operation: 'push' } }], edges: [] }
   await expect(

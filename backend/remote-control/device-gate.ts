@@ -62,6 +62,7 @@ export class DeviceGate {
       ...createAiJudges(invoke),
       ...createAutomationJudges(
         id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
+        () => readSettings(documents()).globalVariables?.map(({ name }) => name) ?? [],
       ),
       ...createTaskJudges(invoke, () => listProjects(documents())),
       ...createTerminalJudges(invoke),

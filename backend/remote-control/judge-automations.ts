@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
+import { expressionIdentifiers, templateExpressions } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { Judges, Needed } from './judge.ts'
 import { letsGoOn } from './judge-ai.ts'
@@ -36,22 +37,39 @@ function* listFields(value: unknown, field = ''): Generator<[field: string, text
   else if (isPlainRecord(value))
     for (const [name, inner] of Object.entries(value)) yield* listFields(inner, name)
 }
-function neededFor({ data, type }: AutomationNode): Needed {
+/** Conditions are expressions also without their braces. */
+const listExpressions = (field: string, text: string) => [
+  ...templateExpressions(text),
+  ...(field.startsWith('condition') ? [text] : []),
+]
+function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>): Needed {
   const byFields = [...listFields(data)].flatMap(([field, text]): Needed => {
     if (STARTING.has(field) && text.trim()) return ['allowTerminals']
+    // A request could carry them away.
+    if (
+      listExpressions(field, text)
+        .flatMap(expressionIdentifiers)
+        .some(name => secrets.has(name))
+    )
+      return ['allowTerminals']
     return field === 'permissionMode' && letsGoOn(text) ? ['allowAiGrantPermissions'] : []
   })
   return [...(NEEDED[type] ?? []), ...byFields]
 }
 
 /** An automation runs by itself: who writes a command into it runs that command. What was there before may stay. */
-export function createAutomationJudges(findGraph: (automationId: string) => AutomationGraph | undefined) {
+export function createAutomationJudges(
+  findGraph: (automationId: string) => AutomationGraph | undefined,
+  /** The names of the person's global variables. */
+  listGlobals: () => readonly string[],
+) {
   function changing(graph: AutomationGraph, before: AutomationGraph | undefined): Needed {
     const known = before?.nodes ?? []
     const changed = graph.nodes.filter(
       ({ data, type }) => !known.some(node => node.type === type && isDeepStrictEqual(node.data, data)),
     )
-    return ['allowAutomationManagement', ...changed.flatMap(neededFor)]
+    const secrets = new Set(['env', ...listGlobals()])
+    return ['allowAutomationManagement', ...changed.flatMap(node => neededFor(node, secrets))]
   }
   return {
     add_automation: ({ automation }: { automation: Automation }) => changing(automation.graph, undefined),
