@@ -1,4 +1,4 @@
-// `npm run try-agents`: two real agents do real work against a stand-in for their models. Needs the network once, for npm.
+// `npm run try-agents`: real agents do real work against a stand-in for their models. Needs the network once, for npm.
 import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -7,7 +7,7 @@ import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
 import { giveUp, root, toolFile } from './root.mjs'
 
-const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0']
+const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0', '@agentclientprotocol/codex-acp@2.13.0']
 const folder = join(tmpdir(), 'orvo-try-agents')
 
 await installPackages()

@@ -79,6 +79,7 @@ export function createAiService(backend: Backend): Service & {
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
+  useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
@@ -454,6 +455,7 @@ export function createAiService(backend: Backend): Service & {
     offerTools: given => tools.add(given),
     describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     terminalListener: news,
+    useEnvironment: environmentIn => (threads.environmentIn = environmentIn),
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)

@@ -50,6 +50,8 @@ export interface TerminalListener {
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
   /** A command of a shell has ended, and here is all about it. */
   commandRun?: (run: ShellCommandRun) => void
+  /** What programs that start in a folder find in their environment besides. */
+  environmentIn?: (cwd: string) => Promise<Record<string, string>>
 }
 
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
@@ -167,7 +169,7 @@ export function createTerminalsService(
         exited({ id, exitCode: code }) {
           backend.emit('session:exit', { sessionId: id!, code, success: code === 0 })
         },
-        commandExited({ id, exitCode: code }) {
+        commandExited({ id }, code) {
           listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
@@ -269,7 +271,8 @@ export function createTerminalsService(
       const own = agentId
         ? getSignInEnvironment(backend, agentId)
         : readVariableEnvironment(backend.database.documents)
-      return { ...command, env: { ...command.env, ...own } }
+      const shared = await listener?.environmentIn?.(command.cwd)
+      return { ...command, env: { ...command.env, ...shared, ...own } }
     })
     if (isKept(session)) void records.save(session)
     const { id, status, key, kind } = session

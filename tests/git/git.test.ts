@@ -50,7 +50,8 @@ async function find(name: string): Promise<void> {
   await command.waitFor({ state: 'detached' })
 }
 const message = () => page.getByRole('textbox', { name: 'Commit message' })
-const file = (name: string) => page.getByRole('option', { name })
+const file = (name: string) =>
+  page.getByRole('tree', { name: 'Changed files' }).getByRole('treeitem', { name })
 
 test('a change from outside shows, is committed by a key, and the commit can be taken back', async () => {
   await page.getByText('No changes').waitFor()

@@ -49,7 +49,7 @@ test('a setting is found by its description, lights up, and goes back to what it
   await page.keyboard.press('/')
   await page.keyboard.insertText('dropped')
   await settings()
-    .getByRole('option', { name: /Scrollback/ })
+    .getByRole('row', { name: /Scrollback/ })
     .waitFor()
   await page.keyboard.press('Enter')
   await row('terminal.scrollback').and(page.locator('[data-settings-flash]')).waitFor()

@@ -122,6 +122,8 @@ export const uiTheme = {
       // The kit's own is too pale to be found.
       { color: 'neutral', class: 'focus-visible:outline-2 outline-inverted/70' },
       { variant: 'solid', class: 'focus-visible:outline-2 focus-visible:outline-offset-2 outline-inverted' },
+      // Less can't be hit with a hand that shakes.
+      { square: true, class: 'min-h-6' },
       ...ON_TINT,
     ],
     defaultVariants: small,

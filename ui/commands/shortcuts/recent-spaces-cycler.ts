@@ -54,9 +54,12 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
   function commit(key = state.order[state.index]): void {
     end()
     const projectId = projectIdOf.get(key ?? '')
+    if (projectId === undefined) return
+    const before = store.activePaneId.value
+    store.openSpace(projectId)
     const paneId = store.activePaneId.value
-    if (projectId !== undefined) store.openSpace(projectId)
-    if (paneId === store.activePaneId.value) page?.focus()
+    if (paneId === before) page?.focus()
+    else if (paneId) store.requestPaneFocus(paneId)
   }
   function start(command: string): boolean {
     const { pendingProjects, projectSpaces } = store.state

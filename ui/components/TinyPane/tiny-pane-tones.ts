@@ -2,11 +2,11 @@ import type { TinyPaneState, TinyPaneTone } from '@/model/workspace/panes/tiny-p
 
 export const TINY_PANE_TONES: Record<TinyPaneTone, string> = {
   neutral: 'bg-muted text-muted',
-  primary: 'bg-primary/14 text-primary',
-  success: 'bg-success/14 text-success',
-  warning: 'bg-warning/14 text-warning',
-  error: 'bg-error/14 text-error',
-  info: 'bg-info/14 text-info',
+  primary: 'bg-primary/14 text-primary-strong',
+  success: 'bg-success/14 text-success-strong',
+  warning: 'bg-warning/14 text-warning-strong',
+  error: 'bg-error/14 text-error-strong',
+  info: 'bg-info/14 text-info-strong',
   merged: 'bg-[color-mix(in_oklab,var(--ui-merged)_14%,transparent)] text-[var(--ui-merged)]',
 }
 export const TINY_PANE_STATES: Record<TinyPaneState, { icon: string; look: string }> = {

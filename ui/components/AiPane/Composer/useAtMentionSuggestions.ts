@@ -9,7 +9,6 @@ import {
   isListableThreadLink,
   isUserThreadPurpose,
 } from '@/model/ai/threads/thread-purposes.ts'
-import { isOffered } from '@/settings/offered.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -73,8 +72,7 @@ export function useAtMentionSuggestions(options: {
   function agents(query: string): SuggestionRow[] {
     const { cwd, purpose } = options.place()
     const projectId = store.getProjectIdForCwd(cwd)
-    const offersAssistant =
-      isOffered('setting', 'appearance.rail-buttons.ai') && !isAssistantThreadPurpose(purpose)
+    const offersAssistant = !isAssistantThreadPurpose(purpose)
     const assistant =
       offersAssistant && 'orvo'.includes(query)
         ? [
@@ -147,7 +145,7 @@ export function useAtMentionSuggestions(options: {
             isCode: true,
           }),
         ),
-        ...(isOffered('page', 'agents') ? [newAgent] : []),
+        newAgent,
       ]
     },
   })

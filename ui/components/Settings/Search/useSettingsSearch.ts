@@ -30,7 +30,7 @@ export function useSettingsSearch(
   const query = ref('')
   const changedOnly = ref(false)
   const activeIndex = ref(0)
-  const listboxId = useId()
+  const resultsId = useId()
 
   const term = computed(() => query.value.trim())
   const searching = computed(() => term.value !== '' || changedOnly.value)
@@ -51,7 +51,7 @@ export function useSettingsSearch(
     canAskAppAi.value && flatMatches.value.length ? flatMatches.value.length : undefined,
   )
 
-  const optionId = (index: number) => `${listboxId}-${index}`
+  const rowId = (index: number) => `${resultsId}-${index}`
   function clear(): void {
     query.value = ''
     changedOnly.value = false
@@ -61,7 +61,7 @@ export function useSettingsSearch(
     if (!optionCount) return
     activeIndex.value = (activeIndex.value + step + optionCount) % optionCount
     void nextTick(() =>
-      document.getElementById(optionId(activeIndex.value))?.scrollIntoView({ block: 'nearest' }),
+      document.getElementById(rowId(activeIndex.value))?.scrollIntoView({ block: 'nearest' }),
     )
   }
   function askAppAi(): void {
@@ -78,15 +78,15 @@ export function useSettingsSearch(
     query,
     changedOnly,
     activeIndex,
-    listboxId,
+    resultsId,
     term,
     searching,
     groups,
     total: computed(() => result.value.total),
     countByTab: computed(() => result.value.countByTab),
-    activeDescendant: computed(() => (flatMatches.value.length ? optionId(activeIndex.value) : undefined)),
+    activeDescendant: computed(() => (flatMatches.value.length ? rowId(activeIndex.value) : undefined)),
     indexOf: (match: SettingsSearchMatch) => flatMatches.value.indexOf(match),
-    optionId,
+    rowId,
     clear,
     openAt,
     canAskAppAi,
