@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-const shared = fileURLToPath(new URL('./shared', import.meta.url))
+const folder = name => fileURLToPath(new URL(`./${name}`, import.meta.url))
 /** What a build says of itself; a release names its channel and the place of its updates. */
 function stamps() {
   const { ORVO_CHANNEL: channel, ORVO_UPDATE_URL: updateUrl } = process.env
@@ -24,7 +24,11 @@ const rawText = {
       : null,
 }
 
-const common = { platform: 'node', resolve: { alias: { '@shared': shared } }, checks: { eval: false } }
+const common = {
+  platform: 'node',
+  resolve: { alias: { '@shared': folder('shared'), '@system': folder('system') } },
+  checks: { eval: false },
+}
 
 export default [
   {

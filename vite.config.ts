@@ -6,7 +6,8 @@ import { defineConfig, type Plugin } from 'vite'
 import { listComposedIcons } from './tools/composed-icons.mjs'
 import { uiTheme } from './ui/plugins/ui-theme.ts'
 
-const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
+/** With the slashes of modules' names, also on Windows. */
+const path = (name: string) => fileURLToPath(new URL(name, import.meta.url)).replaceAll('\\', '/')
 
 /** Components of ours that take the place of the kit's under its name. */
 const replacements: Record<string, string> = {

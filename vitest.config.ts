@@ -7,6 +7,7 @@ export default mergeConfig(
   viteConfig,
   defineConfig({
     root,
+    resolve: { alias: { '@system': `${root}/system` } },
     test: {
       // A busy machine may take its time for what is sure to come.
       testTimeout: 30_000,
@@ -19,7 +20,7 @@ export default mergeConfig(
           test: {
             name: 'unit',
             environment: 'node',
-            include: ['{shared,host,backend,ui,tools}/**/*.test.ts'],
+            include: ['{shared,system,host,backend,ui,tools}/**/*.test.ts'],
             exclude: ['**/*.dom.test.ts'],
           },
         },

@@ -2,12 +2,12 @@ import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
 import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
-import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
+import { sharedCargoTarget } from './disk-space/cargo-target.ts'
 import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { createMeasureTasks, diskTasks } from './disk-space/disk-tasks.ts'
@@ -36,12 +36,16 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
+  const environmentIn = (cwd: string) =>
+    sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
+  ai.useEnvironment(environmentIn)
   const commandHistory = createCommandHistoryService(backend)
   const terminals = createTerminalsService(backend, {
     started: key => ai.terminalListener.started(key),
     printed: (key, bytes) => ai.terminalListener.printed(key, bytes),
     ended: (key, exitCode, stopped) => ai.terminalListener.ended(key, exitCode, stopped),
     commandRun: commandHistory.note,
+    environmentIn,
   })
   /** What is known of a line that somebody writes in a terminal. */
   const written = {
@@ -58,7 +62,6 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const library = createLibraryService(backend)
   ai.offerTools(library.createTools(ai.describeArtifactAsker))
   const areas = [
-    createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
     createWorkspaceService(backend, pullRequests.ownerPicture),
@@ -77,6 +80,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       archiveThreadsIn: ai.archiveThreadsIn,
       findWorkerIn: ai.findWorkerIn,
       stopThreadsIn: ai.stopThreadsIn,
+      endIdleAgentsIn: ai.endIdleAgentsIn,
+      stopTerminalsIn: terminals.stopIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),

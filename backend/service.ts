@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { applicationData } from '@system/places.ts'
 import type { ActivityItem, StorageNotice } from '@shared/contract/app.ts'
 import type {
   CommandName,
@@ -75,12 +75,7 @@ export interface RunningBackend extends Backend {
 
 /** The host names the folder; this one is for a backend started by hand. */
 function defaultFolder(): string {
-  const bases: Partial<Record<NodeJS.Platform, string | undefined>> = {
-    darwin: join(homedir(), 'Library', 'Application Support'),
-    win32: process.env.APPDATA,
-  }
-  const base = bases[process.platform] || process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
-  return join(base, 'Orvo', 'data')
+  return join(applicationData(), 'Orvo', 'data')
 }
 
 export function openBackend(tellPage: TellPage): RunningBackend {

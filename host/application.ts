@@ -13,7 +13,7 @@ import { createExtensionProtocolHandler } from './extension-frames/extension-pro
 import { registerLinkHandler } from './link-handler.ts'
 import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
-import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
+import { readFirstFiles, serveApp, serveAsset, serveFilePage } from './page-files.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
 import {
   type AppWindow,
@@ -33,6 +33,7 @@ import {
 } from './sidecar-process.ts'
 import { readFirstState } from './first-state.ts'
 import { createScreenshotTaker } from './screenshots/capture.ts'
+import { createScreenshotKey } from './screenshots/screenshot-key.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
 import { createWindow } from './window-placement.ts'
@@ -122,6 +123,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     schemes: {
       app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
+      file: serveFilePage,
       'orvo-artifact': serveArtifacts({
         async resolveFile(id, path) {
           const found = await sidecar.invoke('resolve_library_artifact_file', { id, path })
@@ -174,7 +176,13 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar, takeFirstState, createScreenshotTaker(join(profile, 'captures')))
+  registerIpcHandlers(
+    answer,
+    sidecar,
+    takeFirstState,
+    createScreenshotTaker(join(profile, 'captures')),
+    createScreenshotKey(() => sendRendererEvent('screenshot:activated')),
+  )
   registerAboutHandlers(answer, runtime)
   registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)
   runtime.handle('window:raise', from => from.focus())

@@ -2,10 +2,15 @@ import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 import { APP_LINK_SCHEME } from '@shared/app-links.ts'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
+import { withoutTerminal } from '@system/own-start.ts'
+import { applicationData } from '@system/places.ts'
 
 const ENTRY = 'orvo-links.desktop'
+const REGISTER_ON_MAC =
+  '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister'
 const MIME_TYPE = `x-scheme-handler/${APP_LINK_SCHEME}`
 
 /** `identity` are the lines by which the desktop knows our windows. */
@@ -39,6 +44,43 @@ function write(file: string, text: string): boolean {
   return true
 }
 
+/** For a script that runs as an application: macOS hands links over to nothing else. */
+export function linkApplicationSource(command: string[]): string {
+  const words = command.map(word => `quoted form of "${word.replace(/["\\]/g, '\\$&')}"`).join(' & " " & ')
+  const start = (link: string) => `do shell script ${words}${link} & " >/dev/null 2>&1 &"`
+  return `on open location link
+  ${start(' & " " & quoted form of link')}
+end open location
+on run
+  ${start('')}
+end run
+`
+}
+/** Makes that application beside the person's records, once for each command, and shows it to the system. */
+async function registerOnMac(command: string[]): Promise<void> {
+  const folder = join(applicationData(), 'Orvo')
+  const [bundle, source] = [join(folder, 'Orvo.app'), join(folder, 'open-link.applescript')]
+  if (!write(source, linkApplicationSource(command)) && existsSync(bundle)) return
+  const run = promisify(execFile)
+  await run('osacompile', ['-o', bundle, source])
+  const entries = {
+    CFBundleIdentifier: 'app.orvo.Orvo',
+    LSUIElement: true,
+    CFBundleURLTypes: [{ CFBundleURLName: 'Orvo', CFBundleURLSchemes: [APP_LINK_SCHEME] }],
+  }
+  for (const [name, value] of Object.entries(entries))
+    await run('plutil', [
+      '-replace',
+      name,
+      '-json',
+      JSON.stringify(value),
+      join(bundle, 'Contents', 'Info.plist'),
+    ])
+  // Its signature was for what stood there before.
+  await run('codesign', ['--force', '--sign', '-', bundle])
+  await run(REGISTER_ON_MAC, ['-f', bundle])
+}
+
 interface WindowIdentity {
   /** The picture that stands for our windows in the desktop's lists. */
   icon: string
@@ -57,7 +99,8 @@ function registryEntries(command: string[]): string[][] {
 }
 
 /** Lets the desktop open `orvo:` links with this installation, and show our windows under our name. */
-export function registerLinkHandler(command: string[], { icon, windowClass }: WindowIdentity): void {
+export function registerLinkHandler(host: string[], { icon, windowClass }: WindowIdentity): void {
+  const command = withoutTerminal(host)
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
   const launcher = join(data, 'orvo', 'open-link.sh')
   const identity = [`Icon=${icon}`, `StartupWMClass=${windowClass}`]
@@ -66,6 +109,7 @@ export function registerLinkHandler(command: string[], { icon, windowClass }: Wi
   }
   if (process.platform === 'win32')
     for (const entry of registryEntries(command)) execFile('reg', ['add', ...entry, '/f'], failed)
+  if (process.platform === 'darwin') registerOnMac(command).catch(failed)
   if (process.platform !== 'linux') return
   try {
     write(launcher, linkLauncher(command))

@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
+import { BrowserMissingError } from '@system/browsers.ts'
+import { applicationData } from '@system/places.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
-import { BrowserMissingError } from './runtime/browser/find-browser.ts'
 import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
 import { isDev } from './sidecar-process.ts'
 
@@ -17,11 +17,7 @@ const legacyUserDataDirName = 'Velmora'
 /** Where this person's settings and records lie; a variable names another folder, so that several run side by side. */
 function profileFolder(): string {
   if (process.env.ORVO_PROFILE) return resolve(process.env.ORVO_PROFILE)
-  const base = {
-    darwin: () => join(homedir(), 'Library', 'Application Support'),
-    win32: () => process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
-  }[process.platform as 'darwin' | 'win32']
-  const folder = base?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), '.config'))
+  const folder = applicationData()
   const profile = join(folder, appDisplayName)
   migrateLegacyProfile(join(folder, legacyUserDataDirName), profile)
   return profile

@@ -30,6 +30,7 @@ export function registerIpcHandlers(
   sidecar: Sidecar,
   takeFirstState: () => Promise<unknown>,
   takeScreenshot: (mode: ScreenshotCaptureMode) => Promise<unknown>,
+  setScreenshotKey: (binding: string | null) => Promise<void>,
 ): void {
   answer('backend:invoke', async (_, { command, payload }) => {
     // The display is the host's.
@@ -49,11 +50,11 @@ export function registerIpcHandlers(
     if (isOpenableExternalUrl(url)) await openExternal(url)
     else console.warn('[opener] refused to open external URL with a disallowed scheme:', url)
   })
-  answer('screenshot:setGlobalShortcut', (_, accelerator) => {
-    if (accelerator === null) return null
-    if (typeof accelerator !== 'string' || !accelerator.trim())
+  answer('screenshot:setGlobalShortcut', async (_, accelerator) => {
+    if (accelerator !== null && (typeof accelerator !== 'string' || !accelerator.trim()))
       throw new Error('Screenshot shortcut must be a non-empty accelerator or null')
-    throw new Error(`Could not register screenshot shortcut: ${accelerator}`)
+    await setScreenshotKey(accelerator)
+    return null
   })
 
   answer('window:isMaximized', async from => (await from.state()) === 'maximized')

@@ -16,8 +16,8 @@ export function resolveSidecarBinaryPath(): string {
   const builds = isDev ? ['debug', 'release'] : ['release', 'debug']
   const candidates = [
     process.env.SIDECAR_PATH,
-    // A release has it beside the host.
-    join(applicationFolder, name),
+    // A release has it beside the host, as a program of its own.
+    join(applicationFolder, process.platform === 'win32' ? `${name}.exe` : name),
     ...builds.map(build => join(applicationFolder, '..', '..', 'target', build, name)),
   ].filter((path): path is string => Boolean(path))
   return candidates.find(path => existsSync(path)) ?? candidates[0]!

@@ -226,7 +226,8 @@ export class Sidecar {
     if (failure) client?.failAllPending(new BackendUnavailableError(this.getHealth(), failure))
     this.exit = waitForChildExit(child, this.options.exitTimeoutMs)
     child.stdin?.end()
-    child.kill('SIGTERM')
+    // On Windows a signal ends it at once, before it has saved: there its closed input tells it.
+    if (process.platform !== 'win32') child.kill('SIGTERM')
     return this.exit
   }
 

@@ -40,7 +40,8 @@ export interface PageDownload {
   browserId: string
   id: string
   name: string
-  state: 'running' | 'done' | 'failed'
+  /** "asking": it is no file yet, but a page with this name that wants to give more of them. */
+  state: 'asking' | 'running' | 'done' | 'failed'
   received: number
   /** Null while nobody knows. */
   total: number | null
@@ -71,6 +72,9 @@ export type BrowserViewAction =
   | { type: 'screenshot'; fullPage?: boolean }
   | { type: 'consoleLogs'; clear?: boolean }
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string }
+  /** Answers with whether the page may give a file now, which the person may have to say first. */
+  | { type: 'awaitDownload' }
+  | { type: 'answerDownloads'; accept: boolean }
   | { type: 'cancelDownload'; id: string }
 
 export interface ConsoleEntry {

@@ -3,8 +3,8 @@ const withoutQuery = (url: string) => url.trim().replace(/[?#].*$/, '')
 /** The folder into which a repository is cloned. */
 export function cloneFolderName(url: string): string {
   const last = withoutQuery(url)
-    .replace(/\/$/, '')
-    .replace(/^.*[/:]/, '')
+    .replace(/[/\\]$/, '')
+    .replace(/^.*[/\\:]/, '')
   return last.replace(/\.git$/, '') || url
 }
 /** What people call a repository: its path on its forge. */

@@ -7,6 +7,8 @@ test.each([
   ['/a/bc', '/a/b', null],
   ['/a', '/', null],
   ['C:\\p\\src\\x', 'C:\\p\\', 'src/x'],
+  ['c:/P/Src', 'C:\\p', 'Src'],
+  ['/A/b', '/a', null],
 ])('from %s in %s is %s', (path, root, expected) => {
   expect(getRelativePath(path, root)).toBe(expected)
 })

@@ -1,9 +1,14 @@
+/** As comparisons see it: Windows has two signs between names, and minds no case. */
+const toComparable = (path: string) =>
+  /^([a-z]:[/\\]|\\\\)/i.test(path) ? path.replaceAll('/', '\\').toLowerCase() : path
+
 /** The path from a folder to what lies in it, with slashes; empty for the folder itself, null for what lies elsewhere. */
 export function getRelativePath(path: string, root: string): string | null {
   const [inner, outer] = [path, root].map(text => text.replace(/[/\\]+$/, '')) as [string, string]
   if (!outer.trim()) return null
-  if (inner === outer) return ''
-  if (!inner.startsWith(outer) || !/[/\\]/.test(inner.charAt(outer.length))) return null
+  const [known, around] = [toComparable(inner), toComparable(outer)]
+  if (known === around) return ''
+  if (!known.startsWith(around) || !/[/\\]/.test(inner.charAt(outer.length))) return null
   return inner.slice(outer.length + 1).replaceAll('\\', '/')
 }
 export function isPathInside(path: string, root: string): boolean {

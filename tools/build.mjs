@@ -5,7 +5,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, 
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { installPackages } from './install.mjs'
-import { giveUp, root } from './root.mjs'
+import { giveUp, root, toolFile } from './root.mjs'
 
 const common = ['shared', 'package-lock.json', 'package.json']
 const outputs = {
@@ -15,7 +15,7 @@ const outputs = {
     command: ['vite', 'build', '--logLevel', 'warn'],
   },
   programs: {
-    inputs: [...common, 'host', 'backend', 'rolldown.config.mjs'],
+    inputs: [...common, 'system', 'host', 'backend', 'rolldown.config.mjs'],
     result: 'target/debug/velmora-sidecar',
     command: ['rolldown', '-c', '--logLevel', 'warn'],
   },
@@ -43,10 +43,7 @@ async function buildOne(name) {
   if (existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log(`Building the ${name} …`)
   const [tool, ...args] = command
-  const child = spawn(process.execPath, [join(root, 'node_modules', '.bin', tool), ...args], {
-    cwd: root,
-    stdio: 'inherit',
-  })
+  const child = spawn(process.execPath, [toolFile(tool), ...args], { cwd: root, stdio: 'inherit' })
   const code = await new Promise(resolve => child.on('close', resolve))
   if (code !== 0) giveUp(`The ${name} could not be built; the messages above say why.`)
   writeFileSync(stamp, wanted)

@@ -2,7 +2,7 @@
 // With file names it lints and formats only those.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { root } from './root.mjs'
+import { root, toolFile } from './root.mjs'
 import { findWrongImports } from './import-directions.mjs'
 import { findStoreCircles } from './store-circles.mjs'
 
@@ -10,7 +10,7 @@ const named = process.argv.slice(2)
 
 function run(title, tool, ...args) {
   return new Promise(resolve => {
-    const child = spawn(process.execPath, [join(root, 'node_modules', '.bin', tool), ...args], { cwd: root })
+    const child = spawn(process.execPath, [toolFile(tool), ...args], { cwd: root })
     let output = ''
     child.stdout.on('data', chunk => (output += chunk))
     child.stderr.on('data', chunk => (output += chunk))

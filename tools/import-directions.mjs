@@ -16,8 +16,9 @@ const everything = [
 ]
 const allowed = {
   shared: [],
-  host: ['shared'],
-  backend: ['shared'],
+  system: [],
+  host: ['shared', 'system'],
+  backend: ['shared', 'system'],
   'ui/model': ['shared'],
   'ui/platform': ['shared'],
   'ui/settings': below,
@@ -45,14 +46,16 @@ function* sources(folder) {
 
 export function findWrongImports() {
   const wrong = []
-  for (const file of ['shared', 'host', 'backend', 'ui'].flatMap(folder => [...sources(folder)])) {
+  for (const file of ['shared', 'system', 'host', 'backend', 'ui'].flatMap(folder => [...sources(folder)])) {
     const from = areaOf(file)
     const text = readFileSync(join(root, file), 'utf8')
     for (const [, name] of text.matchAll(/(?:from|import)\s*\(?\s*'([^'\n]+)'/g)) {
       let target
       if (name.startsWith('@shared/')) target = name.replace('@shared/', 'shared/')
+      else if (name.startsWith('@system/')) target = name.replace('@system/', 'system/')
       else if (name.startsWith('@/')) target = name.replace('@/', 'ui/')
-      else if (name.startsWith('.')) target = relative(root, join(root, dirname(file), name))
+      else if (name.startsWith('.'))
+        target = relative(root, join(root, dirname(file), name)).replaceAll('\\', '/')
       else continue
       if (target === 'package.json') continue
       const to = areaOf(target)

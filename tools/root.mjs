@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
@@ -6,4 +8,12 @@ export const root = fileURLToPath(new URL('..', import.meta.url))
 export function giveUp(sentence) {
   console.error(`\n${sentence}`)
   process.exit(1)
+}
+
+/** Where a tool of our packages begins. What lies in `.bin` is a script of the shell on Windows, which Node.js can't run. */
+export function toolFile(name) {
+  // Two versions of one compiler are installed: the page's types need the older.
+  const folder = join(root, 'node_modules', name === 'tsc' ? '@typescript/native' : name)
+  const { bin } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+  return join(folder, typeof bin === 'string' ? bin : bin[name])
 }

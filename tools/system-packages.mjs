@@ -31,8 +31,13 @@ const isThere = name =>
     : (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, name)))
 
 function missingBrowser() {
-  const commands = JSON.parse(readFileSync(join(root, 'host/runtime/browser/browser-commands.json'), 'utf8'))
+  const commands = JSON.parse(readFileSync(join(root, 'system/browser-commands.json'), 'utf8'))
   return process.env.ORVO_BROWSER || commands.some(isThere) ? [] : ['chromium']
+}
+
+function readRelease() {
+  const file = '/etc/os-release'
+  return existsSync(file) ? readFileSync(file, 'utf8') : ''
 }
 
 async function install(packages, why) {
@@ -74,10 +79,13 @@ export async function prepareBrowser() {
     giveUp(
       'Orvo opens a window, and there is no desktop here: start it from a terminal on a graphical desktop.',
     )
-  await install(
-    missingBrowser(),
-    'Orvo shows its window with a Chromium-family browser, and none is installed',
-  )
+  const missing = missingBrowser()
+  // Ubuntu has it only as a snap, which its list of packages doesn't name.
+  if (missing.length && /^ID=ubuntu$/m.test(readRelease()))
+    giveUp(
+      'Orvo shows its window with a Chromium-family browser, and none is installed: install the package of Google Chrome from its maker, or run "sudo snap install chromium", then start again.',
+    )
+  await install(missing, 'Orvo shows its window with a Chromium-family browser, and none is installed')
 }
 /** What the tests use on top of that. */
 export async function prepareTests() {

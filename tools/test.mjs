@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
-import { root } from './root.mjs'
+import { root, toolFile } from './root.mjs'
 import { prepareTests } from './system-packages.mjs'
 
 await prepareTests()
@@ -12,5 +12,5 @@ const node = (...args) => spawnSync(process.execPath, args, { cwd: root, stdio: 
 const args = process.argv.slice(2)
 await build()
 const checked = args.length > 0 || node(join(root, 'tools', 'check.mjs'))
-const passed = node(join(root, 'node_modules', '.bin', 'vitest'), 'run', ...args)
+const passed = node(toolFile('vitest'), 'run', ...args)
 process.exit(checked && passed ? 0 : 1)

@@ -1,13 +1,13 @@
-// `npm run try-agents`: two real agents do real work against a stand-in for their models. Needs the network once, for npm.
+// `npm run try-agents`: real agents do real work against a stand-in for their models. Needs the network once, for npm.
 import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
-import { giveUp, root } from './root.mjs'
+import { giveUp, root, toolFile } from './root.mjs'
 
-const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0']
+const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0', '@agentclientprotocol/codex-acp@2.13.0']
 const folder = join(tmpdir(), 'orvo-try-agents')
 
 await installPackages()
@@ -20,7 +20,7 @@ const npm = spawnSync(
   { stdio: 'inherit', shell: isWindows },
 )
 if (npm.status !== 0) giveUp('The agents could not be installed.')
-const run = spawnSync(process.execPath, [join(root, 'node_modules/.bin/vitest'), 'run', '--project', 'app'], {
+const run = spawnSync(process.execPath, [toolFile('vitest'), 'run', '--project', 'app'], {
   cwd: root,
   stdio: 'inherit',
   env: { ...process.env, ORVO_TRY_AGENTS: folder },

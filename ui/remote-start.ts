@@ -1,26 +1,36 @@
 import ui from '@nuxt/ui/vue-plugin'
-import { createApp, h, shallowRef } from 'vue'
+import { type App, createApp, h, shallowRef } from 'vue'
 import RemoteDoor from './pages/remote-door.vue'
 import { createRemoteBridge } from './platform/remote/remote-bridge.ts'
 import { type Admission, RemoteConnection } from './platform/remote/remote-connection.ts'
 
 /** On another device the page has to be let in before it can start. */
-export function startRemotely(start: () => void): void {
+export function startRemotely(start: () => App): void {
   const admission = shallowRef<Admission>('connecting')
-  let isStarted = false
+  let app: App | undefined
+  let wasRemoved = false
+  function showDoor(): App {
+    const door = createApp({
+      render: () => h(RemoteDoor, { admission: admission.value, onAsk: () => connection.ask() }),
+    }).use(ui)
+    door.mount('#app')
+    return door
+  }
   const connection = new RemoteConnection(now => {
     admission.value = now
-    if (now === 'ready' && !isStarted) {
-      isStarted = true
+    if (now === 'ready' && wasRemoved) location.reload()
+    else if (now === 'ready' && !app) {
       door.unmount()
       Object.assign(window, { sidecar: createRemoteBridge(connection) })
-      start()
+      app = start()
+    } else if (now === 'removed' && app && !wasRemoved) {
+      // Nothing of what it showed stays on a device that was removed; the computer may not even serve a page any more.
+      wasRemoved = true
+      app.unmount()
+      localStorage.clear()
+      sessionStorage.clear()
+      showDoor()
     }
-    // Nothing of what it showed stays on a device that was removed.
-    if (now === 'refused' && isStarted) location.reload()
   })
-  const door = createApp({
-    render: () => h(RemoteDoor, { admission: admission.value, onAsk: () => connection.ask() }),
-  }).use(ui)
-  door.mount('#app')
+  const door = showDoor()
 }

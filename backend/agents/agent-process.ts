@@ -1,5 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { startOf } from '@system/programs.ts'
+import { ownTree, signalTree } from '@system/process-trees.ts'
 import { createRunMark, endRun, type RunMark } from './marked-processes.ts'
 
 /** How to start an agent. `env` holds its sign-in: it is never logged, stored or shown. */
@@ -37,13 +39,14 @@ export class AgentProcess {
   private ending: Promise<void> | undefined
 
   constructor(launch: AgentLaunch, cwd: string) {
-    this.child = spawn(launch.program, launch.args, {
+    const { file, args, verbatim } = startOf(launch.program, launch.args)
+    this.child = spawn(file, args, {
+      // So that what the agent started ends with it.
+      ...ownTree(),
       cwd,
       env: { ...agentEnvironment(launch), ...this.mark.env },
       stdio: ['pipe', 'pipe', 'pipe'],
-      // A group of its own, so that what the agent started ends with it.
-      detached: process.platform !== 'win32',
-      shell: process.platform === 'win32' && /\.(cmd|bat)$/i.test(launch.program),
+      windowsVerbatimArguments: verbatim,
     })
     this.child.stderr.on('data', (chunk: Buffer) => {
       this.lastErrors = (this.lastErrors + chunk.toString()).slice(-MAX_ERRORS)
@@ -73,26 +76,17 @@ export class AgentProcess {
     this.child.once('exit', () => setTimeout(() => tell(how()), LAST_WORDS_MS).unref())
   }
 
-  private signal(name: 'SIGTERM' | 'SIGKILL'): void {
-    const { pid } = this.child
-    if (pid === undefined) return
-    try {
-      process.kill(process.platform === 'win32' ? pid : -pid, name)
-    } catch {
-      // It has ended already.
-    }
-  }
   /** Ends the agent and what it started, by closing its input, then by signals; settles when it is gone. */
   end(): Promise<void> {
     return (this.ending ??= this.endAll())
   }
   private async endAll(): Promise<void> {
     this.child.stdin.end()
-    this.signal('SIGTERM')
-    const timer = setTimeout(() => this.signal('SIGKILL'), GRACE_MS)
+    signalTree(this.child, 'SIGTERM')
+    const timer = setTimeout(() => signalTree(this.child, 'SIGKILL'), GRACE_MS)
     await this.gone
     clearTimeout(timer)
-    this.signal('SIGKILL')
+    signalTree(this.child, 'SIGKILL')
     this.child.stdout.destroy()
     this.child.stderr.destroy()
     await endRun(this.mark)

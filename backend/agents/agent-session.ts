@@ -26,11 +26,13 @@ import type { RunMark } from './marked-processes.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
+import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
 import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
 import { withoutTools } from './definitions/without-tools.ts'
 import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
+import { readUsage, type TurnUsage } from './turn-usage.ts'
 
 const PROTOCOL_VERSION = 1
 /** An agent that goes on for longer after it was told to stop is ended. */
@@ -57,16 +59,6 @@ export interface SessionRequest {
   /** For an agent that has rules: what it may not do at all. */
   off?: readonly TakenTool[]
 }
-/** What a turn used, as far as the agent tells. */
-export interface TurnUsage {
-  inputTokens: number
-  /** With what was read from a cache: some agents leave that out of the others. */
-  allInputTokens: number
-  outputTokens: number
-  thoughtTokens: number
-  cachedReadTokens: number
-  cachedWriteTokens: number
-}
 export interface TurnEnd {
   reason: StopReason
   usage: TurnUsage | null
@@ -88,20 +80,6 @@ const DEEDS: Record<RuntimeTool, string> = {
   edit: 'changed a file',
   execute: 'ran a command',
   web: 'went to the web',
-}
-const count = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
-function readUsage(usage: unknown): TurnUsage | null {
-  if (typeof usage !== 'object' || usage === null) return null
-  const found = usage as Record<string, unknown>
-  const told = count(found.inputTokens)
-  return {
-    inputTokens: told,
-    allInputTokens: Math.max(told, count(found.totalTokens) - count(found.outputTokens)),
-    outputTokens: count(found.outputTokens),
-    thoughtTokens: count(found.thoughtTokens),
-    cachedReadTokens: count(found.cachedReadTokens),
-    cachedWriteTokens: count(found.cachedWriteTokens),
-  }
 }
 
 /** One agent process with one session in it. */
@@ -127,6 +105,7 @@ export class AgentSession {
   private readonly translator: UpdateTranslator
   /** By the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
+  private readonly serverCalls = new ServerCalls()
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
@@ -239,7 +218,7 @@ export class AgentSession {
       const { sessionId } = this
       const response = await this.request('session/prompt', { sessionId, prompt })
       const reason = (response.stopReason as StopReason) ?? 'end_turn'
-      return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response.usage) }
+      return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response) }
     } catch (error) {
       // Until it is gone it may still write files, which belong to this turn.
       if (this.ended) await this.process.end()
@@ -249,6 +228,7 @@ export class AgentSession {
       clearTimeout(this.stopTimer)
       for (const subagent of this.subagents.values()) subagent.reset()
       this.subagents.clear()
+      this.serverCalls.forget()
       this.translator.reset()
       this.pending.cancelAll()
       this.granted = this.granted.filter(({ always }) => always)
@@ -391,7 +371,9 @@ export class AgentSession {
       return this.onNotice?.()
     }
     if (!this.isOurs(params)) return
-    const { update } = params as SessionNotification
+    const { update: told } = params as SessionNotification
+    const isCall = told.sessionUpdate === 'tool_call' || told.sessionUpdate === 'tool_call_update'
+    const update = isCall ? this.serverCalls.name(told) : told
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
     // We have the transcript already.
     if (this.replaying && isTalk) {
@@ -476,7 +458,8 @@ export class AgentSession {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
     switch (method) {
       case 'session/request_permission': {
-        const request = params as RequestPermissionRequest
+        const asked = params as RequestPermissionRequest
+        const request = { ...asked, toolCall: this.serverCalls.describe(asked.toolCall) }
         this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
         this.asked.add(request.toolCall.toolCallId)
         return this.askPermission(request)

@@ -3,10 +3,11 @@ import { baseAgentId, BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { findProgram } from '@system/programs.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { KNOWN_AGENTS, type KnownAgent } from './catalogue.ts'
-import { findProgram, hasNode, isFetched } from './find-program.ts'
+import { hasNode, isFetched } from './node-packages.ts'
 
 type Settings = Partial<AppSettings>
 

@@ -11,6 +11,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { billingOf } from './billing.ts'
 import { readBudgets, startOfDay } from './budgets.ts'
+import { hasKnownMaker } from './prices.ts'
 import { UsageStore } from './usage-store.ts'
 
 const KIND = 'ai-limits'
@@ -53,10 +54,11 @@ function describe(backend: Backend, providerId: string, now: number): AiUsagePro
   const plan = (stored?.windows ?? []).filter(({ resetsAtMs }) => resetsAtMs === null || resetsAtMs > now)
   const store = new UsageStore(() => backend.database)
   const isPartial = store.hasUnknownCosts(providerId, startOfDay(now).getTime())
+  const hint = hasKnownMaker(providerId) ? ' (partly estimated)' : ' (known costs)'
   const budgets = readBudgets(documents, readSettings(documents), providerId, now).map(
     ({ budgetUsd, id, resetsAtMs, spentUsd }): AiUsageWindow => ({
       id,
-      label: (id === 'budget:weekly' ? 'Weekly cap' : 'Daily budget') + (isPartial ? ' (known costs)' : ''),
+      label: (id === 'budget:weekly' ? 'Weekly cap' : 'Daily budget') + (isPartial ? hint : ''),
       kind: 'budget',
       usedPercent: budgetUsd > 0 ? (spentUsd / budgetUsd) * 100 : 100,
       resetsAtMs,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
-import type { TurnUsage } from '../agents/agent-session.ts'
+import type { TurnUsage } from '../agents/turn-usage.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { billingOf } from './billing.ts'
@@ -34,21 +34,27 @@ interface Use extends Pick<
 async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): Promise<void> {
   if (!usage && !toldUsd) return
   const { documents } = backend.database
-  const { model, providerId } = turn
-  const costUsd = toldUsd || (usage && (await estimateCost(providerId, model, usage)))
+  const { providerId } = turn
+  // The person may have left the choice to the agent.
+  const model = turn.model ?? usage?.models[0]?.model ?? null
+  const { budgetUsd, costUsd } =
+    toldUsd || !usage
+      ? { budgetUsd: toldUsd, costUsd: toldUsd }
+      : await estimateCost(providerId, model, usage)
   const atMs = Date.now()
   const billing = billingOf(documents, providerId)
   // A plan costs the same whatever is used of it.
-  if (costUsd && billing !== 'plan') noteCost(documents, providerId, costUsd, atMs)
+  if (billing !== 'plan') noteCost(documents, providerId, budgetUsd, atMs)
   const store = new UsageStore(() => backend.database)
   store.note({
     ...turn,
+    model,
     atMs,
     projectRoot: listProjects(documents).find(({ path }) => path === root)?.path ?? null,
     billing,
     inputTokens: usage?.allInputTokens ?? 0,
     outputTokens: usage?.outputTokens ?? 0,
-    costUsd: costUsd ?? null,
+    costUsd,
   })
   backend.emit('ai-usage:today', store.readToday(startOfDay(atMs).getTime()))
 }

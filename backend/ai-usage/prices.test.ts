@@ -1,20 +1,38 @@
 import { expect, test } from 'vitest'
+import { readUsage } from '../agents/turn-usage.ts'
 import { estimateCost } from './prices.ts'
 
-const usage = {
-  inputTokens: 1_000_000,
-  allInputTokens: 1_000_000,
-  outputTokens: 0,
-  thoughtTokens: 0,
-  cachedReadTokens: 0,
-  cachedWriteTokens: 0,
-}
+const usage = { inputTokens: 1_000_000, totalTokens: 1_000_000 }
 test.each([
-  ['codex-acp', 'gpt-5-codex[high]', 1.25],
-  ['codex-acp', 'gpt-5-codex/medium', 1.25],
-  ['gemini', 'gemini-2.5-flash', 0.3],
-  ['other', 'a model of somebody', null],
-  ['codex-acp', null, null],
-])('%s with %s costs what its maker asks, or is unknown', async (agent, model, cost) => {
-  expect(await estimateCost(agent, model, usage)).toBe(cost)
+  ['codex-acp', 'gpt-5-codex[high]', 1.25, 1.25],
+  ['codex-acp', 'gpt-5-codex/medium', 1.25, 1.25],
+  ['gemini', 'gemini-2.5-flash', 0.3, 0.3],
+  ['other', 'a model of somebody', null, 0],
+  ['codex-acp', 'a model of somebody', null, 0],
+  ['codex-acp', null, null, 0],
+  // It is newer than the list of prices.
+  ['codex-acp', 'gpt-99-next[max]', null, 10],
+])('%s with %s costs what its maker asks, or is unknown', async (agent, model, costUsd, budgetUsd) => {
+  expect(await estimateCost(agent, model, readUsage({ usage })!)).toEqual({ costUsd, budgetUsd })
+})
+
+test.each([
+  // One agent tells its tokens only there, with the model that it chose by itself.
+  [undefined, [['gemini-2.5-flash', { input_tokens: 1_000_000, output_tokens: 0 }]], 0.3],
+  [
+    { inputTokens: 2_000_000 },
+    [
+      ['gemini-2.5-flash', { input_tokens: 1_000_000 }],
+      ['gemini-2.5-pro', { input_tokens: 1_000_000 }],
+    ],
+    2.8,
+  ],
+  // Another counts there since its session began.
+  [usage, [['gemini-2.5-flash', { totalTokens: 5_000_000 }]], 0.3],
+] as const)('what %o and %o cost', async (told, models, cost) => {
+  const [, tokenCount] = models[0]
+  const modelUsage = models.map(([model, counts]) => ({ model, token_count: counts }))
+  const quota = { token_count: tokenCount, model_usage: modelUsage }
+  const { costUsd } = await estimateCost('gemini', null, readUsage({ usage: told, _meta: { quota } })!)
+  expect(costUsd).toBeCloseTo(cost)
 })

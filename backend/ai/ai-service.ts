@@ -67,6 +67,7 @@ export function createAiService(backend: Backend): Service & {
   archiveThreadsIn: WorkThreads['archiveIn']
   findWorkerIn: WorkThreads['findWorkerIn']
   stopThreadsIn: WorkThreads['stopIn']
+  endIdleAgentsIn: WorkThreads['endIdleIn']
   /** Says what a thread belongs to. */
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   /** Gives further tools to the assistant's agents. */
@@ -78,6 +79,7 @@ export function createAiService(backend: Backend): Service & {
   terminalListener: TerminalListener
   /** Lets monitors reach what other areas know. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
+  useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
@@ -446,12 +448,14 @@ export function createAiService(backend: Backend): Service & {
     archiveThreadsIn: folder => work.archiveIn(folder),
     findWorkerIn: folder => work.findWorkerIn(folder),
     stopThreadsIn: folder => work.stopIn(folder),
+    endIdleAgentsIn: folder => work.endIdleIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
     offerAssistantTools: given =>
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
     offerTools: given => tools.add(given),
     describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     terminalListener: news,
+    useEnvironment: environmentIn => (threads.environmentIn = environmentIn),
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)

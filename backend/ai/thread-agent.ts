@@ -22,6 +22,8 @@ export interface AgentSource {
   launch(agentId: string): AgentLaunch
   /** The tools of a project, and for a thread those of this program. */
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
+  /** What agents that work in a folder find in their environment besides. */
+  environmentIn?(cwd: string): Promise<Record<string, string>>
   /** What one of the person's own agents may do; null for any other. */
   toolsFor?(view: AiSessionView): AgentRules | null
 }
@@ -84,7 +86,8 @@ export class ThreadAgent {
     this.rules = JSON.stringify(tools)
     // Started by other rules, it has tools that it may not have any more.
     await this.session?.close()
-    const plain = this.source.launch(provider)
+    const known = this.source.launch(provider)
+    const plain = { ...known, env: { ...(await this.source.environmentIn?.(cwd)), ...known.env } }
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
     this.isBriefed = turns.length === 0

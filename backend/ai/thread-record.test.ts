@@ -125,3 +125,22 @@ test('threads stay listed when their summaries move to a table of their own', ()
     [],
   ])
 })
+
+test('turns stored in the table of before are read, changed and deleted as the others', () => {
+  say('one')
+  record.answer()
+  record.save()
+  const { sql } = database
+  const rowsIn = (table: string) => sql.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
+  sql.exec('INSERT INTO ai_turn_before SELECT thread, n, body FROM ai_turn; DELETE FROM ai_turn')
+
+  const stored = store.load('t')!
+  expect(stored.view).toEqual(record.answer())
+  const other = new ThreadRecord(stored, store, reader)
+  other.change(view => reduceSessionEvent(view, { kind: 'text-delta', text: ' two' }))
+  other.answer()
+  other.save()
+  expect(store.load('t')!.view).toEqual(other.answer())
+  expect([rowsIn('ai_turn'), rowsIn('ai_turn_before')]).toEqual([2, 0])
+  other.drop()
+})

@@ -29,6 +29,14 @@ export const threadTables: Migration[] = [
       ALTER TABLE ai_thread DROP COLUMN summary;
       CREATE INDEX ai_thread_open_files ON ai_thread (id) WHERE instr(details, '"openFilesTurn":') > 0;`,
   },
+  {
+    // Long rows take two thirds of the room in an ordinary table. Moving gigabytes at once would hold up a start, so each
+    // thread's turns move when it is next written.
+    name: 'ai-turn-rows',
+    sql: `
+      ALTER TABLE ai_turn RENAME TO ai_turn_before;
+      CREATE TABLE ai_turn (thread TEXT, n INTEGER, body TEXT NOT NULL, PRIMARY KEY (thread, n));`,
+  },
 ]
 
 /** What is known of a thread beside its view. */
@@ -64,6 +72,11 @@ function prepare({ sql }: Database) {
     sql,
     fields: sql.prepare('SELECT fields, details FROM ai_thread WHERE id = ?'),
     turns: sql.prepare('SELECT body FROM ai_turn WHERE thread = ? ORDER BY n').pluck(),
+    turnsBefore: sql.prepare('SELECT body FROM ai_turn_before WHERE thread = ? ORDER BY n').pluck(),
+    moveTurns: sql.prepare(
+      'INSERT INTO ai_turn (thread, n, body) SELECT thread, n, body FROM ai_turn_before WHERE thread = ?',
+    ),
+    dropMovedTurns: sql.prepare('DELETE FROM ai_turn_before WHERE thread = ?'),
     patches: sql.prepare('SELECT revision, ops FROM ai_patch WHERE thread = ? ORDER BY revision'),
     append: sql.prepare('INSERT OR REPLACE INTO ai_patch (thread, revision, ops) VALUES (?, ?, ?)'),
     dropPatches: sql.prepare('DELETE FROM ai_patch WHERE thread = ?'),
@@ -117,7 +130,11 @@ export class ThreadStore {
   load(id: string): StoredThread | null {
     const row = this.statements.fields.get(id) as { fields: string; details: string } | undefined
     if (!row) return null
-    const rows = (this.statements.turns.all(id) as string[]).map(body => JSON.parse(body) as AiTurn)
+    const { turns, turnsBefore } = this.statements
+    const texts = turns.all(id)
+    const rows = ((texts.length ? texts : turnsBefore.all(id)) as string[]).map(
+      body => JSON.parse(body) as AiTurn,
+    )
     const view = { ...(JSON.parse(row.fields) as AiSessionView), turns: [...rows] }
     view.currentStreamingText = textOfSegment(rows, view.currentStreamingTextSegmentId)
     view.currentReasoningText = textOfSegment(rows, view.currentStreamingReasoningSegmentId)
@@ -142,6 +159,7 @@ export class ThreadStore {
     const { threadId } = view
     this.database().transaction(() => {
       const { statements } = this
+      if (statements.moveTurns.run(threadId).changes) statements.dropMovedTurns.run(threadId)
       statements.putThread.run(threadId, JSON.stringify(fields), JSON.stringify(details))
       statements.putSummary.run(threadId, JSON.stringify(summary))
       for (const [n, turn] of turns.entries())
@@ -183,7 +201,7 @@ export class ThreadStore {
     const { sql } = database
     database.transaction(() => {
       sql.prepare('DELETE FROM ai_thread WHERE id = ?').run(id)
-      for (const table of ['ai_summary', 'ai_turn', 'ai_patch', 'ai_file'])
+      for (const table of ['ai_summary', 'ai_turn', 'ai_turn_before', 'ai_patch', 'ai_file'])
         sql.prepare(`DELETE FROM ${table} WHERE thread = ?`).run(id)
     })
   }

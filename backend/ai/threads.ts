@@ -54,6 +54,8 @@ export class Threads {
   onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
   /** The tools of others that agents get in a project, by the rules of their own. */
   listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
+  /** What agents that work in a folder find in their environment besides. */
+  environmentIn: ((cwd: string) => Promise<Record<string, string>>) | undefined
   /** Gives a thread's agent the tools of this program. */
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Decides for the agents to whom the program itself gives work; null where it has nothing to say. */
@@ -75,6 +77,7 @@ export class Threads {
 
   readonly host: ThreadHost = {
     launch: agentId => resolveAgent(this.settings, agentId),
+    environmentIn: async cwd => (await this.environmentIn?.(cwd)) ?? {},
     mcpServers: async (root, threadId) => {
       const rules = threadId ? this.findTools(this.get(threadId).record.view)?.mcp : undefined
       const servers = (await this.listMcpServers?.(this.findProject(root)?.id, rules)) ?? []

@@ -5,7 +5,7 @@ import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/a
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
-import type { TurnUsage } from '../agents/agent-session.ts'
+import type { TurnUsage } from '../agents/turn-usage.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100

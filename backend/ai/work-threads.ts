@@ -224,6 +224,13 @@ export class WorkThreads implements AgentWork {
   stopIn(folder: string): void {
     for (const thread of this.listWorkingIn(folder)) thread.stop(true)
   }
+  /** Ends the agents of a folder that do nothing. */
+  async endIdleIn(folder: string): Promise<void> {
+    const idle = this.threads
+      .listOpen()
+      .filter(({ isWorking, record }) => !isWorking && isPathInside(record.view.cwd, folder))
+    await Promise.all(idle.map(({ agent }) => agent.close()))
+  }
   /** Archives what worked in a folder that is gone. */
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
@@ -267,7 +274,9 @@ export class WorkThreads implements AgentWork {
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
-    this.tools.add(tools.map(tool => ({ ...tool, isOffered: callerId => callerId.startsWith(threadPrefix) })))
+    // Handing in what was found is all that they do.
+    const handIn = { readOnly: true, isOffered: (callerId: string) => callerId.startsWith(threadPrefix) }
+    this.tools.add(tools.map(tool => ({ ...tool, ...handIn })))
   }
   /** Whether a thread's agent hands in its results by this tool, which nobody's rules may take from it. */
   handsInBy(threadId: string, name: string): boolean {

@@ -5,6 +5,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
+import { withoutTerminal } from '@system/own-start.ts'
 
 const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
 
@@ -17,7 +18,8 @@ interface LoginFile {
 /** What starts this application, as the host has told it; null for a backend that runs by itself. */
 function ownCommand({ VELMORA_HOST_EXECUTABLE, VELMORA_HOST_ARGS, ORVO_PROFILE }: NodeJS.ProcessEnv) {
   if (!VELMORA_HOST_EXECUTABLE) return null
-  const command = [VELMORA_HOST_EXECUTABLE, ...(JSON.parse(VELMORA_HOST_ARGS || '[]') as string[])]
+  const host = [VELMORA_HOST_EXECUTABLE, ...(JSON.parse(VELMORA_HOST_ARGS || '[]') as string[])]
+  const command = withoutTerminal(host)
   const isPosix = process.platform !== 'win32'
   return ORVO_PROFILE && isPosix ? ['/usr/bin/env', `ORVO_PROFILE=${ORVO_PROFILE}`, ...command] : command
 }

@@ -1,9 +1,8 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { access, constants } from 'node:fs/promises'
+import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, delimiter, isAbsolute, join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
+import { basename, isAbsolute, join } from 'node:path'
+import { launch, openBySystem } from '@system/opening.ts'
+import { findProgram } from '@system/programs.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 
@@ -36,32 +35,7 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
   sublime: colons,
 }
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
-const FAILURE_MS = 3000
-const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'open', win32: 'explorer' }
 
-async function findProgram(name: string): Promise<string | null> {
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    const file = join(folder, name)
-    const found = await access(file, constants.X_OK).then(
-      () => true,
-      () => false,
-    )
-    if (folder && found) return file
-  }
-  return null
-}
-/** Starts a program that lives on by itself; its arguments never pass a shell. */
-async function launch(program: string, args: string[]): Promise<ChildProcess> {
-  const child = spawn(program, args, { detached: true, stdio: 'ignore' })
-  await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
-  child.unref()
-  return child
-}
-/** Whether it ends at once with a failure; an opener may also stay for as long as the file is open. */
-async function failsAtOnce(child: ChildProcess): Promise<boolean> {
-  const ended = once(child, 'exit').then(([code]) => code !== 0)
-  return Promise.race([ended, setTimeout(FAILURE_MS, false, { ref: false })])
-}
 /** Output names files in the person's home by "~". */
 export function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
@@ -74,12 +48,8 @@ async function resolveExisting(path: string): Promise<string> {
   })
   return full
 }
-async function openWithSystem(path: string): Promise<void> {
-  const opener = OPENERS[process.platform] ?? 'xdg-open'
-  const child = (await findProgram(opener)) ? await launch(opener, [path]) : null
-  // The file manager of Windows tells a failure also when all went well.
-  if (!child || (process.platform !== 'win32' && (await failsAtOnce(child))))
-    throw new Error(`No program was found that opens ${path}.`)
+async function openWithSystem(target: string): Promise<void> {
+  if (!(await openBySystem(target))) throw new Error(`No program was found that opens ${target}.`)
 }
 
 /** Opens files in the programs of this machine. */
@@ -90,7 +60,7 @@ export function createOpenHandlers(backend: Backend): Handlers {
       const choice = String(readSettings(backend.database.documents).terminalLinkEditor ?? 'auto')
       const wanted = choice === 'auto' ? Object.keys(EDITORS) : [choice]
       for (const id of wanted) {
-        const program = EDITORS[id] && (await findProgram(PROGRAMS[id] ?? id))
+        const program = EDITORS[id] && findProgram(PROGRAMS[id] ?? id)
         if (program) {
           await launch(program, EDITORS[id]!(place))
           return null

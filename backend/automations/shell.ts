@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process'
+import { ownTree, signalTree } from '@system/process-trees.ts'
+import { byPlainShell } from '@system/shells.ts'
 
 const MAX_OUTPUT = 1024 * 1024
 const KILL_MS = 2000
@@ -28,10 +30,12 @@ export interface StartedShell {
 }
 /** Starts a command without a terminal: one that asks for input gets none. */
 function startShell({ command, cwd, env }: ShellCommand): StartedShell {
-  const child = spawn('/bin/sh', ['-c', command], {
+  const { file, args, verbatim } = byPlainShell(command)
+  const child = spawn(file, args, {
+    ...ownTree(),
     cwd,
     env: { ...process.env, ...env },
-    detached: true,
+    windowsVerbatimArguments: verbatim,
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const output = { stdout: '', stderr: '' }
@@ -51,11 +55,7 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   return {
     done,
     signal(name) {
-      try {
-        if (child.pid) process.kill(-child.pid, name)
-      } catch {
-        // It has ended by itself.
-      }
+      signalTree(child, name)
       if (name === 'SIGTERM') return
       // What has left the group may hold the output open for ever.
       child.stdout.destroy()

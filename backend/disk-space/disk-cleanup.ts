@@ -13,6 +13,7 @@ import type {
 } from '@shared/contract/disk-space.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import { findTargetBranch } from '../git/worktrees/linked-worktrees.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
@@ -136,8 +137,10 @@ export class DiskCleanup {
       { root: path, folder: path, isWhole: true, isUnasked },
     ])
     if (user) return user
-    const { path: cwd } = findProject(this.backend.database.documents, projectId!)
-    const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
+    const { documents } = this.backend.database
+    const { path: cwd } = findProject(documents, projectId!)
+    const targetBranch = findTargetBranch(documents, path)
+    const unsaved = await diskClient.run('findUnsavedWork', { cwd, path, targetBranch })
     if (describeUnsavedWork(unsaved).length) return { kind: 'dirty' }
     const error = await diskClient.run('findProtectedOutput', { path, protect: this.scan.protect })
     return error ? { kind: 'guard', error } : null

@@ -20,6 +20,7 @@ import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { listSharedCargoTargets } from './cargo-target.ts'
 import { diskClient, measureClients, outsideClient } from './disk-client.ts'
 import { fitsPattern } from './external-targets.ts'
 import { findGitFolder } from './git-folder.ts'
@@ -179,7 +180,11 @@ export class DiskScan {
     const patterns = this.settings.diskSpaceExternalAllowlist ?? []
     const isElsewhere = ({ path }: { path: string }) =>
       !places.some(place => isPathInside(path, place) || isPathInside(place, path))
-    const found = (await outsideClient.run('findCargoTargets', { patterns })).filter(isElsewhere)
+    const found = (
+      await outsideClient.run('findCargoTargets', {
+        patterns: [...patterns, ...listSharedCargoTargets(this.backend.folder)],
+      })
+    ).filter(isElsewhere)
     const isAllowed = ({ path }: { path: string }) => patterns.some(pattern => fitsPattern(path, pattern))
     return {
       loose: found
@@ -316,7 +321,9 @@ export class DiskScan {
     { outputs, ...whole }: MeasuredFolder,
     threads: readonly AiThreadSummary[],
   ): Promise<DiskWorktree> {
-    const unsaved = await diskClient.run('findUnsavedWork', { cwd: project.path, path }).catch(() => null)
+    const unsaved = await diskClient
+      .run('findUnsavedWork', { cwd: project.path, path, targetBranch: worktree.targetBranch })
+      .catch(() => null)
     const unsavedWork = !unsaved || describeUnsavedWork(unsaved).length > 0
     const sizes = { approximate: false, mergedDirty: !!unsaved?.uncommitted && !unsaved.commits }
     const items = outputs.map(({ folderKind: _, ...output }): DiskItem => ({

@@ -1,6 +1,6 @@
 import type { DiskWorktreeReview } from '@shared/contract/disk-space.ts'
 import { runGit } from '../git/run-git.ts'
-import { describeUnsavedWork, findUnsavedWork } from '../git/worktrees/unsaved-work.ts'
+import { describeUnsavedWork, findUnsavedWork, hasArrived } from '../git/worktrees/unsaved-work.ts'
 
 const SHOWN = 20
 
@@ -15,18 +15,25 @@ export async function reviewWorktree({
   path,
   targetBranch,
 }: WorktreeToReview): Promise<DiskWorktreeReview> {
-  const unsaved = await findUnsavedWork({ cwd, path })
+  const unsaved = await findUnsavedWork({ cwd, path, targetBranch })
   const status = await runGit(path, ['status', '--porcelain', '-z', '--untracked-files=all', '--no-renames'])
   const files = status.split('\0').flatMap(entry => entry.slice(3) || [])
   const target = targetBranch && `refs/heads/${targetBranch}`
   const count = (range: string) =>
     runGit(path, ['rev-list', '--count', range, '--']).then(Number, () => undefined)
   const [ahead, behind] = target ? [await count(`${target}..HEAD`), await count(`HEAD..${target}`)] : []
-  const log = target
-    ? await runGit(path, ['log', `--max-count=${SHOWN}`, '--format=%H%x00%s', `${target}..HEAD`, '--']).catch(
-        () => '',
-      )
-    : ''
+  const hasAllArrived =
+    ahead === 0 || (!!ahead && (await hasArrived(args => runGit(path, args), 'HEAD', targetBranch!)))
+  const log =
+    target && !hasAllArrived
+      ? await runGit(path, [
+          'log',
+          `--max-count=${SHOWN}`,
+          '--format=%H%x00%s',
+          `${target}..HEAD`,
+          '--',
+        ]).catch(() => '')
+      : ''
   const unmergedCommits = log
     .split('\n')
     .filter(Boolean)
@@ -36,7 +43,7 @@ export async function reviewWorktree({
     })
   const reasons = describeUnsavedWork(unsaved)
   // A target that can't be found says nothing about what it holds.
-  const isMerged = ahead === 0 && !unsaved.commits
+  const isMerged = hasAllArrived && !unsaved.commits
   return {
     verdict: reasons.length || !isMerged ? (isMerged ? 'mergedDirty' : 'unmerged') : 'safe',
     reasons: reasons.map(reason => `It holds ${reason}`),
@@ -44,7 +51,7 @@ export async function reviewWorktree({
     ...(ahead !== undefined && { ahead }),
     ...(behind !== undefined && { behind }),
     unmergedCommits,
-    unmergedTotal: ahead ?? unmergedCommits.length,
+    unmergedTotal: hasAllArrived ? 0 : (ahead ?? unmergedCommits.length),
     uncommittedFiles: files.slice(0, SHOWN),
     uncommittedTotal: files.length,
   }

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { startOf } from '@system/programs.ts'
 
 /** More of what a command says is of no use to a person. */
 const MAX_OUTPUT = 64 * 1024
@@ -12,9 +13,15 @@ export interface CommandEnd {
 const running = new Map<ChildProcess, () => void>()
 
 /** Runs a program as it is, without a shell that would read more into its words. */
-export function runCommand([program, ...args]: readonly string[], limitMs?: number): Promise<CommandEnd> {
+export function runCommand(
+  [program = '', ...given]: readonly string[],
+  limitMs?: number,
+): Promise<CommandEnd> {
+  const { file, args, verbatim } = startOf(program, given)
   return new Promise((resolve, reject) => {
-    const child = spawn(program!, args, {
+    const child = spawn(file, args, {
+      windowsHide: true,
+      windowsVerbatimArguments: verbatim,
       stdio: ['ignore', 'pipe', 'pipe'],
       ...(limitMs && { timeout: limitMs }),
     })

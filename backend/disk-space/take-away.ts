@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { chmodSync, lstatSync, readdirSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { findMount } from './folder-use.ts'
 import { surveyFolder, walkFolders } from './survey-folder.ts'
 
@@ -12,6 +13,9 @@ import { surveyFolder, walkFolders } from './survey-folder.ts'
 const MOVED = '.orvo-moved-'
 const REMOVED = '.orvo-removed-'
 const MARK_BYTES = 4
+/** Windows gives a folder free some time after the program that used it has ended. */
+const RELEASE_TRIES = 10
+const RELEASE_MS = 100
 /** The backend that asked; killed, it makes another process our parent. */
 const asker = process.ppid
 /** Several folders of one name may wait in one place. */
@@ -53,15 +57,21 @@ export async function takeAway(
   if (process.ppid !== asker) throw new Error('Nobody waits for this removal any more.')
   const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
   const moved = nameIn(folder, path, MOVED, mark)
-  try {
-    renameSync(path, moved)
-  } catch (error) {
-    const { code = '' } = error as NodeJS.ErrnoException
-    if (!['EACCES', 'EBUSY', 'EPERM'].includes(code)) throw error
-    throw new Error(`${path} can't be removed: a program uses it, or its access rights forbid it.`, {
-      cause: error,
-    })
-  }
+  for (let triesLeft = process.platform === 'win32' ? RELEASE_TRIES : 0; ; triesLeft--)
+    try {
+      renameSync(path, moved)
+      break
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (!['EACCES', 'EBUSY', 'EPERM'].includes(code)) throw error
+      if (triesLeft > 0) {
+        await setTimeout(RELEASE_MS)
+        continue
+      }
+      throw new Error(`${path} can't be removed: a program uses it, or its access rights forbid it.`, {
+        cause: error,
+      })
+    }
   try {
     const { dev, ino } = lstatSync(moved)
     const isOther = dev !== before.dev || ino !== before.ino

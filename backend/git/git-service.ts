@@ -22,6 +22,8 @@ export function createGitService(
     archiveThreadsIn,
     findWorkerIn,
     stopThreadsIn,
+    endIdleAgentsIn,
+    stopTerminalsIn,
     leaveWorktree,
   }: {
     /** Those of the person's accounts at the remotes of a folder. */
@@ -34,6 +36,8 @@ export function createGitService(
     /** The name of a thread that is at work in a folder. */
     findWorkerIn: (folder: string) => string | null
     stopThreadsIn: (folder: string) => void
+    endIdleAgentsIn: (folder: string) => Promise<void>
+    stopTerminalsIn: (folder: string) => Promise<void>
     /** Hears which worktree is gone, and why. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
   },
@@ -53,6 +57,9 @@ export function createGitService(
     if (worker && !isAsked)
       return { kept: `“${worker}” works in it`, worktrees: await worktrees.list(projectCwd) }
     if (worker) stopThreadsIn(path)
+    // Windows keeps a folder in which a program works, be it an agent that does nothing.
+    if (process.platform === 'win32')
+      await Promise.all([endIdleAgentsIn(path), ...(isAsked ? [stopTerminalsIn(path)] : [])])
     const removed = await worktrees.remove(projectCwd, path, !isAsked)
     if (removed.kept) return removed
     leaveWorktree(path, reason)

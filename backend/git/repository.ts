@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { GitError, runGit } from './run-git.ts'
 
 export interface Repository {
@@ -17,7 +18,9 @@ export async function findRepository(cwd: string): Promise<Repository | null> {
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
   try {
     const output = await runGit(cwd, ['rev-parse', ...places])
-    const [root = cwd, gitDir = cwd, commonDir = gitDir] = output.split(/\r?\n/)
+    // Git for Windows writes C:/…, everybody else C:\…
+    const named = output.split(/\r?\n/).filter(Boolean)
+    const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => resolve(path))
     return { root, gitDir, commonDir }
   } catch (error) {
     if (/not a git repository|must be run in a work tree/.test((error as GitError).message)) return null

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
+import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
@@ -46,6 +47,9 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
   return env
 }
+
+/** Else it allows itself only 260 characters there, of which the folder of a worktree takes a third. */
+const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []
 
 /** Git's exit code when it doesn't know an option. */
 const WRONG_USAGE = 129
@@ -107,8 +111,15 @@ process.once('exit', () => {
   for (const child of waiting) child.kill()
 })
 
+let isKnownToBeThere = process.platform !== 'darwin'
+async function requireGit(): Promise<void> {
+  if (await isOnlyOffered('git'))
+    throw new GitError('Git was not found. Install it, then try again.', 'noProgram')
+  isKnownToBeThere = true
+}
+
 /** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
-export function runGitBytes(
+export async function runGitBytes(
   cwd: string,
   args: readonly string[],
   {
@@ -120,12 +131,13 @@ export function runGitBytes(
     signal,
   }: GitOptions = {},
 ): Promise<Buffer> {
+  if (!isKnownToBeThere) await requireGit()
   const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   return new Promise((done, reject) => {
     const child = execFile(
       'git',
-      args,
+      [...OWN_SETTINGS, ...args],
       {
         cwd,
         env: gitEnvironment(given),
@@ -133,6 +145,7 @@ export function runGitBytes(
         timeout: timeoutMs,
         encoding: 'buffer',
         signal,
+        windowsHide: true,
       },
       (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { COMMAND_RIGHTS } from '@shared/remote-control/command-rights.ts'
 import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -173,6 +174,15 @@ test.each<Row>([
   expect(answer).toMatch(
     isAllowed ? /^allowed$/ : /^(Needs .*desktop|Unknown command.*|.*computer itself)\.?$/,
   )
+})
+
+test('a device that was given nothing only reads, whatever it asks', async () => {
+  const changing = Object.entries(COMMAND_RIGHTS).filter(
+    ([, right]) => right !== 'read' && right !== 'payload',
+  )
+  expect(changing.length).toBeGreaterThan(100)
+  for (const [name] of changing)
+    await expect(gate.require(name, {}), name).rejects.toThrow(/Needs|both disabled|on the computer itself/)
 })
 
 test('a device looks only into projects, their worktrees and the open folder', async () => {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { encodeEvent } from '@shared/backend-frames.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
+  BEAT,
   type DeviceKey,
   REFUSED,
   type RemoteAnswer,
@@ -15,7 +16,9 @@ import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
 
 /** So long has a page to say who it is, once it needs no person for that. */
 const SIGN_IN_MS = 10_000
-const LAST_WORD_MS = 1000
+export const LAST_WORD_MS = 1000
+/** A phone that leaves the network says nothing about it. */
+const PING_MS = 20_000
 /** More is said by nobody who isn't in yet. */
 const MAX_GREETING = 4096
 /** A device that takes nothing is let go; it comes again when it can. */
@@ -101,6 +104,7 @@ export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper)
   }
   async function take(text: string): Promise<void> {
     if (!client) return greet(text)
+    if (text === BEAT) return socket.send(BEAT)
     const { id, name, payload = null } = JSON.parse(text) as { id: number; name: string; payload?: unknown }
     const answer = await door.answer(String(name), payload, client)
     if (!gone.signal.aborted) say({ id, ...answer })
@@ -114,10 +118,18 @@ export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper)
         refuse()
       }),
   )
+  let isThere = true
+  const pinging = setInterval(() => {
+    if (!isThere) return socket.terminate()
+    isThere = false
+    socket.ping()
+  }, PING_MS).unref()
+  socket.on('pong', () => (isThere = true))
   // What goes wrong with a connection ends it, and that is all there is to it.
   socket.on('error', () => {})
   socket.on('close', () => {
     clearTimeout(limit)
+    clearInterval(pinging)
     gone.abort()
     leave?.()
   })

@@ -1,7 +1,7 @@
 import { createHmac, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { get } from 'node:https'
-import { createConnection } from 'node:net'
+import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -196,6 +196,42 @@ test('a link ends with its time, and with a few wrong tries', async () => {
   onTestFinished(() => void vi.restoreAllMocks())
   page.pair(secretOf(next), makePhone())
   expect(await page.closed).toBe(REFUSED)
+})
+
+test('who says nothing is shown out, and one address cannot take all places', async () => {
+  const { url } = await run('create_remote_pairing_link', null)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const silent = await connect(url)
+  vi.advanceTimersByTime(10_000)
+  expect(await silent.closed).toBe(REFUSED)
+  vi.useRealTimers()
+
+  const sockets = Array.from({ length: 40 }, () => createConnection(Number(new URL(url).port), ADDRESS))
+  onTestFinished(() => sockets.forEach(socket => socket.destroy()))
+  const shut = new Set<unknown>()
+  for (const socket of sockets) socket.on('error', () => {}).on('close', () => shut.add(socket))
+  await expect.poll(() => shut.size).toBeGreaterThanOrEqual(40 - 24)
+  sockets.forEach(socket => socket.destroy())
+  // They have taken nothing from those who come later.
+  await expect.poll(() => shut.size).toBe(40)
+  const late = await connect(url)
+  late.pair(secretOf(url), makePhone())
+  await late.ready()
+})
+
+test('a port that another program has taken is left only while no device knows it', async () => {
+  const { url, device } = await pair()
+  addresses = []
+  await run('retry_remote_control_connection', null)
+  const other = createServer()
+  onTestFinished(() => void other.close())
+  await new Promise<void>(resolve => other.listen(Number(new URL(url).port), ADDRESS, resolve))
+  addresses = [ADDRESS]
+  const { state, lastError } = await run('retry_remote_control_connection', null)
+  expect([state, lastError]).toEqual(['disconnected', expect.stringContaining('in use by another program')])
+  await run('remove_remote_device', { deviceId: device })
+  expect((await run('create_remote_pairing_link', null)).url).not.toContain(new URL(url).host)
 })
 
 test('another website, and a foreign name that points here, get nothing', async () => {

@@ -18,6 +18,8 @@ const ASK_MS = 60_000
 /** After a refusal nobody is asked again for so long. */
 const REST_MS = 60_000
 const LOOK_MS = 30_000
+/** The program's own window comes first. */
+const FIRST_LOOK_MS = 500
 const DEVICE = 'remote-device'
 const OWN = 'remote-control'
 
@@ -94,16 +96,20 @@ export function createRemoteControlService(
     if (!addresses.length) throw new Error('This computer is in no private network.')
     const localName = findLocalName()
     const names = [...addresses, ...(localName ? [localName] : [])]
-    const port = documents().get<number>(OWN, 'port') ?? 0
-    const next = new RemoteServer(
-      { addresses, names, port, certificate: readCertificate(names) },
-      pageFolder,
-      door,
-    )
-    await next.listen()
-    // Paired devices know this computer by it.
-    documents().put(OWN, 'port', next.port)
-    server = next
+    const certificate = readCertificate(names)
+    const open = async (port: number) => {
+      const next = new RemoteServer({ addresses, names, port, certificate }, pageFolder, door)
+      await next.listen()
+      return next
+    }
+    const known = documents().get<number>(OWN, 'port') ?? 0
+    server = await open(known).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE') throw error
+      // Paired devices know this computer by it.
+      if (listDevices().length) throw new Error(`Port ${known} is in use by another program.`)
+      return open(0)
+    })
+    documents().put(OWN, 'port', server.port)
   }
   function stop(): void {
     server?.close()
@@ -128,6 +134,7 @@ export function createRemoteControlService(
   let settling = Promise.resolve()
   /** One after the other: two would take each other's port. */
   const follow = () => (settling = settling.then(settle, settle))
+  const firstLook = setTimeout(() => void follow(), FIRST_LOOK_MS).unref()
   const look = setInterval(() => void follow(), LOOK_MS).unref()
 
   function closeLink(): void {
@@ -136,9 +143,13 @@ export function createRemoteControlService(
   }
   function add(key: DeviceKey, client: RemoteClient): StoredDevice {
     const now = Date.now()
-    const id = randomBytes(12).toString('hex')
+    // One that is paired already may come with another link.
+    const known = listDevices().find(device => device.key.x === key.x && device.key.y === key.y)
+    const id = known?.id ?? randomBytes(12).toString('hex')
     const device = { id, key, client, pairedAtMs: now, lastSeenAtMs: now }
     documents().put(DEVICE, id, device)
+    closeLink()
+    backend.emit('remote-pairing:redeemed', { atMs: now, client })
     backend.emit('remote-devices:changed', null)
     return device
   }
@@ -156,10 +167,7 @@ export function createRemoteControlService(
     find: id => documents().get<StoredDevice>(DEVICE, id),
     redeem(proof, nonce, origin, key, client) {
       if (!link?.isProvenBy(proof, nonce, origin, key)) return null
-      closeLink()
-      const device = add(key, client)
-      backend.emit('remote-pairing:redeemed', { atMs: device.pairedAtMs, client })
-      return device
+      return add(key, client)
     },
     async ask(key, client, gone) {
       if (question || Date.now() < restsUntil) return null
@@ -258,6 +266,7 @@ export function createRemoteControlService(
     },
     close() {
       isClosed = true
+      clearTimeout(firstLook)
       clearInterval(look)
       closeLink()
       stop()

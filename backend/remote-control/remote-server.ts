@@ -1,9 +1,9 @@
 import { createServer, type Server as SecureServer } from 'node:https'
 import { type AddressInfo, createServer as createListener, type Server, type Socket } from 'node:net'
 import { REMOTE_SOCKET_PATH } from '@shared/remote-control/handshake.ts'
-import { WebSocketServer } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import type { Certificate } from './certificate.ts'
-import { type Doorkeeper, serveSocket } from './device-socket.ts'
+import { type Doorkeeper, LAST_WORD_MS, serveSocket } from './device-socket.ts'
 import { PageServer } from './page-server.ts'
 
 const MAX_MESSAGE = 4 * 1024 * 1024
@@ -89,8 +89,10 @@ export class RemoteServer {
   }
   close(): void {
     for (const listener of this.listeners) listener.close()
-    for (const client of this.sockets.clients) client.terminate()
-    for (const socket of [...this.open.values()].flatMap(all => [...all])) socket.destroy()
     this.sockets.close()
+    // Who was just shown out still has to hear why.
+    for (const client of this.sockets.clients) if (client.readyState === WebSocket.OPEN) client.terminate()
+    const end = () => [...this.open.values()].forEach(all => all.forEach(socket => socket.destroy()))
+    setTimeout(end, LAST_WORD_MS).unref()
   }
 }

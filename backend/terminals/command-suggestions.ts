@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir, platform } from 'node:os'
 import { basename } from 'node:path'
 import type { CommandPayload } from '@shared/contract/index.ts'
+import { findOwnShell } from '@system/shells.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Service } from '../service.ts'
 
@@ -9,7 +10,7 @@ type Request = CommandPayload<'generate_terminal_command_suggestion'>
 const MAX_OUTPUT = 6000
 
 export function commandPrompt({ context, history, userPrompt }: Omit<Request, 'agentId' | 'model'>): string {
-  const shell = basename(process.env.SHELL || (platform() === 'win32' ? 'powershell.exe' : 'sh'))
+  const shell = basename(findOwnShell(process.env))
   const before = history.map(({ prompt, command }) => `Asked: ${prompt}\nAnswered: ${command}`)
   return [
     `Command line wanted: ${userPrompt}`,

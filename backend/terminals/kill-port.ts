@@ -43,11 +43,38 @@ async function findOnLinux(port: number): Promise<Listener[]> {
       })),
   )
 }
+/** The table speaks the system's language, but only what listens has no other end. */
+export function readNetstat(table: string, port: number): number[] {
+  const rows = table.split('\n').map(line => line.trim().split(/\s+/))
+  const listening = rows.filter(
+    ([kind, own, other]) => kind === 'TCP' && own?.endsWith(`:${port}`) && other?.endsWith(':0'),
+  )
+  return [...new Set(listening.map(row => Number(row.at(-1))))]
+}
+async function findOnWindows(port: number): Promise<Listener[]> {
+  const ask = (program: string, ...args: string[]) =>
+    run(program, args, { windowsHide: true }).then(
+      ({ stdout }) => stdout,
+      () => '',
+    )
+  const pids = readNetstat(await ask('netstat', '-ano'), port)
+  return Promise.all(
+    pids.map(async pid => {
+      const table = await ask('tasklist', '/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH')
+      return { pid, name: /^"([^"]+)"/.exec(table.trim())?.[1] ?? 'process' }
+    }),
+  )
+}
 async function findElsewhere(port: number): Promise<Listener[]> {
   const { stdout } = await run('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fpc']).catch(() => ({
     stdout: '',
   }))
   return [...stdout.matchAll(/^p(\d+)\nc(.*)$/gm)].map(([, pid, name]) => ({ pid: Number(pid), name: name! }))
+}
+
+const FINDERS: Partial<Record<NodeJS.Platform, (port: number) => Promise<Listener[]>>> = {
+  linux: findOnLinux,
+  win32: findOnWindows,
 }
 
 const isAlive = (pid: number) => {
@@ -62,7 +89,7 @@ const isAlive = (pid: number) => {
 export async function killProcessesOnPort(port: number): Promise<{ port: number; killed: Listener[] }> {
   if (!Number.isInteger(port) || port < 1 || port > 65_535)
     throw new Error('Enter a TCP port from 1 to 65535.')
-  const found = await (process.platform === 'linux' ? findOnLinux(port) : findElsewhere(port))
+  const found = await (FINDERS[process.platform] ?? findElsewhere)(port)
   const own = found.find(({ pid }) => pid === process.pid || pid === process.ppid || pid === 1)
   if (own) throw new Error(`Port ${port} belongs to Orvo itself (${own.name}).`)
   for (const { pid } of found) process.kill(pid, 'SIGTERM')

@@ -1,11 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
-import { type IPty, spawn } from '@lydell/node-pty'
+import { createRequire } from 'node:module'
+import type { IPty } from '@lydell/node-pty'
 import { isRunning, listBackground, listDescendants, markRun } from './process-tree.ts'
 
 export interface PseudoTerminalOptions {
   file: string
   args: string[]
+  /** The arguments are one text for Windows already. */
+  verbatim?: true
   cwd: string
   env: Record<string, string>
   cols: number
@@ -25,6 +28,17 @@ const MAX_SILENT_TRIES = 30
 const MAX_TRIES = 200
 const KILL_AFTER_MS = 3000
 const NOTHING = Buffer.alloc(0)
+
+const require = createRequire(import.meta.url)
+/** It has programs for the usual systems only: on another, terminals fail, and nothing else. */
+function loadPtys(): typeof import('@lydell/node-pty') {
+  try {
+    return require('@lydell/node-pty') as typeof import('@lydell/node-pty')
+  } catch (error) {
+    console.error('[terminals]', error)
+    throw new Error(`Terminals don't work on this system (${process.platform}, ${process.arch}).`)
+  }
+}
 
 interface Pty extends IPty {
   readonly ptsName?: string
@@ -52,10 +66,10 @@ export class PseudoTerminal {
   private silentTries = 0
 
   constructor(private readonly options: PseudoTerminalOptions) {
-    const { file, args, cwd, cols, rows, run } = options
+    const { file, args, verbatim, cwd, cols, rows, run } = options
     const env = { ...options.env, ...(run && markRun(run)) }
     const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
-    this.pty = spawn(file, args, named) as Pty
+    this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid
     if (process.platform === 'linux' && this.pty.ptsName) {
       try {
@@ -66,7 +80,8 @@ export class PseudoTerminal {
         // Already over: then nothing more comes either.
       }
     }
-    this.pty.onData(data => this.take(data as unknown as Buffer))
+    // On Windows it is always text.
+    this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
       if (this.otherEnd === null) return this.finish()
@@ -164,8 +179,16 @@ export class PseudoTerminal {
     this.pty.resume()
   }
 
+  /** Ends all that shares the terminal: Windows knows no asking. */
+  private async close(patienceMs: number): Promise<void> {
+    if (!this.ended) this.pty.kill()
+    for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
+      await new Promise(resolve => setTimeout(resolve, 15))
+  }
+
   /** Ends the program with everything it has started, first by asking. */
   async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
+    if (process.platform === 'win32') return this.close(patienceMs)
     // What somebody has detached from a shell is meant to outlive it.
     const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : []
     const { run } = this.options
@@ -179,8 +202,7 @@ export class PseudoTerminal {
           // Gone already.
         }
     }
-    const group = process.platform === 'win32' ? this.pid : -this.pid
-    const signalAll = (name: NodeJS.Signals) => send(name, [group, ...[...others].filter(isRunning)])
+    const signalAll = (name: NodeJS.Signals) => send(name, [-this.pid, ...[...others].filter(isRunning)])
     signalAll(signal)
     signalAll('SIGCONT')
     // On a busy machine it takes long to find these, and there may be no time left.

@@ -1,14 +1,14 @@
 import { join, relative, sep } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { type ProgramStart, startOf } from '@system/programs.ts'
+import { byOwnShell } from '@system/shells.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { prepareShell } from './shell-integration.ts'
 
 export type TerminalBinding = Extract<PaneBinding, { kind: 'script' | 'shell' | 'customScript' }>
 
-export interface ResolvedCommand {
-  file: string
-  args: string[]
+export interface ResolvedCommand extends ProgramStart {
   cwd: string
   env: Record<string, string>
   markKey?: string
@@ -70,12 +70,13 @@ export async function resolveCommand(
     return { ...shell, cwd, env: { ...env, ...shell.env } }
   }
   if (binding.kind === 'customScript' && binding.program)
-    return { file: binding.program, args: binding.args ?? [], cwd, env: { ...env, ...binding.env } }
+    return {
+      ...startOf(binding.program, binding.args ?? []),
+      cwd,
+      env: { ...env, ...binding.env },
+    }
   const command =
     binding.kind === 'script' ? findScript(projects, binding.scriptId).script.command : binding.command
   if (!command.trim()) throw new Error('There is no command to run.')
-  if (process.platform === 'win32') return { file: 'cmd.exe', args: ['/d', '/s', '/c', command], cwd, env }
-  // A login shell knows the tools that the person has added to their path.
-  const shell = /\/(bash|zsh)$/.test(env.SHELL ?? '') ? env.SHELL! : '/bin/sh'
-  return { file: shell, args: ['-lc', command], cwd, env }
+  return { ...byOwnShell(command, env), cwd, env }
 }

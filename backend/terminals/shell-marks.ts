@@ -9,10 +9,22 @@ export interface ShellMark {
 
 const START = Buffer.from('\x1b]633;')
 const BELL = 7
+/** Begins a line of bash's history, as it stands there. Only another key and a bell end it. */
+const HISTORY = 'H'.charCodeAt(0)
 const MAX_MARK = 64 * 1024
 /** So much of a key at the end of a chunk is no accident. */
 const MIN_PIECE = 6
 const NOTHING = Buffer.alloc(0)
+
+/** What everybody reads of a mark, as one letter a byte: some shells can't tell the time, or write a line so that it fits in. */
+function complete(mark: string): string {
+  if (mark.startsWith('H')) {
+    const line = mark.slice(2).replaceAll('\r\n', '\n')
+    return `${mark[1]};${escapeMarkText(line.replace(/^\s*\d+\*?\s*|\n$/g, ''))}`
+  }
+  if (!/^[CD]/.test(mark) || /;OrvoTime=\d/.test(mark)) return mark
+  return `${mark.replace(';OrvoTime=', '')};OrvoTime=${Date.now()}`
+}
 
 /**
  * Finds a shell's marks in its output, wherever that is cut. Anything that is printed can look like a mark; only the
@@ -21,6 +33,7 @@ const NOTHING = Buffer.alloc(0)
 export class ShellMarkReader {
   private held = NOTHING
   private readonly key: Buffer
+  private readonly lineEnd: Buffer
   private readonly opening: string
   /** What is looked for at the end of a chunk, and what of it is enough to wait for more. */
   private readonly beginnings: [whole: string, beginning: string][]
@@ -30,6 +43,7 @@ export class ShellMarkReader {
     private readonly onMark: (mark: ShellMark) => void,
   ) {
     this.key = Buffer.from(key)
+    this.lineEnd = Buffer.from(`${key}\x07`)
     this.opening = START.toString() + key
     this.beginnings = [
       [this.opening, this.opening[0]!],
@@ -48,20 +62,26 @@ export class ShellMarkReader {
       const behind = at + this.key.length
       const start = at - START.length
       size += at - from
-      if (start >= from && bytes.subarray(start, at).equals(START)) {
-        const bell = bytes.indexOf(BELL, behind)
-        if (bell < 0 && bytes.length - at < MAX_MARK) {
-          end = start
-          break
-        }
-        if (bell >= 0) {
-          const text = bytes.toString('utf8', behind, bell)
-          const place = { start: size - START.length, end: size + bell + 1 - behind }
-          this.onMark({ letter: text[0] ?? '', rest: text.slice(2), ...place })
-        }
+      if (start < from || !bytes.subarray(start, at).equals(START)) {
+        parts.push(bytes.subarray(from, at))
+        from = behind
+        continue
+      }
+      const stop = bytes.indexOf(bytes[behind] === HISTORY ? this.lineEnd : BELL, behind)
+      if (stop < 0 && bytes.length - at < MAX_MARK) {
+        end = start
+        break
       }
       parts.push(bytes.subarray(from, at))
       from = behind
+      if (stop < 0) continue
+      const mark = Buffer.from(complete(bytes.toString('latin1', behind, stop)), 'latin1')
+      parts.push(mark)
+      from = bytes.indexOf(BELL, stop)
+      const text = mark.toString()
+      const begins = size - START.length
+      size += mark.length
+      this.onMark({ letter: text[0] ?? '', rest: text.slice(2), start: begins, end: size + 1 })
     }
     if (end === bytes.length) end -= this.findPiece(bytes.subarray(from))
     this.held = end < bytes.length ? Buffer.from(bytes.subarray(end)) : NOTHING
@@ -88,6 +108,14 @@ export class ShellMarkReader {
   }
 }
 
+function escapeMarkText(text: string): string {
+  return (
+    text
+      .replaceAll('\\', '\\\\')
+      // eslint-disable-next-line no-control-regex
+      .replace(/[;\n\x1b\x07]/g, letter => `\\x${letter.charCodeAt(0).toString(16).padStart(2, '0')}`)
+  )
+}
 /** Texts in marks write what would end the mark as `\x` and two digits. */
 export function unescapeMarkText(text: string): string {
   return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>

@@ -63,7 +63,7 @@ export interface SessionEvents {
   exited: (session: TerminalSession) => void
   ended: (session: TerminalSession) => void
   /** A command of a shell has ended. */
-  commandExited: (session: TerminalSession) => void
+  commandExited: (session: TerminalSession, exitCode: number | null) => void
   commandRun: (run: ShellCommandRun) => void
   /** Its blocks have changed without output. */
   blocksChanged: (session: TerminalSession) => void
@@ -109,6 +109,8 @@ export class TerminalSession {
   private isSilent = false
   /** The end of what a prompt has printed so far; null when none is being printed. */
   private promptOutput: string | null = null
+  /** What others are told of the output that is being read, once that is on its way to whoever watches. */
+  private news: (() => void)[] = []
   private starting: Promise<void> | null = null
   private stopping = false
   private budget = READ_BUDGET
@@ -132,7 +134,7 @@ export class TerminalSession {
         changed: () => this.events.blocksChanged(this),
         silent: () => this.noteSilence(),
         ended: (block, isSubmitted) =>
-          this.events.commandRun({ ...block, runtimeKey: key, binding, isSubmitted }),
+          this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, isSubmitted })),
       })
   }
 
@@ -195,7 +197,7 @@ export class TerminalSession {
     const wasLost = this.lastError === LOST_WORK
     this.lastError = null
     try {
-      const { file, args, cwd, env, markKey } = await resolve()
+      const { file, args, verbatim, cwd, env, markKey } = await resolve()
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginStream()
       this.stopping = false
@@ -211,6 +213,7 @@ export class TerminalSession {
       this.pty = new PseudoTerminal({
         file,
         args,
+        verbatim,
         cwd,
         env,
         ...this.size,
@@ -249,7 +252,8 @@ export class TerminalSession {
     this.frames.push(bytes)
     // Who has just pressed Enter waits for the command's block, and then for its end.
     if (marks.length) this.frames.flush()
-    this.events.changed(this, 'output')
+    this.tellNews()
+    this.events.changed(this, marks.length ? undefined : 'output')
     // A program that prints without end must leave time for everybody else.
     const effort = bytes.length + READ_EFFORT
     const { pty } = this
@@ -273,6 +277,11 @@ export class TerminalSession {
     setTimeout(goOn, REST_MS * waitingTerminals++)
   }
 
+  private tellNews(): void {
+    const { news } = this
+    this.news = []
+    for (const tell of news) tell()
+  }
   private takeMark(mark: ShellMark): void {
     const { letter, rest } = mark
     this.foundMarks.push(mark)
@@ -283,28 +292,28 @@ export class TerminalSession {
     if (letter === 'E' || letter === 'e') {
       const command = unescapeMarkText(rest)
       if (letter === 'E') this.noteCommand(command)
-      this.events.shellIntegration(this, 'command-line', command)
+      this.tellLater('command-line', command)
     } else if (letter === 'P') {
       this.isAtPrompt = true
       this.promptOutput = ''
-      this.events.shellIntegration(this, 'prompt-start')
+      this.tellLater('prompt-start')
       this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
-      this.events.changed(this)
     } else if (letter === 'C') {
       this.isAtPrompt = false
       this.promptOutput = null
-      this.events.shellIntegration(this, 'pre-exec')
+      this.tellLater('pre-exec')
       this.lastExitSuccess = null
       this.display = 'running'
-      this.events.changed(this)
     } else if (letter === 'D') {
       this.exitCode = Number(rest.split(';')[0])
       this.lastExitSuccess = this.exitCode === 0
       const { exitCode, lastExitSuccess, status } = this
       this.display = deriveDisplayStatus('shell', status, lastExitSuccess, { exitCode })
-      this.events.commandExited(this)
-      this.events.changed(this)
+      this.news.push(() => this.events.commandExited(this, exitCode))
     }
+  }
+  private tellLater(kind: ShellIntegrationKind, value?: string): void {
+    this.news.push(() => this.events.shellIntegration(this, kind, value))
   }
 
   private noteSilence(): void {
@@ -319,7 +328,7 @@ export class TerminalSession {
     const printed = this.promptOutput + bytes.toString('latin1')
     const isThere = printed.includes(INPUT_MARK)
     this.promptOutput = isThere ? null : printed.slice(1 - INPUT_MARK.length)
-    if (isThere) this.events.shellIntegration(this, 'command-start')
+    if (isThere) this.tellLater('command-start')
   }
   private noteCommand(command: string): void {
     this.commands.delete(command)
@@ -330,6 +339,7 @@ export class TerminalSession {
   private finish(code: number | null): void {
     this.frames.flush()
     this.blocks?.end(code)
+    this.tellNews()
     this.pty = null
     this.exitCode = code
     this.events.exited(this)

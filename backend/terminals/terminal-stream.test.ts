@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { blankQuestions, OutputRing } from './output-ring.ts'
-import { ShellMarkReader } from './shell-marks.ts'
+import { ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 test('only marks with the key count, and the key is gone, wherever the stream is cut', () => {
   const key = '01234c9a7be5d8f6a3b7c1e9d5f2a8b4'
   const printed = [
     `\x1b]633;D;1\x07 pretended `,
-    `\x1b]633;${key}E;echo é\x07\x1b]633;${key}C\x07é\r\n`,
+    `\x1b]633;${key}E;echo é\x07\x1b]633;${key}P\x07é\r\n`,
     `key=${key}\r\n\x1b]633;A\x07$ \x1b]0;title\x07`,
   ].join('')
   const stream = Buffer.from(printed)
@@ -15,13 +15,35 @@ test('only marks with the key count, and the key is gone, wherever the stream is
     const marks: string[] = []
     const reader = new ShellMarkReader(key, ({ letter, rest }) => marks.push(`${letter}:${rest}`))
     const shown = [stream.subarray(0, cut), stream.subarray(cut)].map(part => reader.push(part))
-    expect(marks).toEqual(['E:echo é', 'C:'])
+    expect(marks).toEqual(['E:echo é', 'P:'])
     // Its first letters may have gone out before they could be known.
     expect(
       Buffer.concat(shown)
         .toString()
         .replace(/key=0?1?2?3?4?/, 'key='),
     ).toBe(expected)
+  }
+})
+
+test('a line of a history may hold anything, and a shell need not know the time', () => {
+  const key = '01234c9a7be5d8f6a3b7c1e9d5f2a8b4'
+  const line = `\x1b]633;${key}He   12* echo "a;\\b\x07\r\n\x1b]633;C\x07é"\r\n${key}\x07`
+  const stream = Buffer.from(`${line}\x1b]633;${key}C;OrvoTime=;OrvoCwd=/a\x07b`)
+  for (let cut = 0; cut <= stream.length; cut++) {
+    const found: string[] = []
+    let output = Buffer.alloc(0)
+    const reader = new ShellMarkReader(key, ({ letter, rest, start, end }) => {
+      found.push(letter, unescapeMarkText(rest))
+      places.push([output.length + start, output.length + end])
+    })
+    const places: number[][] = []
+    for (const part of [stream.subarray(0, cut), stream.subarray(cut)])
+      output = Buffer.concat([output, reader.push(part)])
+    expect(found.slice(0, 3)).toEqual(['e', 'echo "a;\\b\x07\n\x1b]633;C\x07é"', 'C'])
+    expect(found[3]).toMatch(/^OrvoCwd=\/a;OrvoTime=\d{13}$/)
+    const marks = places.map(([start, end]) => output.toString('utf8', start, end))
+    expect(marks.join('') + 'b').toBe(output.toString())
+    expect(marks[0]).toBe('\x1b]633;e;echo "a\\x3b\\\\b\\x07\\x0a\\x1b]633\\x3bC\\x07é"\x07')
   }
 })
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -49,10 +50,18 @@ export interface TerminalListener {
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
   /** A command of a shell has ended, and here is all about it. */
   commandRun?: (run: ShellCommandRun) => void
+  /** What programs that start in a folder find in their environment besides. */
+  environmentIn?: (cwd: string) => Promise<Record<string, string>>
 }
 
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
-export function createTerminalsService(backend: Backend, listener?: TerminalListener): Service {
+export function createTerminalsService(
+  backend: Backend,
+  listener?: TerminalListener,
+): Service & {
+  /** Ends what runs in a folder. */
+  stopIn: (folder: string) => Promise<void>
+} {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
   /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
@@ -160,7 +169,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         exited({ id, exitCode: code }) {
           backend.emit('session:exit', { sessionId: id!, code, success: code === 0 })
         },
-        commandExited({ id, exitCode: code }) {
+        commandExited({ id }, code) {
           listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
@@ -262,7 +271,8 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       const own = agentId
         ? getSignInEnvironment(backend, agentId)
         : readVariableEnvironment(backend.database.documents)
-      return { ...command, env: { ...command.env, ...own } }
+      const shared = await listener?.environmentIn?.(command.cwd)
+      return { ...command, env: { ...command.env, ...shared, ...own } }
     })
     if (isKept(session)) void records.save(session)
     const { id, status, key, kind } = session
@@ -471,6 +481,10 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       return [...sessions.values()].flatMap(
         session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
       )
+    },
+    async stopIn(folder) {
+      const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
+      await Promise.all(there.map(session => session.stop()))
     },
     async close() {
       isClosing = true

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
+import { toOwnCase } from '@system/places.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
@@ -21,7 +22,7 @@ async function checkProjectFolder(given: string): Promise<string> {
   const path = given.replace(/^~(?=$|[/\\])/, homedir())
   if (!isAbsolute(path)) throw new Error('Name the whole path of the folder, from the root on.')
   if (!(await isFolder(path))) throw new Error(`There is no folder ${path}.`)
-  return resolve(path)
+  return toOwnCase(resolve(path))
 }
 
 /** The folders that the person works in, and the scripts found there. */

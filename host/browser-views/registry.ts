@@ -11,6 +11,7 @@ import {
 } from '@shared/browser-views.ts'
 import type { GuestDialog, GuestDownload, GuestPage, Off, Runtime } from '../runtime/index.ts'
 import { ConsoleBuffer } from './console-buffer.ts'
+import { DownloadLeave, sourceOf } from './download-leave.ts'
 
 export interface RegisteredView {
   browserId: string
@@ -18,6 +19,7 @@ export interface RegisteredView {
   console: ConsoleBuffer
   /** The first of those that the page waits for. */
   dialog: PageDialog | null
+  leave: DownloadLeave
 }
 export interface BrowserViewNews {
   state: (state: BrowserViewState) => void
@@ -30,8 +32,6 @@ export interface BrowserViewNews {
 }
 
 const ATTACH_MS = 10_000
-
-const sourceOf = (url: string) => (URL.canParse(url) && new URL(url).host) || 'This page'
 
 /** Embedded pages by the names that the window's page gives them. */
 export class BrowserViewRegistry {
@@ -74,7 +74,18 @@ export class BrowserViewRegistry {
     const isArtifact = guest.partition === ARTIFACT_PARTITION
     if (url && !(isArtifact ? /^orvo-artifact:\/\/./.test(url) : isNavigableUrl(url)))
       throw new Error(`Cannot open ${url}`)
-    const view = { browserId, guest, console: new ConsoleBuffer(), dialog: null }
+    const leave = new DownloadLeave(guest, !browserId.startsWith(CAPTURE_VIEW), name =>
+      this.news.download({
+        browserId,
+        id: 'more',
+        name,
+        state: 'asking',
+        received: 0,
+        total: null,
+        path: null,
+      }),
+    )
+    const view = { browserId, guest, console: new ConsoleBuffer(), dialog: null, leave }
     this.views.set(browserId, view)
     this.wire(view)
     // How it ends stands in the pane and among the page's last words.

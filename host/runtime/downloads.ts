@@ -51,7 +51,7 @@ export class Downloads {
     private readonly tellOf: (frame: string) => ((download: GuestDownload) => void) | undefined,
   ) {
     root.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
-      // A frame within a frame of another site is nobody's that we know, and its file is wanted all the same.
+      // Whose page is gone by now, and the file is wanted all the same.
       const tell = this.tellOf(String(frameId)) ?? (() => {})
       const id = String(guid)
       const name = basename(String(suggestedFilename)) || 'download'

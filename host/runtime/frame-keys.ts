@@ -18,6 +18,16 @@ export interface UnusedKeys {
   repeat: boolean
 }
 
+interface FrameGuard {
+  topFrame: boolean
+  unused?: (keys: UnusedKeys) => void
+  pressed?: () => void
+  /** How the names begin of the hosts whose presses are told. */
+  pressHost?: string
+  /** Called with the session of each process that draws a part of the page. */
+  meet?: (session: BrowserSession) => void
+}
+
 /**
  * Keeps the browser's shortcuts from acting on our window while an embedded page or a frame has the keyboard, in the
  * frames within it too. `topFrame` false leaves out the page itself.
@@ -25,9 +35,10 @@ export interface UnusedKeys {
 export async function guardKeys(
   pipe: BrowserPipe,
   session: BrowserSession,
-  guard: { topFrame: boolean; unused?: (keys: UnusedKeys) => void; pressed?: () => void },
+  guard: FrameGuard,
 ): Promise<void> {
-  const { topFrame, unused, pressed } = guard
+  const { topFrame, unused, pressed, pressHost = '' } = guard
+  guard.meet?.(session)
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
     if (payload === PRESSED) pressed?.()
@@ -39,9 +50,12 @@ export async function guardKeys(
   })
   const source = `{
     const report = text => globalThis.${REPORT}?.(text);
-    if (location.hostname.startsWith('orvo-a-')) (${String(reportPresses)})(() => report('${PRESSED}'));
-    if (location.hostname.startsWith('orvo-x-')) (${String(keepLinks)})();
-    ${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(${String(isBrowserCommand)}, report)
+    if (${Boolean(pressed)} && location.hostname.startsWith('${pressHost}'))
+      (${String(reportPresses)})(() => report('${PRESSED}'));
+    if (${topFrame} || window !== top) {
+      (${String(keepLinks)})();
+      (${String(guardFrameKeys)})(${String(isBrowserCommand)}, report);
+    }
   }`
   await Promise.all([
     session.send('Page.enable'),

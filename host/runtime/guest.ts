@@ -40,9 +40,12 @@ export class Guest implements GuestPage {
   private readonly events = new EventEmitter()
   private crashed = false
   private origin = ''
+  /** The file to which the page is on its way because somebody asked for it, and not a page. */
+  ledTo = ''
   private readonly frames = new Set<string>()
-  /** When a page of ours last got a click or a key. */
+  /** When a page last got a click or a key; of artifacts only their own. */
   private pressedAt = -Infinity
+  private gaveFileAt: number | null = null
   /** What the page waits for until somebody answers. */
   private dialog: number | null = null
   private readonly current: GuestState = {
@@ -63,11 +66,6 @@ export class Guest implements GuestPage {
   ) {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
     const { events } = this
-    session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      // One that goes on in another process is still the page's.
-      if (reason !== 'swap') this.frames.delete(String(frameId))
-    })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.change({ loading: true })
     })
@@ -80,6 +78,7 @@ export class Guest implements GuestPage {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
       if (frameId !== targetId) return
       this.crashed = false
+      this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
@@ -124,9 +123,19 @@ export class Guest implements GuestPage {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
         pressed: () => (this.pressedAt = performance.now()),
+        pressHost: this.partition === ARTIFACT_PARTITION ? 'orvo-a-' : '',
+        meet: session => this.followFrames(session),
       }),
     ])
     await this.readHistory()
+  }
+
+  private followFrames(session: BrowserSession): void {
+    session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // One that goes on in another process is still the page's.
+      if (reason !== 'swap') this.frames.delete(String(frameId))
+    })
   }
 
   /** The browser's own word on who asked is good for longer than a click on a link takes. */
@@ -181,10 +190,11 @@ export class Guest implements GuestPage {
   state(): GuestState {
     return { ...this.current }
   }
-  async navigate(url: string): Promise<void> {
-    const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', {
-      url: browserAddress(url),
-    })
+  async navigate(wanted: string): Promise<void> {
+    const url = browserAddress(wanted)
+    // An address of ours in a page of the web is none that the person has written.
+    if (url !== wanted) this.ledTo = url.replace(/#.*/s, '')
+    const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new Error(errorText)
   }
   async answerDialog(id: number, accept: boolean, promptText?: string): Promise<void> {
@@ -199,7 +209,9 @@ export class Guest implements GuestPage {
   async go(step: -1 | 1): Promise<void> {
     const { currentIndex, entries } = await this.history()
     const entry = entries[currentIndex + step]
-    if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    if (!entry) return
+    this.ledTo = entry.url.replace(/#.*/s, '')
+    await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   async reload(): Promise<void> {
     // After a crash a plain reload loads the page, but never draws it again.
@@ -293,6 +305,11 @@ export class Guest implements GuestPage {
       width: Math.round(width * scale),
       height: Math.round(height * scale),
     }
+  }
+  mayGiveFile(): boolean {
+    const may = this.gaveFileAt === null || this.pressedAt > this.gaveFileAt
+    if (may) this.gaveFileAt = performance.now()
+    return may
   }
   cancelDownload(id: string): void {
     this.downloads.cancel(id)

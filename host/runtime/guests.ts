@@ -1,9 +1,14 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
+import { FILE_ORIGIN } from './private-addresses.ts'
 import type { GuestPage, Off } from './types.ts'
+import type { Target } from './windows.ts'
+
+const EMBEDDED_LOOK_MS = 50
 
 /** Embedded pages. The page starts each at an address that names its number: `about:blank#g17,persist:browser`. */
 export class GuestPages {
@@ -23,14 +28,16 @@ export class GuestPages {
       return guest && (download => guest.tell('download', download))
     })
     const meet = ({ targetInfo }: Params) => {
-      const info = targetInfo as Record<'targetId' | 'type' | 'url', string>
-      const { targetId, type, url } = info
+      const { targetId, type, url } = targetInfo as Target
       const known = this.byTarget.get(targetId)
       if (known) return known.refresh()
       const [, id, partition = ''] = /^about:blank#g(\d+)(?:,(.*))?$/.exec(url) ?? []
-      if (type !== 'webview' || !id || this.coming.has(targetId)) return
+      if (!id || this.coming.has(targetId)) return
       this.coming.add(targetId)
-      this.adopt(targetId, Number(id), decodeURIComponent(partition))
+      this.isEmbedded(targetId, type)
+        .then(isOurs =>
+          isOurs ? this.adopt(targetId, Number(id), decodeURIComponent(partition)) : undefined,
+        )
         .catch(error => console.error('[window] guest page lost:', error))
         .finally(() => this.coming.delete(targetId))
     }
@@ -40,6 +47,22 @@ export class GuestPages {
       this.byTarget.get(String(targetId))?.markDestroyed()
       this.byTarget.delete(String(targetId))
     })
+  }
+
+  /**
+   * While the window is busy a page has its address before its frame takes it in. Until then the browser counts it among
+   * other things, and doesn't tell when that changes.
+   */
+  private async isEmbedded(targetId: string, type: string): Promise<boolean> {
+    while (type === 'other') {
+      await delay(EMBEDDED_LOOK_MS)
+      const found = await this.pipe.root
+        .send<{ targetInfo: Target }>('Target.getTargetInfo', { targetId })
+        .catch(() => null)
+      if (!found) return false
+      ;({ type } = found.targetInfo)
+    }
+    return type === 'webview'
   }
 
   private async adopt(targetId: string, id: number, partition: string): Promise<void> {
@@ -53,6 +76,13 @@ export class GuestPages {
   /** An embedded page may not go there itself; whoever shows it can open the address elsewhere. */
   handOn(targetId: string, url: string): void {
     this.byTarget.get(targetId)?.wantsToOpen(url)
+  }
+  /** Whether somebody has asked for that file, or a file that is shown has a frame for it. */
+  isLedToFile(frame: string, url: string): boolean {
+    const guest = this.byTarget.get(frame)
+    if (guest) return guest.ledTo === url
+    const around = [...this.byTarget.values()].find(one => one.holds(frame))
+    return around?.state().url.startsWith(FILE_ORIGIN) ?? false
   }
   get(id: number): GuestPage | undefined {
     return [...this.byTarget.values()].find(guest => guest.id === id)

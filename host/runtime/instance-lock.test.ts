@@ -9,7 +9,8 @@ import { lockInstance } from './instance-lock.ts'
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
-  vi.stubEnv('XDG_RUNTIME_DIR', folder)
+  // As after "su", or in a terminal that has outlived the login.
+  vi.stubEnv('XDG_RUNTIME_DIR', '/run/user/gone')
 })
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -19,8 +20,8 @@ afterEach(() => {
 
 test('a later start hands over its arguments, and hears when the first one hangs', async () => {
   const received: string[][] = []
-  expect(await lockInstance('/profile', [], argv => received.push(argv))).toBe(true)
-  expect(await lockInstance('/profile', ['orvo://inbox'], () => {})).toBe(false)
+  expect(await lockInstance(folder, [], argv => received.push(argv))).toBe(true)
+  expect(await lockInstance(folder, ['orvo://inbox'], () => {})).toBe(false)
   expect(received).toEqual([['orvo://inbox']])
 
   const [name] = readdirSync(folder)
@@ -28,14 +29,14 @@ test('a later start hands over its arguments, and hears when the first one hangs
   const silent = createServer(() => vi.advanceTimersByTime(60_000))
   await new Promise<void>(done => silent.listen(join(folder, name!), done))
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  await expect(lockInstance('/profile', [], () => {})).rejects.toThrow("doesn't answer")
+  await expect(lockInstance(folder, [], () => {})).rejects.toThrow("doesn't answer")
   silent.close()
 })
 
-test('without a folder for such things, it locks where nobody else can write', async () => {
-  vi.stubEnv('XDG_RUNTIME_DIR', '')
+test('it locks where nobody else can write, whatever folder a login has for such things', async () => {
   const shared = readdirSync(tmpdir())
   expect(await lockInstance(folder, [], () => {})).toBe(true)
+  vi.stubEnv('XDG_RUNTIME_DIR', '')
   expect(await lockInstance(folder, [], () => {})).toBe(false)
   expect(readdirSync(folder)).toHaveLength(1)
   expect(
@@ -44,12 +45,20 @@ test('without a folder for such things, it locks where nobody else can write', a
 })
 
 test('what a killed instance left behind keeps nobody out, and only one comes in', async () => {
-  expect(await lockInstance('/profile', [], () => {})).toBe(true)
+  expect(await lockInstance(folder, [], () => {})).toBe(true)
   const address = join(folder, readdirSync(folder)[0]!)
   rmSync(address)
   const leave = `require('net').createServer().listen(${JSON.stringify(address)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', leave])
-  const starts = await Promise.all([1, 2, 3].map(() => lockInstance('/profile', [], () => {})))
+  const starts = await Promise.all([1, 2, 3].map(() => lockInstance(folder, [], () => {})))
   expect(starts.filter(isFirst => isFirst)).toHaveLength(1)
   expect(readdirSync(folder)).toHaveLength(1)
+})
+
+test('where the disk takes no sockets, every start looks in the same other place', async () => {
+  vi.stubEnv('HOME', folder)
+  // As on a disk that takes none, nothing can listen there.
+  const profile = join(folder, 'profile')
+  expect(await lockInstance(profile, [], () => {})).toBe(true)
+  expect(await lockInstance(profile, [], () => {})).toBe(false)
 })

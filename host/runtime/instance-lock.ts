@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { meetingPlaces } from '@system/sockets.ts'
 
 const TAKEN = 'taken'
 const ANSWER_MS = 5000
@@ -13,17 +13,11 @@ export class InstanceSilentError extends Error {
   override readonly name = 'InstanceSilentError'
 }
 
-/** So long may the path of a socket be everywhere. */
-const ADDRESS_LENGTH = 100
-
-/** In a folder that nobody else can write to: another user could take a name in a shared one before us. */
-function lockAddress(folder: string): string {
+/** The folder itself comes first: the folder for sockets may be that of an earlier login, which is gone or another's. */
+function lockPlaces(folder: string): string[] {
   const name = `orvo-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
-  const own = [process.env.XDG_RUNTIME_DIR, folder, homedir()]
-  const addresses = own.flatMap(place => (place ? join(place, `.${name}`) : []))
-  const fitting = addresses.find(address => Buffer.byteLength(address) <= ADDRESS_LENGTH)
-  if (fitting) return fitting
+  const places = meetingPlaces(name, [folder, homedir(), process.env.XDG_RUNTIME_DIR])
+  if (places.length) return places
   throw new Error(`The path ${folder} is too long for Orvo to see whether it already runs there.`)
 }
 
@@ -37,6 +31,17 @@ function listen(server: Server, address: string): Promise<boolean> {
       resolve(true)
     })
   })
+}
+/** Listens at the first place that takes sockets, which not every file system does; or says where another does. */
+async function settle(server: Server, places: readonly string[]): Promise<{ takenAt: string | null }> {
+  let failure: unknown
+  for (const address of places)
+    try {
+      return { takenAt: (await listen(server, address)) ? null : address }
+    } catch (error) {
+      failure = error
+    }
+  throw failure
 }
 
 /** Hands our arguments to the instance that already runs with this folder, and says whether it has taken them. */
@@ -54,7 +59,8 @@ function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused'
       )
       socket.destroy()
     }, ANSWER_MS)
-    socket.on('connect', () => socket.end(JSON.stringify(argv)))
+    // A pipe of Windows has but one end for both: who closes their side hears no answer.
+    socket.on('connect', () => socket.write(`${JSON.stringify(argv)}\n`))
     socket.on('data', chunk => (answer += chunk))
     socket.on('error', ({ code }: NodeJS.ErrnoException) => (isRefused = code === 'ECONNREFUSED'))
     socket.on('close', () => {
@@ -113,27 +119,29 @@ export async function lockInstance(
   argv: string[],
   onSecond: (argv: string[]) => void,
 ): Promise<boolean> {
-  const address = lockAddress(folder)
-  const server = createServer({ allowHalfOpen: true }, socket => {
+  const places = lockPlaces(folder)
+  const server = createServer(socket => {
     let text = ''
-    socket.on('data', chunk => (text += chunk))
     socket.on('error', () => {})
-    socket.on('end', () => {
+    socket.on('data', chunk => {
+      text += chunk
+      if (!text.endsWith('\n')) return
       const given = readArguments(text)
       if (given) onSecond(given)
       socket.end(given ? TAKEN : '')
     })
   })
   for (const end = Date.now() + 2 * ANSWER_MS; Date.now() < end; await delay(PAUSE_MS)) {
-    if (await listen(server, address)) {
+    const { takenAt } = await settle(server, places)
+    if (takenAt === null) {
       server.unref()
       // A socket that is left behind holds up the next start.
       process.once('exit', () => server.close())
       return true
     }
-    const answer = await tellFirst(address, argv)
+    const answer = await tellFirst(takenAt, argv)
     if (answer === 'taken') return false
-    if (answer === 'refused') await removeLeftOver(address)
+    if (answer === 'refused') await removeLeftOver(takenAt)
   }
   throw new Error('Another start of Orvo is under way.')
 }

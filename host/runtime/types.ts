@@ -3,7 +3,7 @@
 export type Off = () => void
 
 /** The private addresses that the application serves itself. */
-export type Scheme = 'app' | 'asset' | 'orvo-artifact' | 'orvo-ext'
+export type Scheme = 'app' | 'asset' | 'file' | 'orvo-artifact' | 'orvo-ext'
 /** Who asked for a file. `origin` is written with the scheme names above. */
 export interface Initiator {
   kind: 'window' | 'frame' | 'guest' | 'unknown'
@@ -151,6 +151,8 @@ export interface GuestPage {
     quality?: number
   }): Promise<GuestCapture>
   answerDialog(id: number, accept: boolean, text?: string): Promise<void>
+  /** True for the first file, and once for each time that the person has pressed something since. */
+  mayGiveFile(): boolean
   cancelDownload(id: string): void
   openDevTools(): Promise<void>
   on(

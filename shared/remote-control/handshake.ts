@@ -22,7 +22,10 @@ export interface RemoteRequest {
   name: string
   payload?: unknown
 }
+/** Said by the page to hear whether the way still exists, and said back. */
+export const BEAT = '{"beat":true}'
 export type RemoteAnswer =
+  | { beat: true }
   | { nonce: string }
   | { ready: { device: string } }
   | { id: number; result: unknown }

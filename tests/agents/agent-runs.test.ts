@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -237,6 +238,31 @@ test('a custom agent is a step of an automation, and works there by its own rule
   expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toMatchObject([
     { caller: { title: 'An automation' }, outcome: 'done' },
   ])
+})
+
+test('a custom agent reviews tasks, and hands in what it found although everything else is off for it', async () => {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project })
+  git('init', '-q', '-b', 'main')
+  git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--allow-empty', '-qm', 'first')
+  const tools = { ...definition.tools, edit: 'off', execute: 'off', app: { tasks: 'off' } } as const
+  const { id } = await backend.invoke('save_agent_definition', {
+    definition: { ...definition, tools, runtime: 'scripted', model: 'large' },
+  })
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const tasks = { generateReviewRecap: false }
+  const choice = { defaultAiProvider: 'scripted', taskReviewProvider: `agent:${id}`, tasks }
+  await backend.invoke('save_settings', { settings: { ...settings, ...choice } as unknown as AppSettings })
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const draft = { title: 'Notes', body: '', status: 'todo', size: 'm', parentId: null, attachments: [] }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const read = async () => (await backend.invoke('get_task', { taskId }))!.task
+  await expect.poll(async () => (await read()).status).toBe('planned')
+  const place = { beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', { taskId, status: 'implementing', ...place })
+  await expect.poll(async () => (await read()).status).toBe('humanReview')
+  const { review } = (await read()).workflow.threads
+  const view = await backend.invoke('get_ai_session_view', { threadId: review.at(-1)! })
+  expect([view?.agent?.handle, view?.model]).toEqual(['reviewer', 'large'])
 })
 
 test('a sub-agent has a transcript of its own', async () => {

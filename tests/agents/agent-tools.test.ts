@@ -190,6 +190,8 @@ test('what is off for an agent can’t be used, also by one that doesn’t ask',
   await thread.send('edit NOTES.md no')
   expect((await thread.idle()).pendingPermissions).toEqual([])
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+  await thread.send('borrow')
+  expect(textOfTurn(await thread.idle())).toBe('I have it.')
   await thread.send('serve')
   expect((await thread.idle()).error).toContain('ran a command, which is off for it')
   // One that doesn't ask for our own tools has the person asked by us.

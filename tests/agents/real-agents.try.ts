@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -22,6 +23,7 @@ const home = join(folder, 'home')
 const project = join(home, 'shop')
 let model: ChildProcess
 let backend: BackendClient
+let projectId: string
 
 function write(path: string, content: unknown): void {
   mkdirSync(resolve(path, '..'), { recursive: true })
@@ -55,17 +57,58 @@ beforeAll(async () => {
       },
     },
   })
-  backend = new BackendClient(folder, { HOME: home })
+  write(
+    join(home, '.codex', 'config.toml'),
+    `model = "gpt-6.2-sol"
+model_provider = "fake"
+[model_providers.fake]
+name = "Fake"
+base_url = "${address}/v1"
+wire_api = "responses"
+env_key = "OPENAI_API_KEY"
+`,
+  )
+  write(join(home, '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
+  for (const args of ['init -q -b main', 'add .', 'commit -qm first'])
+    execFileSync('git', args.split(' '), { cwd: project, env: { ...process.env, HOME: home } })
+  backend = new BackendClient(folder, {
+    HOME: home,
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '0',
+  })
   const customAgents = [
     agent('opencode', ['acp'], { XDG_CONFIG_HOME: join(home, '.config') }),
     agent('gemini', ['--acp'], { GEMINI_API_KEY: 'none', GOOGLE_GEMINI_BASE_URL: address }),
+    agent('codex-acp', [], { OPENAI_API_KEY: 'none' }),
   ].map(custom => ({ ...custom, id: `try-${custom.id}` }))
   await backend.invoke('save_settings', { settings: { customAgents } as unknown as AppSettings })
+  projectId = (await backend.invoke('add_project', { path: project })).projects![0]!.id
 })
 afterAll(async () => {
   model.kill()
   backend.process.kill()
   await removeFolder(folder)
+})
+
+/** One of the person's own agents, which only looks around and has a shelf. */
+const describeReviewer = (runtime: string): AgentDefinition => ({
+  id: '',
+  scope: { kind: 'global' },
+  name: runtime,
+  handle: runtime,
+  description: '',
+  avatar: { icon: 'eye', color: 'blue' },
+  promptMode: 'append',
+  instructions: 'Be short.',
+  skills: [],
+  runtimeSkills: true,
+  tools: { ...usualAgentTools(), edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
+  calling: usualAgentCalling(),
+  run: usualAgentRun(),
+  enabled: true,
+  source: 'orvo',
+  extraFrontmatter: {},
+  runtime,
 })
 
 test.each(['try-opencode', 'try-gemini'])(
@@ -93,7 +136,7 @@ test.each(['try-opencode', 'try-gemini'])(
   },
 )
 
-test.each(['try-opencode', 'try-gemini'])(
+test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
   '%s works as one of the person’s own agents, with its tools and without those that are off',
   async runtime => {
     const transport: McpTransport = {
@@ -105,26 +148,9 @@ test.each(['try-opencode', 'try-gemini'])(
     const settings = (await backend.invoke('get_settings', null)) as AppSettings
     const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
     await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
-    const definition: AgentDefinition = {
-      id: '',
-      scope: { kind: 'global' },
-      name: runtime,
-      handle: runtime,
-      description: '',
-      avatar: { icon: 'eye', color: 'blue' },
-      promptMode: 'append',
-      instructions: 'Be short.',
-      skills: [],
-      runtimeSkills: true,
-      tools: { ...usualAgentTools(), edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
-      calling: usualAgentCalling(),
-      run: usualAgentRun(),
-      enabled: true,
-      source: 'orvo',
-      extraFrontmatter: {},
-      runtime,
-    }
-    const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+    const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', {
+      definition: describeReviewer(runtime),
+    })
     const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
     await thread.send('call find_book\nsay I have searched.')
     const view = await thread.until(
@@ -142,3 +168,56 @@ test.each(['try-opencode', 'try-gemini'])(
     expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
   },
 )
+
+test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
+  '%s reviews a task and is a step of an automation, as one of the person’s own agents',
+  async runtime => {
+    const definition = { ...describeReviewer(runtime), handle: `${runtime}-reviews` }
+    const { id } = await backend.invoke('save_agent_definition', { definition })
+    const settings = (await backend.invoke('get_settings', null)) as AppSettings
+    const tasks = { generateReviewRecap: false }
+    const choice = { defaultAiProvider: 'scripted', taskReviewProvider: `agent:${id}`, tasks }
+    await backend.invoke('save_settings', { settings: { ...settings, ...choice } as unknown as AppSettings })
+    const draft = { title: runtime, body: '', status: 'todo', size: 'm', parentId: null, attachments: [] }
+    const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+    const read = async () => (await backend.invoke('get_task', { taskId }))!.task
+    await expect.poll(async () => (await read()).status).toBe('planned')
+    const place = { beforeTaskId: null, afterTaskId: null }
+    await backend.invoke('move_task', { taskId, status: 'implementing', ...place })
+    const end = async () => [(await read()).status, (await read()).workflow.error]
+    await expect.poll(end, { timeout: 60_000 }).toEqual(['humanReview', null])
+
+    const automation = { ...newAutomation(projectId), name: runtime, enabled: true }
+    const [trigger, action] = automation.graph.nodes
+    const step = createAutomationNode('runAiPromptAction', { x: 360, y: 120 }, action!.id)
+    Object.assign(step.data, { agentId: `agent:${id}`, projectId, prompt: 'call find_book' })
+    automation.graph.nodes = [trigger!, step]
+    await backend.invoke('add_automation', { automation })
+    const start = { automationId: automation.id, triggerNodeId: trigger!.id, focus: null }
+    await backend.invoke('fire_automation_trigger', start)
+    const ends = async () => (await backend.invoke('list_agent_runs', { agentId: id, limit: 1 }))?.[0]
+    await expect
+      .poll(ends, { timeout: 60_000 })
+      .toMatchObject({ caller: { title: 'An automation' }, outcome: 'done' })
+    const { id: threadId } = (await ends())!
+    const view = await backend.invoke('get_ai_session_view', { threadId })
+    expect(JSON.stringify(view!.turns.at(-1))).toContain('find_book says hello')
+  },
+)
+
+test.each([
+  ['try-gemini', 'gemini-2.5-pro'],
+  ['try-codex-acp', 'gpt-5.5'],
+])('a budget of one cent stops %s', async (agentId, model) => {
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const aiUsageDailyBudgets = { [agentId]: 0.01 }
+  await backend.invoke('save_settings', { settings: { ...settings, aiUsageDailyBudgets } })
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId, model })
+  const sendMany = async () => {
+    for (let turns = 2; turns < 20; turns += 2) {
+      await thread.send('say hello')
+      await thread.until(view => view.turns.length === turns && view.status === 'ready', 60_000)
+    }
+  }
+  await expect(sendMany()).rejects.toThrow('ai-usage:budget-blocked:')
+})

@@ -105,6 +105,7 @@ test('what an extension shows reaches nothing but its own files', async () => {
   await invoke('extensions_approve', { pendingId, reviewDigest: review.reviewDigest })
   await page.locator('[data-rail-item]').click()
   const frame = await frameWith('rail: 0 greetings')
+  const picture = join(import.meta.dirname, '..', '..', 'ui', 'public', 'orvo-icon.png')
   const attempts: Record<string, string> = {
     'the page around it': 'parent.document.title',
     'the address of the window': 'top.location.href',
@@ -116,6 +117,12 @@ test('what an extension shows reaches nothing but its own files', async () => {
     'a call to another machine': 'new RTCPeerConnection()',
     'a call by an empty page within it':
       'new (document.body.appendChild(document.createElement("iframe")).contentWindow.RTCPeerConnection)()',
+    'a picture of ours': `new Promise((done, fail) => Object.assign(new Image(), { onload: done, onerror: fail, src: "https://orvo-asset.localhost/${encodeURIComponent(picture)}" }))`,
+    'code made of text': 'Function("return 1")()',
+    'what was copied': 'navigator.clipboard.readText()',
+    'the microphone': 'navigator.mediaDevices.getUserMedia({ audio: true })',
+    'where the person is':
+      'new Promise((done, fail) => navigator.geolocation.getCurrentPosition(done, fail))',
     'a worker':
       'new Promise((done, fail) => { new Worker("frame.js").onerror = fail; setTimeout(done, 500) })',
     'another window': 'open("https://example.com").closed',

@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -105,7 +106,9 @@ test('a worktree is finished once all that is worked on there is done, and nobod
       return plan.actions[0]!.reason
     })
     .toEqual({ kind: 'terminal', title: 'bash' })
+  const gone = once(shellIn, 'exit')
   shellIn.kill('SIGKILL')
+  await gone
   const plan = await backend.invoke('plan_disk_cleanup', { itemIds: [worktree.path], logAsDryRun: false })
   expect(await backend.invoke('run_disk_cleanup', { planId: plan.id })).toMatchObject({ removed: 1 })
   expect(existsSync(worktree.path)).toBe(false)

@@ -25,6 +25,7 @@ function stubBrowser(url: string, sockets: Socket[]): Map<string, unknown> {
   const database = { transaction: () => ({ objectStore: () => store }), close() {} }
   vi.stubGlobal('indexedDB', { open: () => answer(database) })
   vi.stubGlobal('document', new EventTarget())
+  vi.stubGlobal('window', new EventTarget())
   vi.stubGlobal('history', { replaceState() {} })
   vi.stubGlobal('location', { hash, host, origin, pathname: '/' })
   vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (Linux; Android 14) Chrome/120 Mobile Safari' })
@@ -85,7 +86,7 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   const [device] = await run('list_remote_devices', null)
   expect(device).toMatchObject({ client: { browser: 'Chrome', os: 'Android' }, isConnected: true })
   await run('remove_remote_device', { deviceId: device!.id })
-  await expect.poll(() => admission).toBe('refused')
+  await expect.poll(() => admission).toBe('removed')
   expect(stored.size).toBe(0)
 
   await run('create_remote_pairing_link', null)

@@ -264,6 +264,12 @@ const scenes = {
     await say(answer)
     return answer
   },
+  /** Asks a server for something, and calls that a command, as some agents do. */
+  async borrow({ say, tool }) {
+    const rawInput = { server: 'shelf', tool: 'find_book', arguments: {} }
+    await tool('shelf: find_book', 'execute', { rawInput }, () => ({ content: text('A book') }))
+    await say('I have it.')
+  },
   /** Names the servers of tools that it was given, without the application's own. */
   async servers({ session, say }) {
     const names = session.mcpServers.map(({ name }) => name).filter(name => !name.startsWith('velmora-'))

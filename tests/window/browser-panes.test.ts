@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
@@ -106,7 +106,18 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
 
   await press(130)
   await page.getByText('Saved to your downloads').waitFor()
-  expect(readFileSync(join(app.folder, 'home', 'Downloads', 'report.csv'), 'utf8')).toBe('a,b')
+  const saved = join(app.folder, 'home', 'Downloads')
+  expect(readFileSync(join(saved, 'report.csv'), 'utf8')).toBe('a,b')
+  // Nobody has pressed for these.
+  await inPage(`void document.querySelector('[href="/report.csv"]').click()`)
+  await page.getByText('wants to save more files').waitFor()
+  expect(readdirSync(saved)).toEqual(['report.csv'])
+  await page.getByRole('button', { name: 'Allow' }).click()
+  await expect.poll(() => readdirSync(saved)).toContain('report (1).csv')
+  // What other programs would open leaves the page as it is.
+  await inPage(
+    `{ const link = document.createElement('a'); link.href = 'other:program'; document.body.append(link); link.click() }`,
+  )
 
   await press(90)
   await expect.poll(() => address().inputValue()).toBe(`${web}two`)

@@ -96,7 +96,14 @@ test('keys go through the list, and what was put off is still put off after a re
   await expect.poll(() => page.locator('[data-inbox-key]').count()).toBe(1)
   await page.keyboard.press('e')
   await page.getByText('Nothing needs you').waitFor()
-  await page.getByText('1 item marked done', { exact: true }).waitFor()
+  // This button goes away, and takes the keyboard with it.
+  await page.getByRole('button', { name: 'Undo' }).first().click()
+  await page.locator('[data-inbox-key]').waitFor()
+  await page.keyboard.press('j')
+  await expect.poll(focused).toBeTruthy()
+  await page.keyboard.press('e')
+  await page.getByText('Nothing needs you').waitFor()
+  await page.getByText('1 item marked done', { exact: true }).last().waitFor()
   // Shortly after a change all of it is stored.
   await page.waitForTimeout(400)
 

@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -44,4 +44,48 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await settings.and(page.locator(':focus-within')).waitFor()
   await keyboard.press('Escape')
   await focused.and(script).waitFor()
+})
+
+test('keys lead out of a list to what shows, and from anywhere to what an agent asks', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
+  const app = await openApp({ folder, env })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  const { keyboard } = page
+  const focused = page.locator(':focus')
+  await page.evaluate(async cwd => {
+    const bridge = window.sidecar!
+    await bridge.invoke('add_project', { path: cwd })
+    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
+    await bridge.invoke('ensure_ai_session_view', { spec })
+    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md First' } })
+  }, path)
+  await page.reload()
+  const thread = page.getByRole('treeitem', { name: /edit a\.md/ })
+  const request = page.getByRole('region', { name: 'Edit a file' })
+  const terminal = focused.and(page.getByLabel('Terminal input'))
+
+  await thread.click()
+  await request.waitFor()
+  await keyboard.press('Control+t')
+  await keyboard.press('t')
+  await terminal.waitFor({ state: 'attached' })
+  for (const [key, place] of [
+    ['Control+Tab', focused.and(page.getByRole('textbox', { name: 'Prompt' }))],
+    ['Control+3', terminal],
+  ] as const) {
+    await thread.focus()
+    await keyboard.press(key)
+    await place.waitFor({ state: 'attached' })
+  }
+  await keyboard.press('Control+2')
+  await thread.focus()
+  await keyboard.press('Control+Shift+y')
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Edit a file')
 })

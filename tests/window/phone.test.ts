@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
@@ -15,20 +15,24 @@ beforeAll(async () => {
     join(project, 'package.json'),
     JSON.stringify({ name: 'shop', scripts: { dev: 'echo at work; sleep 60' } }),
   )
-  app = await openApp({ folder })
+  const ORVO_SCRIPTED_AGENT = resolve('tests/support/scripted-agent.mjs')
+  app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT, ORVO_SCRIPTED_STEP_MS: '20' } })
   await app.page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
   await app.page.evaluate(async () => {
     const settings = (await window.sidecar!.invoke('get_settings')) as object
-    await window.sidecar!.invoke('save_settings', { settings: { ...settings, mobilePreview: true } })
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, mobilePreview: true, defaultAiProvider: 'scripted' },
+    })
   })
   await app.page.reload()
 })
 afterAll(() => app.quit())
 
+const tab = (name: string) =>
+  app.page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button', { name })
+
 test('on a phone a script runs from its page, and the way back leads out step by step', async () => {
   const { page } = app
-  const tab = (name: string) =>
-    page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button', { name })
   await tap(tab('More'))
   await tap(page.getByRole('button', { name: 'Scripts' }))
   await tap(page.getByRole('button', { name: 'Rescan project' }))
@@ -38,6 +42,7 @@ test('on a phone a script runs from its page, and the way back leads out step by
   await expect.poll(() => stop.isEnabled()).toBe(true)
   await tap(page.locator('[data-test=mobile-script-open-terminal]'))
   await page.getByRole('toolbar', { name: 'Terminal keys' }).waitFor()
+  await page.getByText('at work', { exact: true }).waitFor()
 
   await page.evaluate(() => history.back())
   await tap(stop)
@@ -47,4 +52,20 @@ test('on a phone a script runs from its page, and the way back leads out step by
   await page.evaluate(() => history.back())
   await page.getByRole('navigation', { name: 'More' }).waitFor()
   expect(await tab('More').getAttribute('aria-current')).toBe('page')
+})
+
+test('what an agent asks is allowed from the list of threads, and sheets open within the frame', async () => {
+  const { page } = app
+  await tap(tab('Orvo'))
+  await page.getByRole('textbox').first().focus()
+  await page.keyboard.type('command for me')
+  await tap(page.getByRole('button', { name: 'Send message' }))
+  await tab('Agents, 1 need you').waitFor()
+  await tap(tab('Agents'))
+  await tap(page.getByRole('button', { name: /^Allow once/ }))
+  await page.getByRole('heading', { name: 'Recent 1' }).waitFor()
+
+  await tap(tab('Orvo'))
+  await tap(page.getByRole('button', { name: 'Switch thread' }))
+  await page.locator('[data-test=mobile-preview-frame]').getByRole('dialog', { name: 'Threads' }).waitFor()
 })

@@ -18,7 +18,10 @@ function watchWork() {
     constructor(...args) {
       super(...args)
       this.addEventListener('message', ({ data }) => {
-        if (data?.kind === 'rendered') work.answers.push(performance.now())
+        if (data?.kind !== 'rendered') return
+        // What the start itself costs is measured elsewhere.
+        if (!work.answers.length) work.longest = 0
+        work.answers.push(performance.now())
       })
     }
   }
@@ -171,7 +174,8 @@ export async function measure() {
       )
     }
     await show()
-    await page.waitForTimeout(6000)
+    const isDone = () => page.evaluate(count => window.work.answers.length >= count, count)
+    for (let n = 0; n < 100 && !(await isDone()); n++) await page.waitForTimeout(200)
     const { answers, longest } = await page.evaluate(() => window.work)
     const all = answers.at(-1) - answers[0]
 
@@ -184,7 +188,7 @@ export async function measure() {
       ['a key until the completion menu is drawn', `${ms(median(menus))}, 95 % ${ms(share(menus, 0.95))}`],
       ['200,000 lines of one running command, in the page', `${held.toFixed(0)} MB`],
       [`${answers.length} blocks of 50 lines, after a reload`, ms(all)],
-      ['longest stop of the page meanwhile, start included', ms(longest)],
+      ['longest stop of the page meanwhile', ms(longest)],
       [`cat of ${megabytes} MB in blocks`, ms(Math.min(...blocks))],
       [`cat of ${megabytes} MB in the plain terminal`, ms(Math.min(...raw))],
     ]

@@ -47,6 +47,14 @@ const plainly = (failure: unknown): never => {
   throw new Error(message.replace(/^Error invoking remote method '[^']*': \w+: /, ''))
 }
 
+/** While an embedded page has the keyboard, ours hears no key. Answers which one had it. */
+export function takeKeyboardFromPage(): HTMLElement | null {
+  const holder = document.activeElement
+  if (!(holder instanceof HTMLElement) || !holder.matches('controlledframe, iframe')) return null
+  holder.blur()
+  return holder
+}
+
 export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
   return {
     ...bridge,
@@ -73,8 +81,13 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
         held.set(element, event.dialog)
       })
       element.addEventListener('permissionrequest', (event: GuestEvent) => {
-        if (event.permission === 'download') event.request?.allow()
-        else event.request?.deny()
+        const { permission, request } = event
+        if (permission !== 'download') return request?.deny()
+        event.preventDefault()
+        bridge.act(browserId, { type: 'awaitDownload' }).then(
+          ({ value }) => (value ? request?.allow() : request?.deny()),
+          () => request?.deny(),
+        )
       })
       return { element, ready: bridge.attach(browserId, id!, url).catch(plainly) }
     },

@@ -19,6 +19,8 @@ export interface AgentTool {
   /** JSON Schema of each argument; those named in `required` must be there. */
   properties: Record<string, object>
   required?: readonly string[]
+  /** It changes nothing: agents that only look around have no others. Else its name tells. */
+  readOnly?: boolean
   /** False for whom it isn't meant, or while the person doesn't want it. */
   isOffered?(callerId: string): boolean
   /** `signal` tells that the agent doesn't wait for the answer any longer. */
@@ -31,6 +33,13 @@ export class ToolAnswer {
     readonly content: readonly ToolContent[],
   ) {}
 }
+const READS = /^(find|get|list|read|search)_/
+/**
+ * Agents that, while they only look around, leave out every tool that doesn't say that it changes nothing. Others ask the
+ * person for those that don't, but leave it to a model whether the rest is safe: they aren't told.
+ */
+const LEAVES_OUT = /^(gemini|qwen)/
+
 interface Message {
   id?: string | number | null
   method?: string
@@ -55,6 +64,8 @@ async function readBody(request: IncomingMessage): Promise<string> {
 export class ToolServer {
   private readonly keys = new Map<string, string>()
   private readonly tools = new Map<string, AgentTool>()
+  /** Callers that must be told which tools change nothing. */
+  private readonly choosy = new Set<string>()
   /** What is being answered, by the caller and the request's own id. */
   private readonly running = new Map<string, AbortController>()
   /** By which rules the agent of a thread has our tools; all of them where nobody decides. */
@@ -141,6 +152,9 @@ export class ToolServer {
   ): Promise<object> {
     switch (method) {
       case 'initialize':
+        if (LEAVES_OUT.test((params.clientInfo as { name?: string } | undefined)?.name ?? ''))
+          this.choosy.add(callerId)
+        else this.choosy.delete(callerId)
         return {
           result: {
             protocolVersion: params.protocolVersion ?? '2025-06-18',
@@ -153,11 +167,14 @@ export class ToolServer {
       case 'tools/list':
         return {
           result: {
-            tools: this.toolsOf(callerId).map(({ name, description, properties, required = [] }) => ({
-              name,
-              description,
-              inputSchema: { type: 'object', properties, required },
-            })),
+            tools: this.toolsOf(callerId).map(
+              ({ name, description, properties, readOnly = READS.test(name), required = [] }) => ({
+                name,
+                description,
+                inputSchema: { type: 'object', properties, required },
+                ...(this.choosy.has(callerId) && { annotations: { readOnlyHint: readOnly } }),
+              }),
+            ),
           },
         }
       case 'tools/call':

@@ -1,6 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, sep } from 'node:path'
+import { tellsOfChanges } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
@@ -59,13 +60,14 @@ export class TreeWatch {
       await this.readIgnored()
       await this.watchTree(root)
     }
+    if (!(await tellsOfChanges(root))) this.pollInstead()
     // Whoever asked for the watch may have read the status before it stood.
     this.note(false)
   }
   close(): void {
     this.closed = true
     clearTimeout(this.timer)
-    clearInterval(this.poll)
+    clearTimeout(this.poll)
     for (const watcher of this.watchers.values()) watcher.close()
     this.watchers.clear()
   }
@@ -171,16 +173,21 @@ export class TreeWatch {
     if (this.watchers.size > before) this.note(false)
   }
 
-  /** The system watches no more folders. */
+  /** The system watches no more folders, or doesn't hear what others change. */
   private pollInstead(): void {
     if (this.poll) return
     let last = ''
-    this.poll = setInterval(async () => {
+    const ask = async () => {
       const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=normal']
       const now = await runGit(this.repository.root, args).catch(() => last)
       if (last && now !== last) this.note(true)
       last = now
-    }, POLL_MS)
-    this.poll.unref()
+      wait()
+    }
+    // A disk far away may take longer to answer than we wait.
+    const wait = () => {
+      if (!this.closed) this.poll = setTimeout(() => void ask(), POLL_MS).unref()
+    }
+    wait()
   }
 }

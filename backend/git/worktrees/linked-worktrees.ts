@@ -9,6 +9,7 @@ import { RemovalNotes } from '../../disk-space/removal-notes.ts'
 import { requireSpace } from '../../disk-space/free-space.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
+import type { Documents } from '../../storage/documents.ts'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
@@ -37,6 +38,10 @@ const NO_DETAILS: Details = {
   pullRequestRepo: null,
   pullRequestPush: null,
 }
+
+/** Where the work of a worktree is meant to go, as far as we know. */
+export const findTargetBranch = (documents: Documents, path: string): string | null =>
+  documents.get<Details>(KIND, path)?.targetBranch ?? null
 
 export interface NewWorktree {
   cwd: string
@@ -72,6 +77,9 @@ export class LinkedWorktrees {
     }
   }
 
+  private findTarget(path: string): string | null {
+    return findTargetBranch(this.backend.database.documents, path)
+  }
   /** The thread for which a worktree was made. */
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
@@ -160,7 +168,7 @@ export class LinkedWorktrees {
     thread: string | null,
   ): Promise<WorktreeDeleteConfirmation | null> {
     const [unsaved, worktrees] = await Promise.all([
-      diskClient.run('findUnsavedWork', { cwd, path }),
+      diskClient.run('findUnsavedWork', { cwd, path, targetBranch: this.findTarget(path) }),
       this.list(cwd),
     ])
     const worker = thread ? `“${thread}”` : unsaved.program
@@ -191,7 +199,8 @@ export class LinkedWorktrees {
     onlyIfSaved = false,
   ): Promise<{ kept: string | null; worktrees: GitLinkedWorktree[] }> {
     this.removals.begin({ path: worktreePath })
-    const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved }
+    const targetBranch = this.findTarget(worktreePath)
+    const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved, targetBranch }
     const { kept, rest } = await diskClient.run('removeWorktree', request).catch(async (error: unknown) => {
       await this.removals.settle({ path: worktreePath })
       throw error

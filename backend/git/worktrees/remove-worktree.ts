@@ -11,6 +11,7 @@ import {
   findUnsavedWork,
   readUnsavedWork,
   type UnsavedWork,
+  type WorktreePlace,
 } from './unsaved-work.ts'
 import { findWorktree, OWN_BRANCHES } from './worktrees.ts'
 
@@ -44,9 +45,7 @@ const describe = (work: UnsavedWork): string | null => {
   return work.program && `${work.program} works in it`
 }
 
-export interface RemoveWorktree {
-  cwd: string
-  path: string
+export interface RemoveWorktree extends WorktreePlace {
   /** Nobody was asked: it goes only if nothing is lost with it. */
   onlyIfSaved: boolean
 }
@@ -58,7 +57,8 @@ export interface RemovedWorktree {
 }
 
 /** The one way in which a worktree goes, and its branch when that is ours. */
-export async function removeWorktree({ cwd, path, onlyIfSaved }: RemoveWorktree): Promise<RemovedWorktree> {
+export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWorktree> {
+  const { cwd, path, onlyIfSaved, targetBranch } = request
   const { root: projectRoot, commonDir } = await requireRepository(cwd)
   const { branch, prunable } = await findWorktree(cwd, path)
   if (path === projectRoot) throw new GitError("This is the project's own folder.")
@@ -71,11 +71,11 @@ export async function removeWorktree({ cwd, path, onlyIfSaved }: RemoveWorktree)
   }
   let rest: string | null = null
   if (prunable) {
-    const kept = onlyIfSaved ? describe(await findUnsavedWork({ cwd, path })) : null
+    const kept = onlyIfSaved ? describe(await findUnsavedWork(request)) : null
     if (kept) return { kept, rest }
   } else {
     const { gitDir } = await requireRepository(path)
-    const checkout: Checkout = { place: path, gitDir, branch, projectRoot }
+    const checkout: Checkout = { place: path, gitDir, branch, projectRoot, targetBranch }
     const findLoss = async (place: string) =>
       onlyIfSaved ? describe(await readUnsavedWork({ ...checkout, place })) : null
     const obstacle = findObstacle(path)

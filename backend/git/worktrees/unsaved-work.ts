@@ -10,7 +10,7 @@ import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
 /** What is in a worktree and nowhere else, and so would be lost with it. */
 export interface UnsavedWork {
   uncommitted: boolean
-  /** Commits that no branch has which stays. */
+  /** Commits that no branch has which stays, also not as one. */
   commits: number
   /** Files and folders that git ignores, nothing can make again and the project's own folder doesn't hold alike. */
   ignored: string[]
@@ -75,15 +75,42 @@ async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
   return entries.some(({ id }, at) => id !== ids[at])
 }
 
+/**
+ * Whether a branch, or the one that it follows on its remote, holds all that a commit does. After a squash it has none of the
+ * commits, but merging them would change nothing there any more.
+ */
+export async function hasArrived(run: RunIn, head: string, targetBranch: string): Promise<boolean> {
+  const target = `refs/heads/${targetBranch}`
+  const ask = (...args: string[]) =>
+    run(args).then(
+      output => output.split('\n', 1)[0]!,
+      () => '',
+    )
+  const treeOf = (commit: string) => ask('rev-parse', '--verify', '--quiet', `${commit}^{tree}`)
+  const own = await ask('rev-parse', '--verify', '--quiet', `${head}^{commit}`)
+  const followed = await ask('for-each-ref', '--format=%(upstream)', target)
+  for (const place of [target, followed].filter(Boolean)) {
+    const base = await ask('merge-base', place, head)
+    if (base && base === own) return true
+    // Commits that take each other back are nowhere else.
+    if (!base || (await treeOf(base)) === (await treeOf(head))) continue
+    const merged = await ask('merge-tree', '--write-tree', '--no-messages', place, head)
+    if (merged && merged === (await treeOf(place))) return true
+  }
+  return false
+}
+
 async function countLostCommits(
   run: RunIn,
   { branch, head }: Pick<Worktree, 'branch' | 'head'>,
+  targetBranch: string | null = null,
 ): Promise<number> {
   // Any other branch stays when its worktree goes.
   const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
   if (staysReachable || /^0*$/.test(head)) return 0
   const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
-  return Number(await run(['rev-list', '--count', head, '--not', ...others]))
+  const count = Number(await run(['rev-list', '--count', head, '--not', ...others]))
+  return count && targetBranch && (await hasArrived(run, head, targetBranch)) ? 0 : count
 }
 
 /** Whether a submodule holds anything that isn't on its remote. It knows its folder only by the name that this had. */
@@ -116,19 +143,22 @@ export interface Checkout {
   branch: string | null
   /** The checkout with which copied files are compared. */
   projectRoot: string
+  /** Where its work is meant to go. */
+  targetBranch?: string | null
 }
 export async function readUnsavedWork({
   place,
   gitDir,
   branch,
   projectRoot,
+  targetBranch,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
   const [status, isHiding, commits, repositories] = await Promise.all([
     run(['status', ...STATUS]),
     hasHiddenChanges(place, run),
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
-      countLostCommits(run, { branch, head: head.trim() }),
+      countLostCommits(run, { branch, head: head.trim() }, targetBranch),
     ),
     findRepositories(place, run),
   ])
@@ -145,16 +175,23 @@ export async function readUnsavedWork({
   }
 }
 
-export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string }): Promise<UnsavedWork> {
+export interface WorktreePlace {
+  cwd: string
+  path: string
+  /** Where its work is meant to go, if that is known. */
+  targetBranch?: string | null
+}
+export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace): Promise<UnsavedWork> {
   const repositories = Promise.all([requireRepository(cwd), requireRepository(path)])
   repositories.catch(() => {})
   const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) {
-    const commits = await countLostCommits(args => runGit(cwd, args), worktree)
+    const commits = await countLostCommits(args => runGit(cwd, args), worktree, targetBranch)
     return { uncommitted: false, commits, ignored: [], repositories: [], program: null }
   }
   const [{ root }, { gitDir }] = await repositories
-  return await readUnsavedWork({ place: path, gitDir, branch: worktree.branch, projectRoot: root })
+  const { branch } = worktree
+  return await readUnsavedWork({ place: path, gitDir, branch, projectRoot: root, targetBranch })
 }
 
 /** In words, each a part of "It holds …". */

@@ -127,3 +127,29 @@ test('tells what would be lost with a worktree', async () => {
   git('-C', detached, 'checkout', '-q', '-b', 'own')
   expect(await loss(detached)).toMatchObject({ uncommitted: false, commits: 0 })
 })
+
+test('work that went into its target branch as one commit is not lost with its worktree', async () => {
+  git('commit', '--allow-empty', '-qm', 'first')
+  const { path, base } = await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'fix', start: null })
+  const countLost = async () => (await findUnsavedWork({ cwd, path, targetBranch: base })).commits
+  const commit = (place: string, name: string, text: string) => {
+    writeFileSync(join(place, name), text)
+    git('-C', place, 'add', '.')
+    git('-C', place, 'commit', '-qm', text)
+  }
+  commit(path, 'fix', 'a try')
+  git('-C', path, 'revert', '--no-edit', 'HEAD')
+  // In sum it changes nothing, but nobody has it.
+  expect(await countLost()).toBe(2)
+  commit(path, 'fix', 'the fix')
+  expect(await countLost()).toBe(3)
+  git('merge', '-q', '--squash', 'velmora/fix')
+  git('commit', '-qm', 'squashed')
+  commit(cwd, 'other', 'later work')
+  expect(await countLost()).toBe(0)
+  commit(path, 'fix', 'one more')
+  expect(await countLost()).toBe(4)
+  git('-C', path, 'reset', '-q', '--hard', 'HEAD~')
+  git('revert', '--no-edit', 'HEAD~')
+  expect(await countLost()).toBe(3)
+})

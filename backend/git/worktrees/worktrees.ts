@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { GitError, runGit } from '../run-git.ts'
 
 export interface Worktree {
@@ -26,7 +26,8 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
       const lines = entry.split('\0')
       const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
       return {
-        path: find('worktree') ?? '',
+        // Git for Windows writes C:/…, everybody else C:\…
+        path: resolve(find('worktree') ?? ''),
         branch: find('branch')?.replace('refs/heads/', '') ?? null,
         head: find('HEAD') ?? '',
         prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),

@@ -324,7 +324,7 @@ export class BlockTracker {
       exitCode === 0 ? 'done' : exitCode === null || isInterrupted(exitCode) ? 'interrupted' : 'failed'
     // An open last line is a line.
     const last = withoutOpenLine(text)
-    if (block.outputEnd > block.outputStart && !last.endsWith('\n')) block.lineCount++
+    if (hasVisibleText(last.slice(last.lastIndexOf('\n') + 1))) block.lineCount++
     this.note(block)
     const { isSubmitted } = block
     const isShort = block.outputEnd - block.outputStart < MAX_CLEARING

@@ -65,6 +65,8 @@ export class ShellBlocks {
     const line = readPromptSubmission(data)
     if (line === null) return this.tracker.noteTyping(data)
     this.tracker.submit(line)
+    // Who sends a line waits with the next until this one has arrived.
+    this.options.changed()
     if (this.shell?.keepsLines) this.awaitStart(line)
   }
   private awaitStart(line: string): void {

@@ -1,4 +1,5 @@
-import { quoteWord, type ScriptSource } from './script-source.ts'
+import { quoteWord } from '@system/shells.ts'
+import { type ScriptSource } from './script-source.ts'
 
 /** The text without comments and commas before an end, which JSON doesn't know. */
 function plainJson(text: string): string {

@@ -1,3 +1,4 @@
+import { programHere } from '@system/shells.ts'
 import { type FoundScript, namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 
 const hasAbove = (folder: SourceFolder, files: RegExp) =>
@@ -9,7 +10,7 @@ export const gradleScripts: ScriptSource = {
   read(text, folder) {
     // The parts of a build are run from its top folder.
     if (hasAbove(folder, /^settings\.gradle(\.kts)?$/)) return null
-    const runner = folder.names.has('gradlew') ? './gradlew' : 'gradle'
+    const runner = folder.names.has('gradlew') ? programHere('gradlew') : 'gradle'
     const own = [...text.matchAll(/^\s*(?:task\s+|tasks\.(?:register|create)(?:<\w+>)?\(\s*["'])([\w-]+)/gm)]
     const tasks = [
       ...(/org\.springframework\.boot/.test(text) ? ['bootRun'] : []),
@@ -27,7 +28,7 @@ export const mavenScripts: ScriptSource = {
   files: ['pom.xml'],
   read(text, folder) {
     if (hasAbove(folder, /^pom\.xml$/)) return null
-    const runner = folder.names.has('mvnw') ? './mvnw' : 'mvn'
+    const runner = folder.names.has('mvnw') ? programHere('mvnw') : 'mvn'
     const goals: FoundScript[] = namedScripts(runner, ['package', 'test'])
     if (text.includes('spring-boot-maven-plugin'))
       goals.unshift({ name: 'run', command: `${runner} spring-boot:run` })

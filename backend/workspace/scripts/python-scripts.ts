@@ -1,4 +1,5 @@
-import { namedScripts, quoteWord, type ScriptSource, type SourceFolder } from './script-source.ts'
+import { quoteWord } from '@system/shells.ts'
+import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 import { readTomlTables, tomlText } from './toml-tables.ts'
 
 /** How a program of the project's own environment is started. */

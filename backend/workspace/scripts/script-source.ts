@@ -1,3 +1,5 @@
+import { quoteWord } from '@system/shells.ts'
+
 /** A folder that holds a known file, with the names of everything in it. */
 export interface SourceFolder {
   path: string
@@ -29,11 +31,6 @@ export interface ScriptSource {
   /** Names of the file; the first that is there counts. */
   files: readonly (string | RegExp)[]
   read(text: string, folder: SourceFolder): FoundScripts | null | Promise<FoundScripts | null>
-}
-
-/** A name as one word of a command line. */
-export function quoteWord(name: string): string {
-  return /^[\w:./@+-]+$/.test(name) ? name : `'${name.replaceAll("'", `'\\''`)}'`
 }
 
 /** One script for each name, run by `runner` and the name. */

@@ -54,7 +54,10 @@ export function pressKeyInPage(pressed: PressedKey): void {
     element.isContentEditable ||
     element instanceof HTMLTextAreaElement ||
     (isLine && !/^(?:button|submit|reset|checkbox|radio|file|range|color|image)$/.test(element.type))
-  const isPressed = !isWritten && element.matches('a[href], button, summary, input, [role="button"]')
+  const isPressed = element.matches(
+    'button, summary, input:is([type="button"], [type="submit"], [type="reset"], [type="image"], [type="file"], [type="color"])',
+  )
+  const isTicked = element.matches('input:is([type="checkbox"], [type="radio"])')
 
   function tab(): void {
     const all = [
@@ -67,14 +70,19 @@ export function pressKeyInPage(pressed: PressedKey): void {
     if (next instanceof HTMLInputElement) next.select()
   }
   function enter(): void {
-    if (isPressed) element.click()
+    if (isPressed || element.matches('a[href]')) element.click()
     else if (isWritten && !isLine) document.execCommand(shiftKey ? 'insertLineBreak' : 'insertParagraph')
     else if (isLine && element.form) {
-      const button = element.form.querySelector<HTMLElement>(
-        'button:not([type="button"], [type="reset"]), input:is([type="submit"], [type="image"])',
+      const { form } = element
+      const all = [...document.querySelectorAll<HTMLButtonElement | HTMLInputElement>('button, input')]
+      const own = all.filter(one => one.form === form)
+      const button = own.find(({ type }) => type === 'submit' || type === 'image')
+      const lines = own.filter(({ type }) =>
+        /^(?:text|search|url|tel|email|password|date|month|week|time|datetime-local|number)$/.test(type),
       )
       if (button) button.click()
-      else element.form.requestSubmit()
+      // Without a button only a single line sends its form.
+      else if (lines.length < 2) form.requestSubmit()
     }
   }
   function move(): void {
@@ -108,7 +116,7 @@ export function pressKeyInPage(pressed: PressedKey): void {
     } else if (isCharacter) {
       if (send('keypress')) {
         if (isWritten) document.execCommand('insertText', false, key)
-        else if (key === ' ' && isPressed) element.click()
+        else if (key === ' ' && (isPressed || isTicked)) element.click()
       }
     } else if (key === 'Tab') tab()
     else if (key === 'Backspace') document.execCommand('delete')

@@ -68,8 +68,12 @@ export interface BrowserStart {
   port: Server
 }
 
-/** With little shared memory, as in many containers, the browser would fall over large pages. */
+/** With little shared memory, as in many containers of Linux, the browser would fall over large pages. */
 function machineSettings(): string[] {
+  // Else a browser that its maker hasn't signed asks for the keychain, in which nothing of ours lies.
+  if (process.platform === 'darwin') return ['--use-mock-keychain']
+  // Started by an administrator, it would start itself anew as somebody else, without our pipe.
+  if (process.platform === 'win32') return ['--do-not-de-elevate']
   if (process.platform !== 'linux') return []
   try {
     const { bavail, bsize } = statfsSync('/dev/shm')

@@ -1,7 +1,9 @@
+import { createHash } from 'node:crypto'
 import type { Server } from 'node:net'
+import { join } from 'node:path'
+import { findBrowser } from '@system/browsers.ts'
 import type { BrowserPipe } from './browser-pipe.ts'
 import { openPort, startBrowser } from './browser-process.ts'
-import { findBrowser } from './find-browser.ts'
 import { firstArgument, FormMemory, type FormName } from '../window-form.ts'
 
 /** A browser on its way, and the port at which it will ask for its page. */
@@ -18,8 +20,11 @@ export interface BrowserPlace {
   headless: boolean
 }
 
-export function findPlace(userDataDir: string, headless: boolean): BrowserPlace {
-  const browser = findBrowser()
+/** `wanted` is where the browser is to keep its records, if it may. */
+export function findPlace(wanted: string, headless: boolean): BrowserPlace {
+  const { path: browser, confinedTo } = findBrowser()
+  const name = () => `orvo-${createHash('sha256').update(wanted).digest('hex').slice(0, 12)}`
+  const userDataDir = confinedTo ? join(confinedTo, name()) : wanted
   return { browser, memory: new FormMemory(userDataDir, browser), userDataDir, headless }
 }
 

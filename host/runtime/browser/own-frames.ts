@@ -1,16 +1,25 @@
 // Every function here runs inside pages: it is handed over as source text and can use nothing from outside itself
 // but what it is given.
 
-/** In an artifact: it may open a foreign address only when the person has just asked for something. */
+/** An artifact may open a foreign address, and a page give another file, only when the person has asked for something. */
 export function reportPresses(report: () => void): void {
   for (const type of ['pointerdown', 'pointerup', 'keydown'])
     addEventListener(type, event => event.isTrusted && report(), true)
 }
 
-/** In the frame of an extension: a plain link would replace what it shows with the browser's word that it may not leave. */
+/**
+ * A link to where its frame can't go would replace what it shows with the browser's word for that: in the frame of an
+ * extension every one that leads away, elsewhere those for other programs.
+ */
 export function keepLinks(): void {
+  const isExtension = location.hostname.startsWith('orvo-x-')
   addEventListener('click', event => {
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
-    if (link && new URL(link.href, location.href).origin !== location.origin) event.preventDefault()
+    if (!link) return
+    const { origin, protocol } = new URL(link.href, location.href)
+    const stays = isExtension
+      ? origin === location.origin
+      : /^(?:https?|file|about|blob|data|javascript):$/.test(protocol)
+    if (!stays) event.preventDefault()
   })
 }

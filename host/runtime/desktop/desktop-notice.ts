@@ -1,9 +1,19 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { startOfNotice } from '@system/notices.ts'
 import { BusConnection } from './dbus-connection.ts'
 
 const PATIENCE_MS = 1000
 
 /** Says a sentence where no window of ours can: who starts Orvo from a menu or a link sees no terminal. */
 export async function notifyDesktop(text: string): Promise<void> {
+  const own = startOfNotice(text)
+  if (own) {
+    const env = { ...process.env, ...own.env }
+    const child = spawn(own.file, own.args, { env, detached: true, stdio: 'ignore', windowsHide: true })
+    await once(child, 'spawn').catch(() => {})
+    return child.unref()
+  }
   const shown = BusConnection.open().then(bus =>
     bus.call({
       destination: 'org.freedesktop.Notifications',

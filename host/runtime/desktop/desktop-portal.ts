@@ -31,7 +31,7 @@ function portalOptions({ kind, multiple, defaultPath, filters = [] }: DialogRequ
   return options
 }
 
-interface PortalCall {
+export interface PortalCall {
   interface: string
   member: string
   /** Of what comes before the options. */
@@ -39,32 +39,40 @@ interface PortalCall {
   body: BusValue[]
   options: [string, BusValue][]
 }
-/** What the desktop answers, by its name; null when the person cancelled, undefined where nobody can be asked. */
+export const newToken = (): string => `orvo${randomBytes(8).toString('hex')}`
+/** What the desktop answers, by its name; null when the person cancelled. Takes over what the connection hears. */
+export async function callPortalOn(
+  bus: BusConnection,
+  request: PortalCall,
+): Promise<Map<string, BusValue> | null> {
+  const token = newToken()
+  const sender = bus.name.slice(1).replaceAll('.', '_')
+  const handle = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
+  // The answer may come before the call returns, so we listen first.
+  const answered = new Promise<BusValue[]>(resolve => {
+    bus.onSignal = ({ path, member, body }) => {
+      if (path === handle && member === 'Response') resolve(body)
+    }
+  })
+  const call = bus.call({
+    destination: 'org.freedesktop.portal.Desktop',
+    path: '/org/freedesktop/portal/desktop',
+    interface: `org.freedesktop.portal.${request.interface}`,
+    member: request.member,
+    signature: `${request.signature}a{sv}`,
+    body: [...request.body, [['handle_token', { type: 's', value: token }], ...request.options]],
+  })
+  // A portal that refuses the call never answers.
+  const [outcome, results] = await Promise.race([answered, bus.closed, call.then(() => answered)])
+  if (outcome !== CHOSEN) return null
+  return new Map((results as [string, { value: BusValue }][]).map(([name, { value }]) => [name, value]))
+}
+/** The same for a single question; undefined where nobody can be asked. */
 async function callPortal(request: PortalCall): Promise<Map<string, BusValue> | null | undefined> {
   let bus: BusConnection | undefined
   try {
     bus = await BusConnection.open()
-    const token = `orvo${randomBytes(8).toString('hex')}`
-    const sender = bus.name.slice(1).replaceAll('.', '_')
-    const handle = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
-    // The answer may come before the call returns, so we listen first.
-    const answered = new Promise<BusValue[]>(resolve => {
-      bus!.onSignal = ({ path, member, body }) => {
-        if (path === handle && member === 'Response') resolve(body)
-      }
-    })
-    const call = bus.call({
-      destination: 'org.freedesktop.portal.Desktop',
-      path: '/org/freedesktop/portal/desktop',
-      interface: `org.freedesktop.portal.${request.interface}`,
-      member: request.member,
-      signature: `${request.signature}a{sv}`,
-      body: [...request.body, [['handle_token', { type: 's', value: token }], ...request.options]],
-    })
-    // A portal that refuses the call never answers.
-    const [outcome, results] = await Promise.race([answered, bus.closed, call.then(() => answered)])
-    if (outcome !== CHOSEN) return null
-    return new Map((results as [string, { value: BusValue }][]).map(([name, { value }]) => [name, value]))
+    return await callPortalOn(bus, request)
   } catch {
     return undefined
   } finally {

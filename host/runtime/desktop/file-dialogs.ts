@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { basename, dirname, isAbsolute } from 'node:path'
 import { askPortal, type DialogRequest } from './desktop-portal.ts'
 
 export class DialogUnavailableError extends Error {
@@ -9,6 +11,8 @@ interface Tool {
   command: string
   args: string[]
   env?: Record<string, string>
+  /** For a tool that fails in the same way when the person cancels; any failure of the others means that. */
+  isCancel?: (said: string) => boolean
 }
 
 function zenity({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
@@ -31,11 +35,18 @@ function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): 
   const args = [mode, defaultPath ?? '.', ...(pattern && kind !== 'folder' ? [pattern] : [])]
   return { command: 'kdialog', args: multiple ? [...args, '--multiple', '--separate-output'] : args }
 }
-function appleScript({ kind, multiple, defaultPath }: DialogRequest): Tool {
-  const place = defaultPath ? ` default location (POSIX file (item 1 of argv))` : ''
+function appleScript({ kind, multiple, defaultPath = '' }: DialogRequest): Tool {
+  // The place has to be a folder that is there; a new file is proposed by its name.
+  const folder = kind === 'folder' ? defaultPath : dirname(defaultPath)
+  const hasPlace = isAbsolute(folder) && existsSync(folder)
+  const name = kind === 'save' ? basename(defaultPath) : ''
+  const place =
+    (name && ' default name (item 1 of argv)') +
+    (hasPlace ? ' default location (POSIX file (item 2 of argv))' : '')
   const choose = { open: 'choose file', folder: 'choose folder', save: 'choose file name' }[kind]
   const many = multiple && kind !== 'save' ? ' with multiple selections allowed' : ''
   const script = `on run argv
+activate
 set chosen to (${choose}${place}${many})
 if class of chosen is not list then set chosen to {chosen}
 set answer to ""
@@ -44,7 +55,8 @@ set answer to answer & POSIX path of one & linefeed
 end repeat
 return answer
 end run`
-  return { command: 'osascript', args: ['-e', script, ...(defaultPath ? [defaultPath] : [])] }
+  const isCancel = (said: string) => said.includes('(-128)')
+  return { command: 'osascript', args: ['-e', script, name, folder], isCancel }
 }
 /** Paths come by the environment, where nothing in them can be taken for a part of the script. */
 function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }: DialogRequest): Tool {
@@ -59,7 +71,9 @@ function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }
     `if ($env:ORVO_PATH) { ${isFolder ? '$d.SelectedPath = $env:ORVO_PATH' : place} }`,
     isFolder ? '' : '$d.Filter = $env:ORVO_FILTER',
     kind === 'open' && multiple ? '$d.Multiselect = $true' : '',
-    `if ($d.ShowDialog() -eq 'OK') { ${isFolder ? '$d.SelectedPath' : '$d.FileNames'} } else { exit 1 }`,
+    // Without an owner it may open behind our window.
+    '$o = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',
+    `if ($d.ShowDialog($o) -eq 'OK') { ${isFolder ? '$d.SelectedPath' : '$d.FileNames'} } else { exit 1 }`,
   ]
   const patterns = filters.map(
     ({ name, extensions }) => `${name}|${extensions.map(extension => `*.${extension}`).join(';')}`,
@@ -72,11 +86,12 @@ function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }
 }
 
 /** What the person chose, null when they cancelled; undefined when the tool isn't on this machine. */
-function ask({ command, args, env }: Tool): Promise<string[] | null | undefined> {
-  return new Promise(resolve =>
-    execFile(command, args, { env: { ...process.env, ...env } }, (error, output) => {
+function ask({ command, args, env, isCancel = () => true }: Tool): Promise<string[] | null | undefined> {
+  return new Promise((resolve, reject) =>
+    execFile(command, args, { env: { ...process.env, ...env } }, (error, output, said) => {
       // A name instead of an exit code: it didn't even start.
       if (typeof error?.code === 'string') resolve(undefined)
+      else if (error && !isCancel(said)) reject(new DialogUnavailableError(said.trim() || error.message))
       else if (error) resolve(null)
       else resolve(output.split(/\r?\n/).filter(Boolean))
     }),

@@ -33,3 +33,14 @@ export const AI_RAIL_KEY = 'rail'
 export function isAiRailThreadFocused(): boolean {
   return !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
 }
+
+/** What an agent asks, in any pane that the person sees now. */
+export function findRequestInSight(): HTMLElement | undefined {
+  const requests = document.querySelectorAll<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')
+  return [...requests].find(isRequestInSight)
+}
+/** Not behind the inbox, a glance or a pane that fills the window. */
+export function isRequestInSight(request: HTMLElement): boolean {
+  const { left, top, width } = request.getBoundingClientRect()
+  return request.contains(document.elementFromPoint(left + width / 2, top + 4))
+}

@@ -3,6 +3,7 @@ import { watch } from 'vue'
 import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
+import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
@@ -32,6 +33,7 @@ import {
   findShortcutActionsForEvent,
   loadKeyboardLayoutMap,
 } from './key-events.ts'
+import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
@@ -92,9 +94,18 @@ let steppingKey: string | null = null
  * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
 const LEADS_AWAY =
-  /^(?:cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|newAiPane|(?:next|previous)WorkspaceTab|open(?:AddPane|GitCommitPane)|reopenClosed)/
+  /^(?:close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|newAiPane|(?:next|previous)WorkspaceTab|open(?:AddPane|GitCommitPane)|reopenClosed)/
+const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
+
+/** Lists beside the panes keep the keyboard from who clicks, but not from who goes on by key. */
+function leadTo(paneId: string | null): void {
+  if (paneId) {
+    keyboardFocusPulse.value = { paneId }
+    useVelmora().requestPaneFocus(paneId)
+  } else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
 
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
@@ -126,6 +137,9 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     const others = findShortcutActionsForEvent(event, bindings, around, gates)
     found.push(...others.filter(id => LEADS_AWAY.test(id) && !found.includes(id)))
   }
+  // Wherever somebody works, an agent says that it waits and which key leads there.
+  if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal())
+    found.push(...findShortcutActionsForEvent(event, bindings, ['aiPane'], gates).filter(isToRequest))
   for (const id of found) {
     const isStep = id === 'undo' || id === 'redo'
     const isForShell = inTerminal && settings.terminalShellCtrlKeys && !(isStep && isStepping)
@@ -136,7 +150,11 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     event.preventDefault()
     if (isStep) steppingKey = event.code
     const paneId = getActivePaneId()
-    if (paneId && paneId !== before && isFocusPulseShortcut(id)) keyboardFocusPulse.value = { paneId }
+    if (paneId !== before) {
+      // What is typed next is meant for what has come.
+      takeKeyboardFromPage()
+      if (isFocusPulseShortcut(id)) leadTo(paneId)
+    }
     return true
   }
   return false

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { getDefaultShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
-import { bindingFromKeyEvent, findShortcutActionsForEvent } from './key-events.ts'
+import { bindingFromKeyEvent, findShortcutActionsForEvent, keyEventMatchesBinding } from './key-events.ts'
 
 const SCOPES = ['terminalPane', 'pane', 'paneNavigation', 'workspace', 'global']
 
@@ -39,4 +39,11 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
 ])('%s does what the key says there', (_, event, first, recorded) => {
   expect(findShortcutActionsForEvent(event, getDefaultShortcutBindings(), SCOPES)[0]).toBe(first)
   expect(bindingFromKeyEvent(event)).toBe(recorded)
+})
+
+it('leaves what Option types on a Mac to a text, and only there', () => {
+  const inText = { closest: () => ({}) } as unknown as EventTarget
+  const nextConflict = (key: string, target: EventTarget | null) =>
+    keyEventMatchesBinding({ ...press(key, 'KeyN', 'alt'), target }, 'Alt+N', 'mac')
+  expect([nextConflict('Dead', inText), nextConflict('Dead', null)]).toEqual([false, true])
 })

@@ -55,11 +55,20 @@ export function loadKeyboardLayoutMap(): void {
 }
 
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
-  Partial<Pick<KeyboardEvent, 'getModifierState'>>
+  Partial<Pick<KeyboardEvent, 'getModifierState' | 'target'>>
 
 /** Some systems tell AltGr as Ctrl with Alt. With it a person types, such as "@" or "{". */
 const typesWithAltGraph = (event: KeyEvent) =>
   event.ctrlKey && event.altKey && event.key.length === 1 && !!event.getModifierState?.('AltGraph')
+const TEXT = '[contenteditable=true], textarea:not(.xterm-helper-textarea)'
+/** On a Mac the signs that other layouts type by AltGr come by Option alone, such as "~". */
+const typesWithOption = ({ altKey, ctrlKey, metaKey, key, target }: KeyEvent, platform: ShortcutPlatform) =>
+  platform === 'mac' &&
+  altKey &&
+  !ctrlKey &&
+  !metaKey &&
+  (key.length === 1 || key === 'Dead') &&
+  !!(target as Partial<Element> | null | undefined)?.closest?.(TEXT)
 /** Many layouts have "+" on a key of its own. As it joins the names of keys, it goes by Shift and "=". */
 const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
 
@@ -92,7 +101,7 @@ export function keyEventMatchesBinding(
   platform = getShortcutPlatform(),
 ): boolean {
   const parsed = parseShortcutBinding(binding)
-  if (!parsed || typesWithAltGraph(event)) return false
+  if (!parsed || typesWithAltGraph(event) || typesWithOption(event, platform)) return false
   const { key, modifiers } = parsed
   const isMac = platform === 'mac'
   const ctrl = modifiers.has('Ctrl') || (!isMac && modifiers.has('Mod'))

@@ -1,5 +1,6 @@
 import { reactive, readonly, watch } from 'vue'
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
+import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
@@ -38,16 +39,27 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
   const projectIdOf = new Map<string, string | null>()
   let held: string | null = null
   let stop = () => {}
+  let page: HTMLElement | null = null
 
-  function cancel(): void {
+  function end(): void {
     stop()
     stop = () => {}
     Object.assign(state, { open: false, cycling: false })
   }
+  function cancel(): void {
+    const wasCycling = state.cycling
+    end()
+    if (wasCycling) page?.focus()
+  }
   function commit(key = state.order[state.index]): void {
-    cancel()
+    end()
     const projectId = projectIdOf.get(key ?? '')
-    if (projectId !== undefined) store.openSpace(projectId)
+    if (projectId === undefined) return
+    const before = store.activePaneId.value
+    store.openSpace(projectId)
+    const paneId = store.activePaneId.value
+    if (paneId === before) page?.focus()
+    else if (paneId) store.requestPaneFocus(paneId)
   }
   function start(command: string): boolean {
     const { pendingProjects, projectSpaces } = store.state
@@ -61,6 +73,8 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     if (order.length < 2) return false
     Object.assign(state, { order, index: 0, cycling: true })
     held = heldKey(bindings.value[command])
+    // The key's release must be heard here.
+    page = takeKeyboardFromPage()
 
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
@@ -77,7 +91,7 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     )
     // What loses the keyboard within the page says so here, too: such as by a click on a space.
     window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)
-    const unwatch = watch(() => store.state.projectSpaces.active, cancel, { flush: 'sync' })
+    const unwatch = watch(() => store.state.projectSpaces.active, end, { flush: 'sync' })
     const timer = setTimeout(() => (state.open = true), SHOW_AFTER_MS)
     stop = () => {
       listening.abort()

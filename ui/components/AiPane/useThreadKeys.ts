@@ -1,5 +1,6 @@
 import { nextTick, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
@@ -27,8 +28,11 @@ export function useThreadKeys(options: {
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
-  /** For when the button that was pressed has gone, and the keyboard with it. */
+  const { hasTouchInput } = useLayoutMode()
+
+  /** For when the button that was pressed has gone, and the keyboard with it. One on the screen comes when it is wanted. */
   async function goOnWriting(): Promise<void> {
+    if (hasTouchInput.value) return
     await nextTick()
     const isFree = !document.activeElement || document.activeElement === document.body
     if (isFree && isActive()) prompt()?.focusComposer()

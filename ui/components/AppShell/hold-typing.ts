@@ -1,4 +1,5 @@
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 
 /** A dialog that isn't there by then has failed to load. */
 const PATIENCE_MS = 3000
@@ -44,6 +45,7 @@ export function holdTypingForDialog(): () => void {
     clearTimeout(settling)
     settling = setTimeout(handOver, SETTLE_MS)
   }
+  takeKeyboardFromPage()
   window.addEventListener('keydown', hold, options)
   window.addEventListener('focusin', awaitField, options)
   setTimeout(end, PATIENCE_MS)

@@ -5,6 +5,7 @@ import AiUsageRailSlot from '@/components/AiUsage/AiUsageRailSlot.vue'
 import DiskSpaceRailSlot from '@/components/DiskSpace/DiskSpaceRailSlot.vue'
 import ExtensionRailSlot from '@/components/ExtensionRail/ExtensionRailSlot.vue'
 import PipelineRailSlot from '@/components/PipelinesRail/PipelineRailSlot.vue'
+import RemoteControlRailSlot from '@/components/Mobile/Pairing/RemoteControlRailSlot.vue'
 import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
 import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
@@ -85,6 +86,11 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'diskSpace',
     place: 'foot',
     component: DiskSpaceRailSlot,
+  },
+  {
+    id: 'remoteControl',
+    place: 'foot',
+    component: RemoteControlRailSlot,
   },
   {
     id: 'settings',

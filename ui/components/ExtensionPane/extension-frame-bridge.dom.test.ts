@@ -82,6 +82,16 @@ test('a frame has sixteen calls at a time, and a flood ends it', async () => {
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
 })
 
+test('a few messages that are far too large end a frame', async () => {
+  const { invalidate, received, send } = connect()
+  const large = { type: 'call', id: 1, ...request('echo', 'x'.repeat(1e6)) }
+  send(large)
+  await settle()
+  expect(received).toEqual([{ type: 'reply', id: 1, error: 'InvalidMessage' }])
+  for (let more = 0; more < 5; more++) send(large)
+  await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
+})
+
 test('a frame hears what it has subscribed to, until it is loaded again', async () => {
   const { bridge, invalidate, received, send } = connect()
   const subscribe = (id: number, method: string) =>

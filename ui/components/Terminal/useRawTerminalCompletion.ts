@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { useEventListener } from '@vueuse/core'
 import { shallowRef, type ShallowRef, watch } from 'vue'
-import { type PromptLine } from './Composer/useTerminalAutocomplete.ts'
+import type { LineChange, PromptLine } from './Composer/useTerminalAutocomplete.ts'
 import { type TerminalCompletion, useTerminalCompletion } from './Composer/useTerminalCompletion.ts'
 import { terminalCellRect } from './Emulator/useTerminalSelectionSource.ts'
 
@@ -29,8 +29,8 @@ export interface RawTerminalCompletion extends TerminalCompletion {
  */
 export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerminalCompletion {
   const caret = shallowRef<DOMRect | null>(null)
-  /** A key was pressed whose letter hasn't come back yet. */
-  let isTyped = false
+  /** What the last key was for: the shell answers it a little later. */
+  let change: LineChange = 'recalled'
 
   function measure(): DOMRect | null {
     const widget = options.terminal()
@@ -45,6 +45,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     // At its prompt a shell completes itself, and Enter runs what is written.
     isShellsOwn: true,
     applyEdit({ from, to, insert }) {
+      change = 'completed'
       const { cursor, text } = completion.suggest.line.value
       const isWhole = from === 0 && to === text.length
       const removed = Array.from(text.slice(from, cursor)).length
@@ -56,14 +57,13 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
   function follow(): void {
     const line = options.readLine()
     if (!line) {
-      isTyped = false
-      if (suggest.line.value.text) suggest.followLine({ text: '', cursor: 0 }, false)
+      change = 'recalled'
+      if (suggest.line.value.text) suggest.followLine({ text: '', cursor: 0 }, change)
       return
     }
     const { cursor, text } = suggest.line.value
     if (line.text === text && line.cursor === cursor) return
-    suggest.followLine(line, isTyped)
-    isTyped = false
+    suggest.followLine(line, change)
     measure()
   }
   watch(
@@ -85,8 +85,9 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
         event.stopPropagation()
         return
       }
-      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-      isTyped = isLetter || event.key === 'Backspace'
+      const { ctrlKey, key } = event
+      const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[npr]$/i.test(key))
+      change = isHistory ? 'recalled' : 'typed'
     },
     { capture: true },
   )

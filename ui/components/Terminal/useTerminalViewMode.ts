@@ -1,5 +1,4 @@
 import { computed, type ComputedRef } from 'vue'
-import { isOffered } from '@/settings/offered.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 type ViewMode = 'raw' | 'blocks'
@@ -21,10 +20,7 @@ export function useTerminalViewMode(paneId: () => string): TerminalViewMode {
   const store = useVelmora()
   const { state } = store
   const available = computed(
-    () =>
-      isOffered('setting', 'terminal.block-terminal') &&
-      state.settings.terminalBlocksEnabled &&
-      store.getPaneBinding(paneId())?.kind === 'shell',
+    () => state.settings.terminalBlocksEnabled && store.getPaneBinding(paneId())?.kind === 'shell',
   )
   const locked = computed(() => {
     const snapshot = state.terminalPanes[paneId()]

@@ -104,7 +104,7 @@ const OUTPUT_FIELDS = ['output', 'success', 'error', 'content', '_meta']
 export function unwrapToolOutput(output: unknown): unknown {
   if (typeof output === 'string') {
     const value = parseMaybeJson(output)
-    return typeof value === 'string' && value !== output.trim() ? unwrapToolOutput(value) : value
+    return typeof value !== 'string' || value !== output.trim() ? unwrapToolOutput(value) : value
   }
   const firstText = (blocks: readonly Fields[], otherwise: unknown) => {
     const [text] = mcpContentTexts(blocks)

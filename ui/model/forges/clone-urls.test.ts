@@ -17,6 +17,9 @@ test.each([
   expect(cloneDisplayName(url)).toBe(name)
   expect(cloneFolderName(url)).toBe(folder)
 })
+test('a folder of Windows gives its name to the copy', () => {
+  expect(cloneFolderName('C:\\code\\shop.git\\')).toBe('shop')
+})
 test.each(['', 'shop', 'web/shop/tree', 'my shop/web', 'github.com/acme/shop/tree', 'github.com/acme/..'])(
   '"%s" names no repository',
   text => {

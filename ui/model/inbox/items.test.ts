@@ -16,7 +16,7 @@ const thread = (more: object) =>
     ...more,
   }) as unknown as AiThreadSummary
 const told = (more: object) =>
-  buildThreadInboxItems(thread(more), 'shop').map(({ kind, occurrence, bucket }) => [
+  buildThreadInboxItems(thread(more), () => 'shop').map(({ kind, occurrence, bucket }) => [
     kind,
     occurrence,
     bucket,

@@ -4,11 +4,14 @@ import { isAttentionEligibleThread } from '../explorer/attention-badges.ts'
 import type { UndatedInboxItem } from './inbox-item.ts'
 import { INBOX_KINDS, inboxKindOfThread } from './item-kinds.ts'
 
+/** Asked only for a thread that has something to tell: hardly any has. */
+type FindProject = () => string | null
+
 /** Text order would depend on the person's language. */
 const byCodeUnits = (a: string, b: string) => (a < b ? -1 : Number(a > b))
 
 /** What a thread asks, or that it has finished. */
-function buildThreadItem(thread: AiThreadSummary, projectId: string | null): UndatedInboxItem | null {
+function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): UndatedInboxItem | null {
   const kind = inboxKindOfThread(thread)
   if (!kind) return null
   const { lastTurnCompletedAtMs, lastTurnId, pending, threadId, title } = thread
@@ -17,7 +20,7 @@ function buildThreadItem(thread: AiThreadSummary, projectId: string | null): Und
     key: aiInboxKey(threadId),
     kind,
     bucket,
-    projectId,
+    projectId: findProject(),
     title,
     subtitle: caption as string,
     source: { kind: 'ai', sessionKey: aiThreadSessionKey(threadId), threadId } as const,
@@ -43,7 +46,7 @@ function buildThreadItem(thread: AiThreadSummary, projectId: string | null): Und
 /** What its agent itself wanted to tell last. */
 function buildAgentNotificationItem(
   { agentNotification, threadId, title }: AiThreadSummary,
-  projectId: string | null,
+  findProject: FindProject,
 ): UndatedInboxItem | null {
   if (!agentNotification) return null
   return {
@@ -51,7 +54,7 @@ function buildAgentNotificationItem(
     occurrence: agentNotification.id,
     kind: 'aiNotification',
     bucket: agentNotification.urgency === 'high' ? 'needsYou' : 'update',
-    projectId,
+    projectId: findProject(),
     title,
     subtitle: agentNotification.title,
     source: { kind: 'ai', sessionKey: aiThreadSessionKey(threadId), threadId },
@@ -59,8 +62,8 @@ function buildAgentNotificationItem(
   }
 }
 
-export function buildThreadInboxItems(thread: AiThreadSummary, projectId: string | null): UndatedInboxItem[] {
+export function buildThreadInboxItems(thread: AiThreadSummary, findProject: FindProject): UndatedInboxItem[] {
   if (!isAttentionEligibleThread(thread)) return []
-  const items = [buildThreadItem(thread, projectId), buildAgentNotificationItem(thread, projectId)]
+  const items = [buildThreadItem(thread, findProject), buildAgentNotificationItem(thread, findProject)]
   return items.filter(item => item !== null)
 }

@@ -12,6 +12,7 @@ const DEVICE = 'device'
 interface StoredDevice {
   id: string
   key: CryptoKey
+  publicKey: DeviceKey
 }
 
 const settled = <T>(request: IDBRequest<T>) =>
@@ -57,21 +58,19 @@ export function describeClient(agent = navigator.userAgent): RemoteClient {
 
 /** Who this device is to the computer; the private half of its key can't leave the browser. */
 export class DeviceIdentity {
-  private fresh: CryptoKey | undefined
+  private own: Omit<StoredDevice, 'id'> | undefined
 
   /** `secret` is that of a link; without one, a device that isn't known can only ask. */
   async greet(nonce: string, secret: string | null, mayAsk: boolean): Promise<Greeting | null> {
     const origin = location.origin
-    const known = secret
-      ? undefined
-      : await use<StoredDevice | undefined>('readonly', store => store.get(DEVICE))
-    if (known) {
+    const known = await this.find()
+    if (known && !secret) {
       const text = toBytes(signInText(nonce, origin, known.id))
       const signature = await crypto.subtle.sign({ name: 'ECDSA', hash: 'SHA-256' }, known.key, text)
       return { device: known.id, signature: toBase64(signature) }
     }
     if (!secret && !mayAsk) return null
-    const key = await this.makeKey()
+    const { publicKey: key } = (this.own = known ?? (await makeKey()))
     const client = describeClient()
     if (!secret) return { ask: { key, client } }
     const hmac = { name: 'HMAC', hash: 'SHA-256' }
@@ -79,19 +78,21 @@ export class DeviceIdentity {
     const proof = await crypto.subtle.sign(hmac, mac, toBytes(pairingText(nonce, origin, key)))
     return { pair: { key, proof: toBase64(proof), client } }
   }
-  private async makeKey(): Promise<DeviceKey> {
-    const pair = await crypto.subtle.generateKey(ALGORITHM, false, ['sign', 'verify'])
-    this.fresh = pair.privateKey
-    const { x, y } = await crypto.subtle.exportKey('jwk', pair.publicKey)
-    return { x: x!, y: y! }
+  find(): Promise<StoredDevice | undefined> {
+    return use('readonly', store => store.get(DEVICE))
   }
   /** The computer knows this device now. */
   async keep(id: string): Promise<void> {
-    const key = this.fresh
-    this.fresh = undefined
-    if (key) await use('readwrite', store => store.put({ id, key } satisfies StoredDevice, DEVICE))
+    const { own } = this
+    this.own = undefined
+    if (own) await use('readwrite', store => store.put({ ...own, id } satisfies StoredDevice, DEVICE))
   }
   async forget(): Promise<void> {
     await use('readwrite', store => store.delete(DEVICE))
   }
+}
+async function makeKey(): Promise<Omit<StoredDevice, 'id'>> {
+  const pair = await crypto.subtle.generateKey(ALGORITHM, false, ['sign', 'verify'])
+  const { x, y } = await crypto.subtle.exportKey('jwk', pair.publicKey)
+  return { key: pair.privateKey, publicKey: { x: x!, y: y! } }
 }

@@ -1,6 +1,8 @@
 import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
 import {
+  BEAT,
   REFUSED,
+  type Greeting,
   REMOTE_SOCKET_PATH,
   type RemoteAnswer,
   type RemoteRequest,
@@ -9,8 +11,21 @@ import { DeviceIdentity } from './device-key.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
+/** A network that went away tells nobody: so often the computer is asked for a sign of life, and has so long for it. */
+const BEAT_MS = 10_000
+const SILENCE_MS = 8000
 
-export type Admission = 'connecting' | 'unknown' | 'asking' | 'refused' | 'ready'
+export type Admission =
+  | 'connecting'
+  | 'unreachable'
+  /** Never paired, or removed. */
+  | 'unknown'
+  | 'asking'
+  /** The link was used or old, or the person said no. */
+  | 'refused'
+  /** Shown out on the computer. */
+  | 'removed'
+  | 'ready'
 /** A request that was lost on its way, not refused. */
 class TransportError extends Error {
   readonly remoteTransport = true
@@ -33,25 +48,48 @@ export class RemoteConnection {
   private socket: WebSocket | undefined
   private secret: string | null
   private mayAsk = false
+  private greeting: Greeting | null = null
   private lastId = 0
   private pause = FIRST_PAUSE_MS
   private timer: ReturnType<typeof setTimeout> | undefined
+  private silence: ReturnType<typeof setTimeout> | undefined
   health = createInitialBackendHealthSnapshot()
 
   constructor(private readonly onAdmission: (admission: Admission) => void) {
     this.secret = new URLSearchParams(location.hash.slice(1)).get('pair')
     // Neither the history nor a shared address gives it away.
     if (this.secret) history.replaceState(null, '', location.pathname)
-    // Phones cut what runs in the background.
-    document.addEventListener('visibilitychange', () => {
-      if (document.visibilityState === 'visible' && this.timer) this.connect()
-    })
+    // Phones cut what runs in the background, and say nothing when the network is another one.
+    const look = () => {
+      if (document.visibilityState === 'hidden') return
+      if (this.timer) this.connect()
+      else this.beat()
+    }
+    document.addEventListener('visibilitychange', look)
+    window.addEventListener('online', look)
+    setInterval(look, BEAT_MS)
     this.connect()
+  }
+  private beat(): void {
+    if (this.health.status !== 'ready' || this.silence) return
+    this.socket?.send(BEAT)
+    this.expectSign()
+  }
+  /** Gives the way up when nothing comes over it. */
+  private expectSign(): void {
+    const { socket } = this
+    clearTimeout(this.silence)
+    this.silence = setTimeout(() => {
+      if (socket !== this.socket) return
+      this.lose()
+      socket?.close()
+    }, SILENCE_MS)
   }
 
   /** Has the person at the computer asked whether this device may come in. */
   ask(): void {
     this.mayAsk = true
+    this.onAdmission('asking')
     this.connect()
   }
   invoke(name: string, payload?: unknown): Promise<unknown> {
@@ -81,15 +119,20 @@ export class RemoteConnection {
     clearTimeout(this.timer)
     this.timer = undefined
     this.socket?.close()
-    this.onAdmission(this.mayAsk ? 'asking' : 'connecting')
     const socket = new WebSocket(`wss://${location.host}${REMOTE_SOCKET_PATH}`)
     this.socket = socket
+    this.expectSign()
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
-      if (socket === this.socket) this.take(data)
+      if (socket !== this.socket) return
+      clearTimeout(this.silence)
+      this.silence = undefined
+      this.take(data)
     })
     socket.addEventListener('close', ({ code }) => {
-      if (socket === this.socket) void this.lose(code === REFUSED)
+      if (socket !== this.socket) return
+      if (code === REFUSED) void this.leave()
+      else this.lose()
     })
   }
   private take(data: string | ArrayBuffer): void {
@@ -105,7 +148,7 @@ export class RemoteConnection {
     if ('event' in message) this.tell(message.event, message.payload)
     else if ('nonce' in message) void this.greet(message.nonce)
     else if ('ready' in message) void this.enter(message.ready.device)
-    else {
+    else if ('id' in message) {
       const asked = this.waiting.get(message.id)
       this.waiting.delete(message.id)
       if ('error' in message) asked?.reject(new Error(message.error))
@@ -118,8 +161,9 @@ export class RemoteConnection {
   private async greet(nonce: string): Promise<void> {
     const { socket } = this
     const greeting = await this.identity.greet(nonce, this.secret, this.mayAsk)
-    this.secret = null
     if (socket !== this.socket) return
+    this.greeting = greeting
+    this.secret = null
     if (greeting) return socket?.send(JSON.stringify(greeting))
     this.socket = undefined
     socket?.close()
@@ -132,18 +176,31 @@ export class RemoteConnection {
     this.setHealth('ready')
     this.onAdmission('ready')
   }
-  private async lose(isRefused: boolean): Promise<void> {
+  private drop(): void {
     this.socket = undefined
+    clearTimeout(this.silence)
+    this.silence = undefined
     const lost = [...this.waiting.values()]
     this.waiting.clear()
     if (this.health.status === 'ready') this.setHealth('restarting')
     for (const { reject } of lost) reject(new TransportError('The connection to the computer was lost.'))
-    if (isRefused) {
-      this.mayAsk = false
-      await this.identity.forget()
-      return this.onAdmission('refused')
-    }
+  }
+  private lose(): void {
+    this.drop()
+    if (!this.mayAsk) this.onAdmission('unreachable')
     this.timer = setTimeout(() => this.connect(), this.pause)
     this.pause = Math.min(2 * this.pause, LONGEST_PAUSE_MS)
+  }
+  private async leave(): Promise<void> {
+    const { greeting } = this
+    this.drop()
+    this.mayAsk = false
+    if (greeting && 'device' in greeting) {
+      await this.identity.forget()
+      this.onAdmission('removed')
+    }
+    // An old link must not shut out who needs none.
+    else if (greeting && 'pair' in greeting && (await this.identity.find())) this.connect()
+    else this.onAdmission('refused')
   }
 }

@@ -43,8 +43,8 @@ export interface SettingsSearchEntry {
   reset?: (settings: AppSettings, defaults: AppSettings) => Partial<AppSettings>
 }
 /** Whether a person meets the row on a page. */
-export function isOfferedSettingsEntry({ command, id, tab }: SettingsSearchEntry): boolean {
-  return isOffered('page', tab) && isOffered('setting', id) && (!command || isOffered('command', command.id))
+export function isOfferedSettingsEntry({ command, tab }: SettingsSearchEntry): boolean {
+  return isOffered('page', tab) && (!command || isOffered('command', command.id))
 }
 export type SettingTracker = Required<Pick<SettingsSearchEntry, 'keys' | 'read' | 'reset'>>
 

@@ -53,7 +53,7 @@ const placeKey = (isArchived: boolean, projectId: string | null) =>
 
 export function createThreadHistory(
   state: AppState,
-  store: Pick<ProjectResolvers, 'getProjectForCwd'> & Pick<AiThreadTabs, 'closeArchivedAiThreads'>,
+  store: Pick<ProjectResolvers, 'getProjectIdForCwd'> & Pick<AiThreadTabs, 'closeArchivedAiThreads'>,
 ): ThreadHistory {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   const sessionsOf = (threadId: string) =>
@@ -100,8 +100,8 @@ export function createThreadHistory(
     // The assistant's threads have a list of their own, but once archived they are found only here.
     if (!isUserThreadPurpose(purpose) || (!archived && isAssistant) || !isListableThreadLink(link))
       return null
-    const project = isAssistant && !projectRootPath ? null : store.getProjectForCwd(projectRootPath ?? cwd)
-    return placeKey(archived, project?.id ?? null)
+    const isOfNone = isAssistant && !projectRootPath
+    return placeKey(archived, isOfNone ? null : store.getProjectIdForCwd(projectRootPath ?? cwd))
   })
   const entryOf = computedEach(threadSummaryToHistoryEntry)
   /** News of a thread touches only the list that it stands in. */

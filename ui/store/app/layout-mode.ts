@@ -14,11 +14,13 @@ export interface LayoutMode {
 
 /** The one answer to how much room there is, and to what points at it. */
 export const useLayoutMode = createSharedComposable((): LayoutMode => {
-  // A small window on a desktop has the mouse and the whole shell.
-  const isNarrow = useMediaQuery('(max-width: 1023px) and (pointer: coarse)')
+  const isNarrow = useMediaQuery('(max-width: 1023px)')
   const isCoarse = useMediaQuery('(pointer: coarse)')
-  const isMobilePreview = computed(() => state.settings.mobilePreview === true && !isNarrow.value)
-  const isMobile = computed(() => isNarrow.value || isMobilePreview.value)
+  const isWanted = computed(() => state.settings.mobilePreview === true)
+  // The frame makes the mouse a finger: what decides on the frame must not ask for fingers.
+  const isMobilePreview = computed(() => isWanted.value && !isNarrow.value)
+  // A small window on a desktop has the mouse and the whole shell.
+  const isMobile = computed(() => isWanted.value || (isNarrow.value && isCoarse.value))
   return {
     isMobile,
     isDesktop: computed(() => !isMobile.value),

@@ -5,6 +5,7 @@ import { artifactRuntimeKey, libraryArtifactRuntimeKey } from '@shared/workspace
 import { effectScope, watch } from 'vue'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { state } from '../app/state.ts'
+import { useVelmora } from '../useVelmora.ts'
 import { browserViewStates, disposeBrowserView } from './browser-views.ts'
 
 /** A pane that was closed by mistake finds its page as it was. */
@@ -24,13 +25,23 @@ export function collectReferencedBrowserIds(): Set<string> {
   )
 }
 
+/** What a page shows is kept with its pane, also where an agent goes on in it while another tab is in front. */
+function keepPages(): void {
+  const { updateBrowserPage } = useVelmora()
+  for (const pane of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {
+    const page = pane.binding?.kind === 'browser' && browserViewStates.get(pane.binding.browserId)
+    if (page && page.url && !page.loading) updateBrowserPage(pane.id, page)
+  }
+}
+
 let isRunning = false
-/** From the first page on: ends those that no pane shows any more. */
+/** From the first page on: keeps what they show, and ends those that no pane shows any more. */
 export function useBrowserViewReaper(): void {
   if (isRunning) return
   isRunning = true
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
-  effectScope(true).run(() =>
+  effectScope(true).run(() => {
+    watch(() => [...browserViewStates.values()], keepPages, { immediate: true })
     watch(
       () => {
         const wanted = collectReferencedBrowserIds()
@@ -55,6 +66,6 @@ export function useBrowserViewReaper(): void {
         }
       },
       { immediate: true },
-    ),
-  )
+    )
+  })
 }

@@ -82,6 +82,11 @@ function watchBrowserViews(api: BrowserViewApi): void {
   })
 }
 
+export function dismissBrowserViewDownload(browserId: string, id: string): void {
+  const left = browserViewDownloads.get(browserId)?.filter(download => download.id !== id)
+  if (left) browserViewDownloads.set(browserId, left)
+}
+
 function createEntry(
   api: BrowserViewApi,
   browserId: string,

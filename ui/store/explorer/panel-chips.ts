@@ -76,7 +76,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
           aiSessionProjectIds: Object.fromEntries(
             threads.value.map(({ cwd, projectRootPath, threadId }) => [
               aiThreadKey(threadId),
-              store.getProjectForCwd(projectRootPath ?? cwd)?.id ?? null,
+              store.getProjectIdForCwd(projectRootPath ?? cwd),
             ]),
           ),
           scriptProjectIds: failed.value,

@@ -2,11 +2,14 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { mapRecord, textMap } from '@shared/value-coercers.ts'
 import { computed, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { extensionPanelId } from '@/model/app/keys.ts'
 import { defaultExtensionsView } from '@/model/extensions/state.ts'
 import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { paneReuseKey } from '@/settings/values/pane-policies.ts'
 import { attempt } from '../app/attempt.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
+import type { Velmora } from '../store-slices.ts'
 import { type ExtensionPaneStore, openExtensionPane } from './extension-panes.ts'
 
 const PATHS = 'velmora:extensionPackagePaths'
@@ -44,7 +47,7 @@ export interface ExtensionsOperations {
 /** Comes with the first thing that shows an extension, and so only to who has switched them on. */
 export function createExtensionsArea(
   state: AppState,
-  store: ExtensionPaneStore,
+  store: ExtensionPaneStore & Pick<Velmora, 'flushSettingsAutosave'>,
 ): StoreArea<ExtensionsOperations> {
   const own = state.extensions
   const isOn = computed(() => state.settings.extensionsEnabled && !isRemoteControlClient())
@@ -100,6 +103,17 @@ export function createExtensionsArea(
     if (taken.activated && lastPath) rememberPackagePath(taken.installationId, lastPath)
     if (isCurrent()) own.pending = taken.activated ? null : taken
   }
+  /** What the person had set for its buttons and panes. */
+  function forgetChoices(extensionId: string): void {
+    const { extensionPaneReuse, railButtonsHidden } = state.settingsDraft
+    const buttons = extensionPanelId(extensionId, '')
+    const panes = paneReuseKey(extensionId, '')
+    state.settingsDraft.railButtonsHidden = railButtonsHidden.filter(key => !key.startsWith(buttons))
+    state.settingsDraft.extensionPaneReuse = Object.fromEntries(
+      Object.entries(extensionPaneReuse).filter(([key]) => !key.startsWith(panes)),
+    )
+    void store.flushSettingsAutosave()
+  }
   const review = (installationId: string) =>
     act(async isCurrent => {
       const pending = await invokeBackend('extensions_review', { installationId })
@@ -154,6 +168,7 @@ export function createExtensionsArea(
           await act(async isCurrent => {
             await invokeBackend('extensions_uninstall', { installationId: target.installationId })
             rememberPackagePath(target.installationId, undefined)
+            forgetChoices(target.extensionId)
             if (isCurrent() && own.uninstallTarget === target) own.uninstallTarget = null
           })
       },

@@ -10,6 +10,7 @@ import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 import type { ActivitySlice } from '../explorer/activity-slice.ts'
 import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 import { getInboxNotifier } from './notifier-slot.ts'
+import { requestReveal } from './reveal-requests.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
@@ -47,7 +48,7 @@ export function followNotificationClicks(state: AppState, store: Opener): void {
     }
     if (typeof inboxKey !== 'string') return
     const item = { inboxKey, ...(typeof requestId === 'string' && { requestId }) }
-    if (getInboxNotifier(state)?.open(item)) return
+    if (requestReveal(item) || getInboxNotifier(state)?.open(item)) return
     const threadId = threadIdOfInboxKey(inboxKey)
     if (!threadId) return openTerminal(state, store, inboxKey)
     const entry = resolveAiThreadEntry(state, threadId)

@@ -12,10 +12,9 @@ import type { InboxSource } from './inbox-source.ts'
 export function createThreadSource(store: Velmora): InboxSource {
   const { state } = store
   // An agent at work tells of its thread many times a second; hardly ever does that change anything here.
-  const itemsOf = computedEach((thread: AiThreadSummary) => {
-    const project = store.getProjectForCwd(thread.projectRootPath ?? thread.cwd)
-    return buildThreadInboxItems(thread, project?.id ?? null)
-  })
+  const itemsOf = computedEach((thread: AiThreadSummary) =>
+    buildThreadInboxItems(thread, () => store.getProjectIdForCwd(thread.projectRootPath ?? thread.cwd)),
+  )
   const items = computed<readonly UndatedInboxItem[]>(before =>
     keepEqualItems(before, Object.values(state.aiThreadSummaries).flatMap(itemsOf)),
   )

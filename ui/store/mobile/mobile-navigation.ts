@@ -1,4 +1,14 @@
-import { computed, type ComputedRef, effectScope, reactive, type Ref, ref, watch } from 'vue'
+import {
+  computed,
+  type ComputedRef,
+  effectScope,
+  reactive,
+  type Ref,
+  ref,
+  type ShallowRef,
+  shallowRef,
+  watch,
+} from 'vue'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import {
@@ -40,6 +50,8 @@ export interface MobileNavigation {
   /** On top of what lies there. */
   pushSubPage: (entry: MobileSubPageEntry) => void
   back: () => void
+  /** What closes a page that lies within the one that is shown, as long as there is one. */
+  innerPage: ShallowRef<(() => void) | null>
   /** Also ends what the last page showed. */
   closeSubPage: () => void
 }
@@ -58,6 +70,7 @@ export function createMobileNavigation({
 }: Options): MobileNavigation {
   const state = reactive(defaultMobileNavigation())
   const hydrated = ref(false)
+  const innerPage: MobileNavigation['innerPage'] = shallowRef(null)
   const activeStackKey = computed(() => (state.activeTab === 'more' && state.morePanel) || state.activeTab)
   const stored = () => state.subPageByTab[activeStackKey.value] ?? []
   const setStack = (stack: MobileSubPageEntry[]) => (state.subPageByTab[activeStackKey.value] = stack)
@@ -101,8 +114,12 @@ export function createMobileNavigation({
     },
     reset: () => void Object.assign(state, defaultMobileNavigation()),
     activeStackKey,
+    innerPage,
     depth: computed(
-      () => currentSubPageStack.value.length + Number(state.activeTab === 'more' && state.morePanel !== null),
+      () =>
+        currentSubPageStack.value.length +
+        Number(innerPage.value !== null) +
+        Number(state.activeTab === 'more' && state.morePanel !== null),
     ),
     currentSubPageStack,
     currentSubPage: computed(() => currentSubPageStack.value.at(-1) ?? null),
@@ -112,6 +129,7 @@ export function createMobileNavigation({
     back() {
       const stack = currentSubPageStack.value
       if (stack.length) setStack(stack.slice(0, -1))
+      else if (innerPage.value) innerPage.value()
       else if (state.activeTab === 'more') state.morePanel = null
     },
     closeSubPage() {
@@ -175,6 +193,8 @@ export function showPaneOnMobile(address: PaneAddress): void {
     return
   const entry = mobileEntryOf(appState.tabs, address, store.getPaneTitle)
   if (!entry) return
-  if (!current) pushSubPage(entry)
-  else if (current.kind === 'pane') openSubPage(entry)
+  // Who goes from task to task doesn't want to go back through all of them.
+  const isTask = findMobileSubPagePane(appState.tabs, address)?.pane.binding?.kind === 'task'
+  if (current?.kind === 'pane' && isTask) openSubPage(entry)
+  else pushSubPage(entry)
 }

@@ -18,7 +18,7 @@ export interface OnboardingWizard {
   readonly flow: {
     step: SetupStep
     /** A screen within the step. */
-    subView: 'clone' | 'forge' | null
+    subView: 'clone' | 'forge' | 'remote' | null
     summary: SetupSummary
     /** Those that were left forwards. */
     completedSteps: SetupStep[]

@@ -26,6 +26,7 @@ import {
   type PaneActivation,
   withPaneActivation,
 } from '../workspace/panes/pane-activation.ts'
+import type { PullRequestOpenOptions } from '../workspace/panes/pane-view-state.ts'
 
 /** The forges whose pull requests open here: those of the person's accounts and projects. */
 export function knownPullRequestOrigins({
@@ -111,9 +112,10 @@ export async function openPullRequestPaneFromGitSurface(
   projectId: string,
   number: number,
   repoFullName: string | null,
+  options?: PullRequestOpenOptions,
 ): Promise<void> {
   const binding = createProjectPullRequestBinding(projectId, number, repoFullName)
-  if (binding) await useVelmora().openPullRequestPaneInDedicatedTab(binding)
+  if (binding) await useVelmora().openPullRequestPaneInDedicatedTab(binding, options)
 }
 
 /** An address that a forge gave: never one that would make this program do something. */

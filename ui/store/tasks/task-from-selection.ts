@@ -6,19 +6,19 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { TaskPaneOpeners } from '../workspace/panes/task-pane-openers.ts'
 import { resolveTaskAccess } from './task-access.ts'
 
-type Store = { state: AppState } & Pick<ProjectResolvers, 'getProjectForCwd'> &
+type Store = { state: AppState } & Pick<ProjectResolvers, 'getProjectIdForCwd'> &
   Pick<TaskPaneOpeners, 'openNewTaskPane'>
 
 /** The project in which a task about the selection belongs; null where none can be made. */
 export function resolveTaskProjectForContext(
-  { getProjectForCwd, state }: Omit<Store, 'openNewTaskPane'>,
+  { getProjectIdForCwd, state }: Omit<Store, 'openNewTaskPane'>,
   { cwd, projectId }: ContextOrigin,
 ): string | null {
   const access = resolveTaskAccess(state.settings)
   if (!isTaskActionAllowed('create', access, { statuses: state.tasks.statuses })) return null
   const named = state.data.projects.find(({ id }) => id === projectId)
   if (named) return named.id
-  return typeof cwd === 'string' && cwd ? (getProjectForCwd(cwd)?.id ?? null) : null
+  return typeof cwd === 'string' && cwd ? getProjectIdForCwd(cwd) : null
 }
 
 /** Begins a task that quotes what was selected; false when it belongs to no project. */

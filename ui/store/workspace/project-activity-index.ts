@@ -19,7 +19,7 @@ const RUNNABLE: readonly PaneBinding['kind'][] = ['script', 'shell', 'customScri
 
 export function createProjectActivityIndex(
   state: AppState,
-  { allScripts, getProjectForBinding, getProjectForCwd }: WorkspaceSelectors,
+  { allScripts, getProjectForBinding, getProjectForCwd, getProjectIdForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
   /** By runtime key, so that a new status costs one look-up and no walk through all panes. Scripts tell it themselves. */
   const owners = computed(() => {
@@ -57,7 +57,7 @@ export function createProjectActivityIndex(
       if (thread.purpose === 'orvoCompanion' || !threadNeedsInput(thread)) continue
       const { cwd, projectRootPath, purpose } = thread
       const isOfNone = purpose === 'orvo' && !projectRootPath
-      const id = isOfNone ? null : (getProjectForCwd(projectRootPath ?? cwd)?.id ?? null)
+      const id = isOfNone ? null : getProjectIdForCwd(projectRootPath ?? cwd)
       counts.set(id, (counts.get(id) ?? 0) + 1)
     }
     return counts

@@ -2,6 +2,8 @@ import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
+import { computed } from 'vue'
+import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
@@ -47,16 +49,16 @@ export function refreshPaletteGit(store: Velmora): void {
   }
 }
 
-/** What can be done with the repositories of all projects. */
-export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
+/** What can be done with a project's repository, worked out anew only when that one changes. */
+function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
   const { initRepository } = useGitActions()
   const listCommands = useGitCommandRows(store)
   const target = createShortcutTarget(store)
   // Keys are taught only beside what they would do now.
-  const scopes = {
-    workspace: findWorkspaceRepository(store, target)?.id,
-    gitPane: resolveGitPaneProjectId(store, target),
-  }
+  const workspace = computed(() => findWorkspaceRepository(store, target)?.id)
+  const gitPane = computed(() => resolveGitPaneProjectId(store, target))
+  const isMeant = (scope: 'workspace' | 'gitPane', id: string) =>
+    (scope === 'workspace' ? workspace : gitPane).value === id
 
   function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {
     const { id, name, path } = project
@@ -66,7 +68,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
       key: key.includes(':') ? key : `${key}:${id}`,
       suffix: [name, branch].filter(Boolean).join(' · '),
       paneOpen: PANE_ROWS.includes(key),
-      ...(keys && scopes[keys.scope] === id && { kbds: kbds(keys.command) }),
+      ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
       fields: {
         context: [purpose, `git repository repo ${words} ${name} ${branch}`],
         ...(file && { path: file }),
@@ -106,23 +108,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
     return [...commands, ...worktrees, ...commits]
   }
 
-  const panel: GitItem = {
-    key: 'open-panel',
-    label: 'Open Git panel',
-    description: 'Switch the project explorer to the Git panel',
-    icon: 'git-branch',
-    kbds: kbds('focusExplorerGitTree'),
-    onSelect: () => dispatchShortcutAction('focusExplorerGitTree'),
-  }
-  const clone: GitItem = {
-    key: 'clone-repository',
-    label: 'Clone repository…',
-    description: 'Clone a repository from your accounts or a URL',
-    icon: 'git-fork',
-    fields: { context: 'git Clone repository… url project add download' },
-    onSelect: () => store.openAddProject('clone'),
-  }
-  const ofProjects = orderedProjects(store).flatMap(project => {
+  return computedEach(project => {
     const { id, name, path } = project
     const snapshot = store.getGitRepoSnapshot(id)
     if (!snapshot) {
@@ -152,5 +138,29 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
     const rows = [pane, ...listCommands(project, snapshot)]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
   })
-  return [buildGitPaletteItem(panel), buildGitPaletteItem(clone), ...ofProjects]
+}
+
+const known = new WeakMap<PaletteSource, ReturnType<typeof createProjectItems>>()
+/** What can be done with the repositories of all projects. */
+export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
+  const { kbds, store } = source
+  const itemsOf = known.get(source) ?? createProjectItems(source)
+  known.set(source, itemsOf)
+  const panel: GitItem = {
+    key: 'open-panel',
+    label: 'Open Git panel',
+    description: 'Switch the project explorer to the Git panel',
+    icon: 'git-branch',
+    kbds: kbds('focusExplorerGitTree'),
+    onSelect: () => dispatchShortcutAction('focusExplorerGitTree'),
+  }
+  const clone: GitItem = {
+    key: 'clone-repository',
+    label: 'Clone repository…',
+    description: 'Clone a repository from your accounts or a URL',
+    icon: 'git-fork',
+    fields: { context: 'git Clone repository… url project add download' },
+    onSelect: () => store.openAddProject('clone'),
+  }
+  return [buildGitPaletteItem(panel), buildGitPaletteItem(clone), ...orderedProjects(store).flatMap(itemsOf)]
 }

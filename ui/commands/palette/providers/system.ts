@@ -2,7 +2,6 @@ import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prom
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
-import { isOffered } from '@/settings/offered.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
@@ -362,7 +361,7 @@ function toolCommands(store: Velmora): SystemCommand[] {
       keywords: 'kill process port tcp listener server localhost',
       onSelect: store.openKillProcessOnPortDialog,
     },
-    ...(isOffered('setting', 'terminal.block-terminal') ? forgettingCommands(store) : []),
+    ...forgettingCommands(store),
   ]
 }
 /** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */

@@ -1,5 +1,6 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
@@ -8,6 +9,7 @@ import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import {
   AI_RAIL_KEY,
   aiPaneShortcutActions,
+  findRequestInSight,
   isAiRailThreadFocused,
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
@@ -28,6 +30,16 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     ...Object.fromEntries(
       aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
     ),
+    focusAiPendingInput() {
+      if (findController()?.focusAiPendingInput()) return true
+      const request = findRequestInSight()
+      if (!request) return false
+      const tab = target.getShortcutTargetTab()
+      const paneId = request.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+      if (tab && paneId && findLeaf(tab.root, paneId)) store.focusPane(tab.id, paneId, { keepKeyboard: true })
+      request.focus()
+      return true
+    },
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),
     previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
     newAiThreadInPlace() {

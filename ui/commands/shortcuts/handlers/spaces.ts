@@ -6,8 +6,8 @@ export const createSpacesShortcutHandlers: ShortcutHandlerGroup = store => {
   const cycler = useRecentSpacesCycler()
   const goTo = (projectId: () => string | null | undefined) => () => {
     const id = projectId()
-    const isShown = id === store.activeSpace.value && store.state.explorer.sidebarView === 'explorer'
-    if (id === undefined || isShown) return false
+    const isThere = id === store.activeSpace.value && store.state.explorer.sidebarView === 'explorer'
+    if (id === undefined || (isThere && !store.inboxOpen.value)) return false
     cycler.cancel()
     store.openSpace(id)
     return true

@@ -9,7 +9,6 @@ import {
   isListableThreadLink,
   isUserThreadPurpose,
 } from '@/model/ai/threads/thread-purposes.ts'
-import { isOffered } from '@/settings/offered.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -72,9 +71,8 @@ export function useAtMentionSuggestions(options: {
   }
   function agents(query: string): SuggestionRow[] {
     const { cwd, purpose } = options.place()
-    const projectId = store.getProjectForCwd(cwd)?.id ?? null
-    const offersAssistant =
-      isOffered('setting', 'appearance.rail-buttons.ai') && !isAssistantThreadPurpose(purpose)
+    const projectId = store.getProjectIdForCwd(cwd)
+    const offersAssistant = !isAssistantThreadPurpose(purpose)
     const assistant =
       offersAssistant && 'orvo'.includes(query)
         ? [
@@ -106,7 +104,7 @@ export function useAtMentionSuggestions(options: {
       .map(threadSummaryToHistoryEntry)
       .filter(({ link }) => isListableThreadLink(link))
       .filter(
-        ({ cwd, projectRootPath }) => !space || store.getProjectForCwd(projectRootPath ?? cwd)?.id === space,
+        ({ cwd, projectRootPath }) => !space || store.getProjectIdForCwd(projectRootPath ?? cwd) === space,
       )
       .filter(entry => threadDisplayTitle(entry).toLowerCase().includes(query))
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
@@ -147,7 +145,7 @@ export function useAtMentionSuggestions(options: {
             isCode: true,
           }),
         ),
-        ...(isOffered('page', 'agents') ? [newAgent] : []),
+        newAgent,
       ]
     },
   })

@@ -50,6 +50,9 @@ export function findThreadCheckout(
   return { project, worktree: linked?.worktree ?? null }
 }
 
+export const commitBindingOf = ({ project, worktree }: NonNullable<ReturnType<typeof findThreadCheckout>>) =>
+  worktree ? worktreeBinding(project, worktree) : gitPanelBinding(project)
+
 /** What comes after a turn that changed files: looking at the changes, and committing them. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
   const store = useVelmora()
@@ -110,9 +113,8 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     }),
     commit() {
       if (!canCommit.value || !place.value) return
-      const { project, worktree } = place.value
       void store.openPane({
-        binding: worktree ? worktreeBinding(project, worktree) : gitPanelBinding(project),
+        binding: commitBindingOf(place.value),
         placement: { mode: 'dedicated' },
         reuse: { dedicated: true, git: true },
       })

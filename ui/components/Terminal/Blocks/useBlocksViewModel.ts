@@ -5,6 +5,7 @@ import { createBackgroundFreezer, createBlockRowFreezer } from '@/model/terminal
 import { renderBlockRows } from '@/model/terminals/blocks/block-worker-client.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { type BlockRows, blockRowsText, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
+import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { type BlockFolds, type FoldPersistence, useBlockFolds } from './useBlockFolds.ts'
 import { type LiveBlock, useLiveBlock } from './useLiveBlock.ts'
 import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
@@ -61,7 +62,11 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
     const isGone = block.lineCount > 0 && !chunks.some(({ length }) => length)
     return renderBlockRows(isGone ? [GONE] : chunks, width)
   })
-  const background = createBackgroundFreezer(freezer, { onFrozen: noteFrozen, onError })
+  const background = createBackgroundFreezer(freezer, {
+    onFrozen: noteFrozen,
+    onError,
+    rest: frameDrawn,
+  })
   const live = useLiveBlock({
     stream,
     size,

@@ -8,6 +8,7 @@ const NOTIFY_MS = 300
 
 interface AiCompletionOptions {
   line: () => PromptLine
+  isRecalled: () => boolean
   /** The shell takes a command. */
   acceptingInput: () => boolean
   sessionId: () => string | null
@@ -37,11 +38,13 @@ export function createAiCompletionClient(options: AiCompletionOptions): AiComple
     const now = options.line()
     return line.text === now.text && line.cursor === now.cursor
   }
-  const current = computed(() => (answer.value && isSame(answer.value) ? answer.value : null))
+  const current = computed(() =>
+    answer.value && isSame(answer.value) && !options.isRecalled() ? answer.value : null,
+  )
 
   const report = useDebounceFn(() => {
     const sessionId = options.sessionId()
-    if (!sessionId || !enabled.value || !hasBackend() || current.value) return
+    if (!sessionId || !enabled.value || !hasBackend() || current.value || options.isRecalled()) return
     const { cursor, text: input } = options.line()
     const notice = { sessionId, input, cursor, acceptingInput: options.acceptingInput() }
     invokeBackend('notify_terminal_input', notice).catch((error: unknown) =>

@@ -85,6 +85,20 @@ test('a draft is never typed into what another view has started, nor into a shel
   expect(composer.text.value).toBe('rm a\nrm b')
 })
 
+test('a line that is sent before the last one has arrived is no input of that', () => {
+  const { begin, composer, end, written } = open()
+  for (const line of ['cat', 'ls', 'pwd']) {
+    composer.text.value = line
+    composer.submit()
+  }
+  expect(written).toEqual(['\x05\x15cat\r'])
+  begin()
+  end()
+  // This one ends before anybody hears that it began.
+  end()
+  expect(written).toEqual(['cat', 'ls', 'pwd'].map(line => `\x05\x15${line}\r`))
+})
+
 test('a folder that is changed beside a draft leaves the draft alone', () => {
   const { begin, composer, written } = open()
   composer.text.value = 'make'

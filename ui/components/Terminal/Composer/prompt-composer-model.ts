@@ -139,35 +139,43 @@ export function createPromptComposerModel({
     // Nothing else would read what is typed: a shell that starts has no prompt yet, and one that has gone never will.
     if (typesAhead.value && isRunning()) timer = setTimeout(yieldKeyboard, TYPES_AHEAD_MS)
   }
+  /** The shell waits again. */
+  function goOn(): void {
+    sent = null
+    const next = ahead.shift()
+    if (next) send(next)
+  }
   watch(
     stream.atPrompt,
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
       if (!isReady && sent === null) isStanding = text.value !== ''
-      if (isReady) sent = null
       awaitProgram()
-      const next = isReady && ahead.shift()
-      if (next) send(next)
+      if (isReady) goOn()
     },
     { flush: 'sync' },
   )
   watch(
     stream.blocks,
     () => {
-      // A short command may have come and gone at once.
-      if (stream.atPrompt.value && !isRunning()) sent = null
       awaitProgram()
+      // A short command may have come and gone at once.
+      if (sent !== null && stream.atPrompt.value && !isRunning()) goOn()
     },
     { flush: 'sync' },
   )
   onScopeDispose(() => clearTimeout(timer))
   function submit(line = text.value): boolean {
-    const isAhead = !stream.atPrompt.value && (typesAhead.value || !isRunning()) && isShellRunning()
-    if (isAhead && line.trim() && line === text.value) {
-      ahead.push(line)
-      draft.clear()
+    if (!line.trim()) return false
+    // Until the shell has told that it has the last line, another one might become input of that.
+    if (!stream.atPrompt.value || sent !== null) {
+      const isAhead = (typesAhead.value || !isRunning()) && isShellRunning()
+      if (isAhead && line === text.value) {
+        ahead.push(line)
+        draft.clear()
+      }
+      return false
     }
-    if (!stream.atPrompt.value || !line.trim()) return false
     if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
     void askToSend(line).catch(onError)
     return false
@@ -212,6 +220,7 @@ export function createPromptComposerModel({
     interrupt() {
       ahead = []
       if (!stream.atPrompt.value) return writeInput('\x03')
+      sent = null
       draft.clear()
       history.reset()
     },

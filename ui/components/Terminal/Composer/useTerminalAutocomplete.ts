@@ -12,6 +12,8 @@ export interface PromptLine {
   text: string
   cursor: number
 }
+/** Taken over from what was offered, or from the history. */
+export type LineChange = 'typed' | 'completed' | 'recalled'
 export interface AutocompleteAnchor {
   x: number
   y: number
@@ -36,9 +38,10 @@ export interface TerminalAutocomplete {
   selectedIndex: Ref<number>
   anchor: Ref<AutocompleteAnchor | null>
   ghostText: ComputedRef<string>
+  /** Nothing is guessed for an old command until somebody writes on. */
+  isRecalled: Readonly<Ref<boolean>>
   followEditor: (update: ViewUpdate) => void
-  /** Completes only what is typed. */
-  followLine: (line: PromptLine, isTyped: boolean) => void
+  followLine: (line: PromptLine, change: LineChange) => void
   /** Whether the key was for the menu. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
   openManually: () => void
@@ -54,6 +57,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const selectedIndex = ref(0)
   const anchor = shallowRef<AutocompleteAnchor | null>(null)
   const line = shallowRef<PromptLine>({ text: '', cursor: 0 })
+  const isRecalled = ref(false)
   /** The person moved in the list or asked for it: Enter takes what is marked. Else it runs what is written. */
   let isChosen = false
   let requests = 0
@@ -137,10 +141,11 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isChosen = true
   }
 
-  function followLine(next: PromptLine, isTyped: boolean): void {
+  function followLine(next: PromptLine, change: LineChange): void {
     const isChanged = next.text !== line.value.text
+    if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
-    if (!isChanged || !isTyped || !next.text.trim()) return close()
+    if (!isChanged || change !== 'typed' || !next.text.trim()) return close()
     narrow()
     void query()
   }
@@ -152,18 +157,20 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     selectedIndex,
     anchor,
     ghostText,
+    isRecalled,
     followEditor({ docChanged, selectionSet, state, transactions }) {
       if (!docChanged && !selectionSet) return
-      const isTyped = transactions.some(
-        one => (one.isUserEvent('input') && !one.isUserEvent('input.complete')) || one.isUserEvent('delete'),
-      )
-      followLine({ text: state.doc.toString(), cursor: state.selection.main.head }, isTyped)
+      const isBy = (event: string) => transactions.some(one => one.isUserEvent(event))
+      const isTyped = isBy('input') || isBy('delete')
+      const change = isBy('input.complete') ? 'completed' : isTyped ? 'typed' : 'recalled'
+      followLine({ text: state.doc.toString(), cursor: state.selection.main.head }, change)
     },
     followLine,
     handleKeyEvent({ altKey, ctrlKey, key, metaKey, shiftKey }) {
       if (ctrlKey || metaKey || altKey || shiftKey) return false
       if (key === 'Tab') {
-        if (isOpen.value) acceptAt(selectedIndex.value)
+        const isAtEnd = line.value.cursor === line.value.text.length
+        if (isOpen.value && (isAtEnd || !options.isShellsOwn)) acceptAt(selectedIndex.value)
         else if (options.isShellsOwn) return false
         else void query(true)
         return true
@@ -182,7 +189,10 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       }
       return true
     },
-    openManually: () => void query(true),
+    openManually() {
+      isRecalled.value = false
+      void query(true)
+    },
     setSelectedIndex: index => void (selectedIndex.value = index),
     acceptAt,
     close,

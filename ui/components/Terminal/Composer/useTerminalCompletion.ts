@@ -20,6 +20,7 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
   const { line } = suggest
   const ai = createAiCompletionClient({
     line: () => line.value,
+    isRecalled: () => suggest.isRecalled.value,
     acceptingInput: options.enabled,
     sessionId: options.sessionId,
   })

@@ -62,3 +62,8 @@ test('lines that run through are passed over, and all are answered for', async (
   expect(shown().length).toBeLessThan(100_000)
   expect(shown()).toMatch(/line 19998\r\nline 19999\r\n$/)
 })
+
+test('who has nothing to draw is answered too', async () => {
+  const { write } = open()
+  await Promise.all([write(''), write(part(1)), write('')])
+})

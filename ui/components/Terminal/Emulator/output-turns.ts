@@ -100,6 +100,7 @@ class Turns implements OutputQueue {
   }
 
   write(bytes: Uint8Array, done: () => void): void {
+    if (!bytes.length && !this.waiting.length) return done()
     if (bytes.length <= ECHO && !this.waiting.length && !this.isWriting && this.isFocused) {
       this.isWithinSequence = endsWithinSequence(bytes, this.isWithinSequence)
       return this.terminal.write(bytes, done)
@@ -169,8 +170,7 @@ class Turns implements OutputQueue {
     const parts: Uint8Array[] = []
     const ended: (() => void)[] = []
     let left = size
-    while (left > 0 && this.waiting.length) {
-      const first = this.waiting[0]!
+    for (let first = this.waiting[0]; first && (left > 0 || !first.bytes.length); first = this.waiting[0]) {
       const part = first.bytes.subarray(0, left)
       parts.push(part)
       left -= part.length

@@ -8,6 +8,7 @@ import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
@@ -135,9 +136,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   }
 
   const focusTerminal = () => visible.value && store.activePaneId.value === paneId && host.focus()
-  function autoFocusTerminal(): boolean {
-    return focusTerminal()
-  }
+  const { isMobile } = useLayoutMode()
+  /** On a phone the keyboard on the screen comes with a tap. */
+  const autoFocusTerminal = () => !isMobile.value && focusTerminal()
 
   /** A script that has ended hears nothing, which is no failure. */
   const isHeard = () => binding.value?.kind === 'shell' || snapshot.value?.status === 'running'

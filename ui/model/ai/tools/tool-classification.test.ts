@@ -73,9 +73,11 @@ test('reads what a call answered', () => {
       { kind: 'pane', tabId: 't' },
     ],
   })
-  expect(call('set_setting', {}, { output: settings }).actions).toEqual([
-    { label: 'Undo', target: { kind: 'settings', changeId: 'c1' } },
-  ])
+  // Some agents put what a tool answered into an envelope of their own.
+  for (const output of [settings, JSON.stringify({ result: settings, error: null })])
+    expect(call('set_setting', {}, { output }).actions).toEqual([
+      { label: 'Undo', target: { kind: 'settings', changeId: 'c1' } },
+    ])
   const task = content({ targets: [{ kind: 'task', projectId: 'p', number: 3 }] })
   expect(call('create_task', {}, { output: task }).actions).toMatchObject([{ label: 'Open' }])
 })

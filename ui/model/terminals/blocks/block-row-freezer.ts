@@ -2,7 +2,6 @@ import type { HeldTerminalBlock } from './held-block.ts'
 import type { BlockRows } from './packed-rows.ts'
 
 const MAX_ROWS = 50_000
-const IDLE_MS = 1000
 
 interface Entry {
   /** What was printed up to here never changes; text without a command may grow. */
@@ -106,55 +105,56 @@ export function createBlockRowFreezer(
 export interface BackgroundFreezer {
   /** At once, for what is in sight. */
   freezeVisible: (blocks: readonly HeldTerminalBlock[], cols: number) => void
-  /** When there is time, the newest first. */
+  /** Little by little, the newest first. */
   schedule: (blocks: readonly HeldTerminalBlock[], cols: number) => void
   dispose: () => void
 }
-/** So many at a time: to wait for each would cost more than it spares. */
-const BATCH = 32
-
-const idle = (work: () => void) =>
-  typeof requestIdleCallback === 'function'
-    ? requestIdleCallback(work, { timeout: IDLE_MS })
-    : (setTimeout(work, 16) as unknown as number)
-const cancelIdle = (slot: number) =>
-  typeof cancelIdleCallback === 'function' ? cancelIdleCallback(slot) : clearTimeout(slot)
+/** So many at a time, and so many bytes: to wait for each would cost more than it spares. */
+const BATCH = 64
+const BATCH_BYTES = 512 * 1024
 
 export function createBackgroundFreezer(
   freezer: BlockRowFreezer,
-  { onFrozen, onError }: { onFrozen: () => void; onError: (error: unknown) => void },
+  {
+    onFrozen,
+    onError,
+    rest,
+  }: {
+    onFrozen: () => void
+    onError: (error: unknown) => void
+    /** Leaves time for everything else. */
+    rest: () => Promise<void>
+  },
 ): BackgroundFreezer {
   let queue: HeldTerminalBlock[] = []
   let width = 0
-  let slot = 0
   let isWorking = false
   const tried = new Set<string>()
 
   const freeze = (block: HeldTerminalBlock) => freezer.freeze(block, width).then(onFrozen, onError)
   function takeNext(): HeldTerminalBlock[] {
     const batch: HeldTerminalBlock[] = []
+    let size = 0
     // More would only take the place of those that are there.
-    while (queue.length && batch.length < BATCH && freezer.rowCount < MAX_ROWS) {
+    while (queue.length && batch.length < BATCH && size < BATCH_BYTES && freezer.rowCount < MAX_ROWS) {
       const block = queue.pop()!
       const key = `${width}|${block.id}|${block.outputEnd}`
       if (tried.has(key) || freezer.isFrozen(block, width)) continue
       tried.add(key)
       batch.push(block)
+      size += (block.outputEnd ?? 0) - block.outputStart
     }
     return batch
   }
-  function request(): void {
-    if (slot || isWorking || !queue.length) return
-    slot = idle(() => {
-      slot = 0
-      const batch = takeNext()
-      if (!batch.length) return
-      isWorking = true
-      void Promise.all(batch.map(freeze)).finally(() => {
-        isWorking = false
-        request()
-      })
-    })
+  async function work(): Promise<void> {
+    if (isWorking) return
+    isWorking = true
+    await rest()
+    for (let batch = takeNext(); batch.length; batch = takeNext()) {
+      await Promise.all(batch.map(freeze))
+      await rest()
+    }
+    isWorking = false
   }
   return {
     freezeVisible(blocks, cols) {
@@ -166,12 +166,8 @@ export function createBackgroundFreezer(
     schedule(blocks, cols) {
       width = cols
       queue = blocks.filter(({ status }) => status !== 'running')
-      request()
+      void work()
     },
-    dispose() {
-      if (slot) cancelIdle(slot)
-      slot = 0
-      queue = []
-    },
+    dispose: () => void (queue = []),
   }
 }

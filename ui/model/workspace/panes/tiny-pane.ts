@@ -22,9 +22,13 @@ export interface TinyPaneRow {
   /** Drawn in place of an icon. */
   state?: TinyPaneState
   icon?: string
+  /** The shape of a picture. */
+  aspect?: { width: number; height: number }
   /** Initials. */
   avatar?: string
   dir?: string
+  /** May take a second line. */
+  wraps?: boolean
   meta?: string
   counts?: LineCounts
 }
@@ -101,6 +105,14 @@ export function isTinyPaneContentEmpty(facts: TinyPaneFacts): boolean {
 export function tinyPaneAttention(chip: TinyPaneChipSpec | undefined): TinyPaneFacts['attention'] {
   if (chip?.status) return chip.status === 'failed' ? 'error' : undefined
   return chip?.tone === 'error' || chip?.tone === 'warning' ? chip.tone : undefined
+}
+
+const ASPECT = 14
+/** A box of a picture's shape, small enough to stand in a row. */
+export function fitAspect(width: number, height: number): { width: number; height: number } {
+  const scale = ASPECT / Math.max(1, width, height)
+  const fit = (side: number) => Math.max(3, Math.round(side * scale))
+  return { width: fit(width), height: fit(height) }
 }
 
 const CELL = 7

@@ -7,7 +7,7 @@ import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
 import { computed, type ComputedRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { dominantPaneBindingKey } from '@/model/workspace/tabs/dominant-key.ts'
-import type { EnvLocation } from '@/model/workspace/panes/pane-environments.ts'
+import { type EnvLocation, isSameEnvLocation } from '@/model/workspace/panes/pane-environments.ts'
 
 export type OwnedScript = ProjectScript & { projectId: string }
 /** A place below the folder of a project or one of its worktrees. */
@@ -20,6 +20,8 @@ export interface ProjectResolvers {
   getScriptById: (scriptId: string) => OwnedScript | null
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
+  /** The same for who needs no more: only another folder makes it ask anew, no other change of a project. */
+  getProjectIdForCwd: (path: string | null | undefined) => string | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
   /** The project to which most panes of a layout belong. */
   getLayoutProject: (root: LayoutNode | null) => Project | null
@@ -41,28 +43,32 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     return scripts
   })
   /** Where each project lies, also in its worktrees; the folder deepest down first. */
-  const roots = computed(() =>
-    state.data.projects
-      .flatMap(project =>
-        listProjectEnvs(project, state.git.linkedWorktrees[project.id]).map(env => ({ project, env })),
-      )
-      .toSorted((a, b) => b.env.rootPath.length - a.env.rootPath.length),
-  )
+  const roots = computed<readonly EnvLocation[]>(before => {
+    const now = state.data.projects
+      .flatMap(project => listProjectEnvs(project, state.git.linkedWorktrees[project.id]))
+      .map(({ id: envId, projectId, rootPath }) => ({ projectId, envId, rootPath }))
+      .toSorted((a, b) => b.rootPath.length - a.rootPath.length)
+    const isSame =
+      before?.length === now.length &&
+      now.every((env, n) => isSameEnvLocation(env, before[n]!) && env.rootPath === before[n]!.rootPath)
+    return isSame ? before : now
+  })
 
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
   /** What was asked for before, by path; begun anew with the folders. Every thread asks at each change of one. */
-  const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, Project | null>() }))
-  function getProjectForCwd(path: string | null | undefined): Project | null {
+  const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, string | null>() }))
+  function getProjectIdForCwd(path: string | null | undefined): string | null {
     if (!path) return null
     const known = knownPaths.value
-    let project = known.found.get(path)
-    if (project === undefined) {
-      project = known.roots.find(({ env }) => isPathInside(path, env.rootPath))?.project ?? null
-      known.found.set(path, project)
+    let id = known.found.get(path)
+    if (id === undefined) {
+      id = known.roots.find(({ rootPath }) => isPathInside(path, rootPath))?.projectId ?? null
+      known.found.set(path, id)
     }
-    return project
+    return id
   }
+  const getProjectForCwd = (path: string | null | undefined) => getProjectById(getProjectIdForCwd(path))
 
   function getProjectForBinding(binding: PaneBinding | null): Project | null {
     if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
@@ -79,6 +85,7 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     getScriptById,
     getProjectById,
     getProjectForCwd,
+    getProjectIdForCwd,
     getProjectForBinding,
     getLayoutProject,
     getDashboardProject(dashboardId) {
@@ -87,10 +94,9 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
       return saved && !chosen ? getLayoutProject(saved.root) : chosen
     },
     resolveWorkspaceLocation(path) {
-      for (const { project, env } of roots.value) {
+      for (const env of roots.value) {
         const relativePath = path && getRelativePath(path, env.rootPath)
-        if (relativePath)
-          return { projectId: project.id, envId: env.id, rootPath: env.rootPath, relativePath }
+        if (relativePath) return { ...env, relativePath }
       }
       return null
     },

@@ -2,6 +2,7 @@ import { findLayoutNode, findLeaf, findStackOfPane } from '@shared/workspace/lay
 import type { AppState } from '@/model/app/app-state.ts'
 import { findTab, getTab, isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { useLayoutMode } from '../../app/layout-mode.ts'
 import { closeInbox } from '../../inbox/triage.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
 import { showStackMember } from './layout-changes.ts'
@@ -40,6 +41,7 @@ export function createTabFocus(
   navigation: NavigationHistory,
   spaces: SpaceTabs,
 ): TabFocus {
+  const { isMobile } = useLayoutMode()
   let focusCounter = 0
   /** The pane that was focused last in what lies over the workspace. */
   let transientPaneId = ''
@@ -57,7 +59,8 @@ export function createTabFocus(
       : null
   }
   function requestPaneFocus(paneId: string): void {
-    state.paneFocusRequest = { paneId, token: ++focusCounter }
+    // On a phone the keyboard would cover half of what somebody opened to read. It comes with a tap.
+    if (!isMobile.value) state.paneFocusRequest = { paneId, token: ++focusCounter }
   }
 
   function selectTab(tabId: string, { skipNavigationHistory, fromCycle }: FocusOptions = {}): void {

@@ -1,6 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
+import { useLayoutMode } from '../../app/layout-mode.ts'
 import { isLocalDesktopHost } from '../../app/open-local.ts'
 import { canInitGitRepository } from '../../git/repository-init.ts'
 import { useGitActions } from '../../git/useGitActions.ts'
@@ -37,6 +38,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
   const store = useVelmora()
   const { locate } = useLocateProjectFolder()
   const tasks = useTaskAccess(store)
+  const { isMobile } = useLayoutMode()
   const context = {
     store,
     git: useGitActions(),
@@ -64,8 +66,9 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     folderMissing: store.isProjectFolderMissing(id),
     scanning: store.state.scanningProjectIds.has(id),
     canOpenLocalPaths: isLocalDesktopHost(),
-    canViewTasks: tasks.canRead.value,
-    canCreateTask: tasks.canWrite.value,
+    // A phone lists tasks by what they need, and has no board.
+    canViewTasks: tasks.canRead.value && !isMobile.value,
+    canCreateTask: tasks.canWrite.value && !isMobile.value,
     canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
     canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
     hasGitSnapshot: !!store.getGitRepoSnapshot(id),

@@ -69,7 +69,7 @@ export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPa
     }
   const age = formatRelativeTime(entry.updatedAt)
   return {
-    rows: entry.firstPrompt ? [{ text: entry.firstPrompt, icon }] : [],
+    rows: entry.firstPrompt ? [{ text: entry.firstPrompt, icon, wraps: true }] : [],
     footer: {
       text: [countOf(entry.turnCount, 'turn'), age].filter(Boolean).join(' · '),
       end: nameOf(entry.provider),

@@ -1,21 +1,30 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type {
   CustomScriptBinding,
+  LibraryContentBinding,
   ScriptBinding,
   ShellBinding,
   TaskBinding,
   TaskBoardBinding,
 } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { listProjectScreenshots } from '@/model/library/library-items.ts'
 import { type ScriptStatus, scriptStatusLabel } from '@/model/settings/status-colors.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { columnStatusFace, taskStatusFace } from '@/model/tasks/task-display.ts'
-import { countOf, tinyPaneAttention, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
+import {
+  countOf,
+  fitAspect,
+  tinyPaneAttention,
+  type TinyPaneFacts,
+} from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 import { buildAiTinyPaneFacts } from './ai-facts.ts'
 import { buildAutomationTinyPaneFacts } from './automation-facts.ts'
 import { buildGitTinyPaneFacts } from './git-facts.ts'
 import { buildPullRequestTinyPaneFacts } from './pull-request-facts.ts'
+
+const LIBRARY_ROWS = 3
 
 /** What the page knows of a pane by now. Reads nothing, so that many can be shown at once. */
 export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
@@ -40,6 +49,8 @@ function factsOf(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
       return buildTaskBoardTinyPaneFacts(store, binding)
     case 'automation':
       return buildAutomationTinyPaneFacts(store, binding)
+    case 'libraryContent':
+      return buildLibraryTinyPaneFacts(store, binding)
     case 'browser':
       return { loaded: true, placeholder: { icon: 'i-lucide-globe', text: binding.url || 'Browser' } }
     case 'artifact':
@@ -117,6 +128,26 @@ function buildTaskTinyPaneFacts(store: Velmora, { taskId, draftId }: TaskBinding
     })),
     strip: task.facts.blocked ? { text: 'Blocked', tone: 'warning', icon: 'i-lucide-ban' } : undefined,
     footer: { text: task.plan ? countOf(task.plan.workstreams.length, 'workstream') : task.workflow.state },
+  }
+}
+
+function buildLibraryTinyPaneFacts(
+  { state }: Velmora,
+  { filter, label, projectId }: LibraryContentBinding,
+): TinyPaneFacts {
+  // Of the others nothing is known before they are looked at.
+  if (filter.type !== 'screenshot')
+    return { loaded: true, placeholder: { icon: 'i-lucide-library', text: label } }
+  const items = listProjectScreenshots(state.data.libraryItems, projectId)
+  const rest = items.length - LIBRARY_ROWS
+  return {
+    chip: { text: `${items.length}` },
+    rows: items.slice(0, LIBRARY_ROWS).map(({ name, width, height }) => ({
+      text: name,
+      meta: `${width}×${height}`,
+      aspect: fitAspect(width, height),
+    })),
+    footer: rest > 0 ? { text: `+${rest} more` } : undefined,
   }
 }
 

@@ -1,19 +1,9 @@
 import { execFile } from 'node:child_process'
-import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { delimiter, isAbsolute, join } from 'node:path'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
-
-const ENDINGS = process.platform === 'win32' ? ['.exe', '.cmd', '.bat'] : ['']
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
-}
+import { findProgram } from '@system/programs.ts'
 
 let nodeVersion: number | undefined
 /** Asks the person's own Node.js, with which agents run, for its version. */
@@ -31,7 +21,9 @@ export const hasNode = (major: number): boolean =>
 
 /** Whether `npx` has a package in its store already. */
 export function isFetched(npmPackage: string, version: string): boolean {
-  const store = join(process.env.npm_config_cache || join(homedir(), '.npm'), '_npx')
+  const { npm_config_cache: named, LOCALAPPDATA: local } = process.env
+  const usual = process.platform === 'win32' && local ? join(local, 'npm-cache') : join(homedir(), '.npm')
+  const store = join(named || usual, '_npx')
   try {
     return readdirSync(store).some(folder => {
       const path = join(store, folder, 'node_modules', npmPackage, 'package.json')
@@ -40,16 +32,4 @@ export function isFetched(npmPackage: string, version: string): boolean {
   } catch {
     return false
   }
-}
-
-/** Where a program lies; nothing when it isn't installed. */
-export function findProgram(command: string): string | null {
-  if (isAbsolute(command))
-    return [command, ...ENDINGS.map(ending => command + ending)].find(isProgram) ?? null
-  for (const folder of (process.env.PATH ?? '').split(delimiter))
-    for (const ending of ENDINGS) {
-      const path = join(folder, command + ending)
-      if (folder && isProgram(path)) return path
-    }
-  return null
 }

@@ -1,0 +1,23 @@
+import { bindDesktopShortcut } from '../runtime/index.ts'
+
+/** Keeps one key of the whole system for pictures of the screen. */
+export function createScreenshotKey(pressed: () => void): (binding: string | null) => Promise<void> {
+  let release = () => {}
+  let latest = 0
+  return async binding => {
+    const own = ++latest
+    release()
+    release = () => {}
+    if (binding === null) return
+    try {
+      if (process.platform !== 'linux') throw new Error('A page has no keys of the system.')
+      const letGo = await bindDesktopShortcut('screenshot', 'Take a screenshot', binding, pressed)
+      // The person may have chosen another one while the desktop was asking.
+      if (own === latest) release = letGo
+      else letGo()
+    } catch (error) {
+      console.warn('[screenshots]', (error as Error).message)
+      throw new Error(`Could not register screenshot shortcut: ${binding}`, { cause: error })
+    }
+  }
+}

@@ -1,0 +1,120 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, relative } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { findBrowser } from './browsers.ts'
+import { startOfNotice } from './notices.ts'
+import { openerOf } from './opening.ts'
+import { withoutTerminal } from './own-start.ts'
+import { applicationData } from './places.ts'
+import { findProgram, startOf } from './programs.ts'
+import { byOwnShell, byPlainShell, findOwnShell, programHere, quoteWord } from './shells.ts'
+import { meetingPlaces } from './sockets.ts'
+
+const { platform } = process
+let home: string
+function install(path: string, text = ''): string {
+  const file = join(home, path)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, text)
+  chmodSync(file, 0o755)
+  return file
+}
+const become = (name: NodeJS.Platform) => Object.defineProperty(process, 'platform', { value: name })
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'orvo-system-'))
+  const env = { HOME: home, PATH: join(home, 'bin'), ProgramFiles: home, APPDATA: join(home, 'Roaming') }
+  for (const [name, value] of Object.entries({ ...env, ComSpec: 'cmd.exe', XDG_CONFIG_HOME: '' }))
+    vi.stubEnv(name, value)
+})
+afterEach(() => {
+  become(platform)
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+const URL = 'https://orvo.test/?a=b&c'
+const HOST = ['node', 'main.js']
+/** What a system needs, with the home folder written as "~". */
+function describeSystem() {
+  const own = (text: string | undefined) => text?.replaceAll(home, '~')
+  const line = ({ file, args }: { file: string; args: string[] }) => own([file, ...args].join(' '))
+  return {
+    browser: own(findBrowser('').path),
+    shell: [findOwnShell({ SHELL: '/bin/zsh' }), line(byPlainShell('a "b"'))],
+    script: line(byOwnShell(`${programHere('gradlew')} ${quoteWord('build all')}`, { SHELL: '/bin/zsh' })),
+    links: [own(openerOf(URL).join(' ')), openerOf('/a b').join(' ')],
+    opened: own(withoutTerminal(HOST, { SHELL: '/bin/zsh' }).join(' ')),
+    notice: startOfNotice('Hello')?.file ?? null,
+    agent: line(startOf('npx', ['--yes', 'agent@1.2', 'a "b" & %PATH%'])),
+    git: own(findProgram('git') ?? undefined),
+    records: own(applicationData()),
+    meeting: own(meetingPlaces('orvo', [home])[0]),
+  }
+}
+
+// Windows itself has no paths like those of the others.
+test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof describeSystem>]>([
+  [
+    'linux',
+    {
+      browser: '~/bin/google-chrome',
+      shell: ['/bin/zsh', '/bin/sh -c a "b"'],
+      script: "/bin/zsh -lc ./gradlew 'build all'",
+      links: [`xdg-open ${URL}`, 'xdg-open /a b'],
+      opened: 'node main.js',
+      notice: null,
+      agent: 'npx --yes agent@1.2 a "b" & %PATH%',
+      git: '~/bin/git',
+      records: '~/.config',
+      meeting: '~/.orvo',
+    },
+  ],
+  [
+    'darwin',
+    {
+      browser: '~/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+      shell: ['/bin/zsh', '/bin/sh -c a "b"'],
+      script: "/bin/zsh -lc ./gradlew 'build all'",
+      links: [`open ${URL}`, 'open /a b'],
+      opened: '/bin/zsh -lc exec "$0" "$@" node main.js',
+      notice: 'osascript',
+      agent: 'npx --yes agent@1.2 a "b" & %PATH%',
+      git: '~/bin/git',
+      records: '~/Library/Application Support',
+      meeting: '~/.orvo',
+    },
+  ],
+  [
+    'win32',
+    {
+      browser: String.raw`~/Google\Chrome\Application\chrome.exe`,
+      shell: ['cmd.exe', 'cmd.exe /d /s /c "a "b""'],
+      script: String.raw`cmd.exe /d /s /c ".\gradlew "build all""`,
+      links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
+      opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
+      notice: 'powershell',
+      // What `cmd` and then the script take away leaves what was given.
+      agent: String.raw`cmd.exe /d /s /c ""~/bin/npx.cmd" --yes agent@1.2 ^^^"a^^^ \^^^"b\^^^"^^^ ^^^&^^^ ^^^%PATH^^^%^^^""`,
+      git: '~/bin/git.exe',
+      records: '~/Roaming',
+      meeting: String.raw`\\.\pipe\orvo`,
+    },
+  ],
+])('on %s each part finds what the system has', (name, expected) => {
+  for (const program of ['npx', 'npx.cmd', 'git', 'git.exe', 'google-chrome']) install(`bin/${program}`)
+  install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  install(String.raw`Google\Chrome\Application\chrome.exe`)
+  become(name)
+  expect(describeSystem()).toEqual(expected)
+})
+
+describe.runIf(platform === 'linux')('a browser that may not write where we tell it', () => {
+  test('is taken when there is no other, with a folder that it may write to', () => {
+    const browser = install('bin/chromium', '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
+    const taken = findBrowser('')
+    expect([taken.path, relative(home, taken.confinedTo!)]).toEqual([browser, 'snap/chromium/common'])
+    const other = install('bin/google-chrome', '#!/bin/bash\nexec /opt/google/chrome/chrome "$@"\n')
+    expect(findBrowser('')).toEqual({ path: other, confinedTo: null })
+  })
+})

@@ -1,0 +1,13 @@
+// Runs in place of the browser: hands its arguments and both its pipes to `relay.mjs`.
+const fs = require('node:fs')
+const socket = require('node:net').connect(Number(process.env.RELAY_PORT), '127.0.0.1')
+socket.write(`${JSON.stringify(process.argv.slice(2))}\n`)
+const end = () => socket.end()
+fs.createReadStream(null, { fd: 3 })
+  .on('data', data => socket.write(data))
+  .on('end', end)
+  .on('error', end)
+const out = fs.createWriteStream(null, { fd: 4 })
+socket.on('data', data => out.write(data))
+socket.on('error', () => process.exit(1))
+socket.on('close', () => process.exit(0))

@@ -1,0 +1,86 @@
+import { useEventListener } from '@vueuse/core'
+import { effectScope, readonly, type Ref, shallowRef, watch } from 'vue'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { type MobilePaneRoute, readMobilePaneRoute, withMobilePaneRoute } from '@/model/mobile/pane-route.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
+import { state } from '@/store/app/state.ts'
+
+const HISTORY_KEY = '__velmoraMobilePane'
+
+export interface MobilePaneHistory {
+  current: Readonly<Ref<MobilePaneRoute | null>>
+  /** Over what is shown; the way back leads there again. */
+  open: (route: MobilePaneRoute) => void
+  close: () => void
+}
+
+function historyDepth(): number {
+  const depth = isPlainRecord(history.state) ? history.state[HISTORY_KEY] : null
+  return typeof depth === 'number' ? depth : 0
+}
+
+function createPaneHistory(): MobilePaneHistory {
+  const { isMobile } = useLayoutMode()
+  const baseDepth = historyDepth()
+  const current = shallowRef(readMobilePaneRoute(location.search))
+  /** The browser goes back by itself; what is opened meanwhile has to wait for that. */
+  let isClosing = false
+  let held: MobilePaneRoute | null = null
+
+  function clear(): void {
+    if (!current.value) return
+    history.replaceState(history.state, '', withMobilePaneRoute(location, null))
+    current.value = null
+  }
+  function open(route: MobilePaneRoute): void {
+    if (isClosing) {
+      held = route
+      return
+    }
+    const entry = { ...history.state, [HISTORY_KEY]: historyDepth() + 1 }
+    history.pushState(entry, '', withMobilePaneRoute(location, route))
+    current.value = route
+  }
+  // The desktop shows the same beside everything else.
+  watch(
+    () => state.ready && !isMobile.value,
+    isDesktop => isDesktop && clear(),
+    { immediate: true },
+  )
+  useEventListener(window, 'popstate', () => {
+    isClosing = false
+    current.value = readMobilePaneRoute(location.search)
+    if (!isMobile.value) clear()
+    const next = held
+    held = null
+    if (next && isMobile.value) open(next)
+  })
+  return {
+    current: readonly(current),
+    open,
+    close() {
+      if (!current.value) return
+      if (historyDepth() <= baseDepth) return clear()
+      current.value = null
+      isClosing = true
+      history.back()
+    },
+  }
+}
+
+let shared: MobilePaneHistory | undefined
+/** The one of this page, which lives as long as it. */
+export const useMobilePaneHistory = (): MobilePaneHistory =>
+  (shared ??= effectScope(true).run(createPaneHistory)!)
+
+/** Shows a pane over everything else; on a desktop it stands in its tab. */
+export function useOpenPaneOnMobile(): (address: PaneAddress | null | undefined) => void {
+  const { isMobile } = useLayoutMode()
+  const { open } = useMobilePaneHistory()
+  return address => {
+    if (!address || !isMobile.value || isTransientTabId(address.tabId)) return
+    open({ id: 'pane', params: { tab: address.tabId, pane: address.paneId } })
+  }
+}
