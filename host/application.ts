@@ -13,7 +13,7 @@ import { createExtensionProtocolHandler } from './extension-frames/extension-pro
 import { registerLinkHandler } from './link-handler.ts'
 import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
-import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
+import { readFirstFiles, serveApp, serveAsset, serveFilePage } from './page-files.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
 import {
   type AppWindow,
@@ -123,6 +123,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     schemes: {
       app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
+      file: serveFilePage,
       'orvo-artifact': serveArtifacts({
         async resolveFile(id, path) {
           const found = await sidecar.invoke('resolve_library_artifact_file', { id, path })

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join, relative, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { fetchLocalAsset, serveFile, typeOfFile } from './local-files.ts'
 import type { ReadyFile, SchemeHandler } from './runtime/index.ts'
 
@@ -74,5 +75,24 @@ export const serveAsset: SchemeHandler = async (request, from) => {
     return (isAbsolute(path) ? await fetchLocalAsset(path, request) : null) ?? missing()
   } catch {
     return missing()
+  }
+}
+
+/** No file reads another one and sends it away: each stands alone, as in any browser. */
+const FILE_PAGE = {
+  'cache-control': 'no-store',
+  'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups allow-downloads',
+}
+/** The person's files in a browser pane. */
+export const serveFilePage: SchemeHandler = async request => {
+  try {
+    const path = fileURLToPath(request.url)
+    const found = await fetchLocalAsset(path, request, FILE_PAGE)
+    if (!found) return new Response(`There is no file ${path}`, { status: 404, headers: FILE_PAGE })
+    // The browser looks what it is, and shows what can be read.
+    if (typeOfFile(path) === typeOfFile('')) found.headers.delete('content-type')
+    return found
+  } catch {
+    return new Response('This file can not be read', { status: 404, headers: FILE_PAGE })
   }
 }

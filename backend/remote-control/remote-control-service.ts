@@ -148,6 +148,8 @@ export function createRemoteControlService(
     const id = known?.id ?? randomBytes(12).toString('hex')
     const device = { id, key, client, pairedAtMs: now, lastSeenAtMs: now }
     documents().put(DEVICE, id, device)
+    closeLink()
+    backend.emit('remote-pairing:redeemed', { atMs: now, client })
     backend.emit('remote-devices:changed', null)
     return device
   }
@@ -165,10 +167,7 @@ export function createRemoteControlService(
     find: id => documents().get<StoredDevice>(DEVICE, id),
     redeem(proof, nonce, origin, key, client) {
       if (!link?.isProvenBy(proof, nonce, origin, key)) return null
-      closeLink()
-      const device = add(key, client)
-      backend.emit('remote-pairing:redeemed', { atMs: device.pairedAtMs, client })
-      return device
+      return add(key, client)
     },
     async ask(key, client, gone) {
       if (question || Date.now() < restsUntil) return null

@@ -66,6 +66,9 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
       throw new Error(`Cannot open ${url}: an artifact view only loads its own pages`)
   } else if (!isNavigableUrl(url))
     throw new Error(`Cannot open ${url}: only http, https, file and about URLs load in the browser`)
+  // The browser passes over them without a word.
+  else if (/^file:/i.test(url) && new URL(url).host)
+    throw new Error(`Cannot open ${url}: files of other computers can't be shown here`)
   try {
     await guest.navigate(url)
     await waitForLoad(guest)
@@ -74,9 +77,6 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
     // Another address took its place, or it was a file to be saved.
     if (!message.includes('ERR_ABORTED')) throw new Error(`Failed to load ${url}: ${message}`)
   }
-  // The browser passes over them without a word.
-  if (/^file:/i.test(url) && !guest.state().url.startsWith('file:'))
-    throw new Error(`Cannot open ${url}: files of this computer can't be shown here`)
 }
 const go =
   (step: -1 | 1, missing: string) =>
@@ -86,6 +86,12 @@ const go =
     await guest.go(step)
     await waitForLoad(guest)
   }
+
+/** What stands in the address of a file or an artifact is only for the browser. */
+const ownAddressOf = (guest: GuestPage) => {
+  const { url } = guest.state()
+  return /^https?:/.test(url) ? null : url
+}
 
 async function capture(guest: GuestPage, fullPage: boolean): Promise<CapturedImage> {
   const { data, height, width } = await guest.capture({
@@ -152,7 +158,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   evaluate: async ({ guest }, { expression }) => ({ value: await guest.evaluateToJson(expression) }),
   waitFor: ({ guest }, condition) => waitFor(guest, condition),
   snapshot: async ({ guest }) => ({
-    text: await runInPage(guest, pageSnapshot, REF_ATTRIBUTE, SNAPSHOT_MAX_CHARS),
+    text: await runInPage(guest, pageSnapshot, REF_ATTRIBUTE, SNAPSHOT_MAX_CHARS, ownAddressOf(guest)),
   }),
   async screenshot({ guest }, { fullPage = false }) {
     await showCursor(guest, { op: 'conceal' })

@@ -78,6 +78,7 @@ export class Guest implements GuestPage {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
       if (frameId !== targetId) return
       this.crashed = false
+      this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
@@ -189,10 +190,11 @@ export class Guest implements GuestPage {
   state(): GuestState {
     return { ...this.current }
   }
-  async navigate(url: string): Promise<void> {
-    const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', {
-      url: browserAddress(url),
-    })
+  async navigate(wanted: string): Promise<void> {
+    const url = browserAddress(wanted)
+    // An address of ours in a page of the web is none that the person has written.
+    if (url !== wanted) this.ledTo = url.replace(/#.*/s, '')
+    const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new Error(errorText)
   }
   async answerDialog(id: number, accept: boolean, promptText?: string): Promise<void> {
@@ -207,7 +209,9 @@ export class Guest implements GuestPage {
   async go(step: -1 | 1): Promise<void> {
     const { currentIndex, entries } = await this.history()
     const entry = entries[currentIndex + step]
-    if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    if (!entry) return
+    this.ledTo = entry.url.replace(/#.*/s, '')
+    await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   async reload(): Promise<void> {
     // After a crash a plain reload loads the page, but never draws it again.

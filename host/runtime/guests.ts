@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
+import { FILE_ORIGIN } from './private-addresses.ts'
 import type { GuestPage, Off } from './types.ts'
 import type { Target } from './windows.ts'
 
@@ -75,6 +76,13 @@ export class GuestPages {
   /** An embedded page may not go there itself; whoever shows it can open the address elsewhere. */
   handOn(targetId: string, url: string): void {
     this.byTarget.get(targetId)?.wantsToOpen(url)
+  }
+  /** Whether somebody has asked for that file, or a file that is shown has a frame for it. */
+  isLedToFile(frame: string, url: string): boolean {
+    const guest = this.byTarget.get(frame)
+    if (guest) return guest.ledTo === url
+    const around = [...this.byTarget.values()].find(one => one.holds(frame))
+    return around?.state().url.startsWith(FILE_ORIGIN) ?? false
   }
   get(id: number): GuestPage | undefined {
     return [...this.byTarget.values()].find(guest => guest.id === id)

@@ -1,5 +1,5 @@
 import type { BrowserPipe } from './browser/browser-pipe.ts'
-import { isPrivate } from './private-addresses.ts'
+import { FILE_ORIGIN, isFileAddress, isPrivate } from './private-addresses.ts'
 import type { ShellServer } from './shell-server.ts'
 import type { Initiator } from './types.ts'
 
@@ -22,8 +22,11 @@ export async function interceptPrivateAddresses(
     const address = new URL(url)
     const { host, pathname, search } = address
     const from = initiatorOf(String(frameId))
-    if (resourceType === 'Document' && !mayGo(String(frameId), from, url))
-      return root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    const may =
+      resourceType === 'Document'
+        ? mayGo(String(frameId), from, url)
+        : from.origin === FILE_ORIGIN || !isFileAddress(url)
+    if (!may) return root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (!isPrivate(address)) return root.post('Fetch.continueRequest', { requestId })
     const passed = {
       ...headers,

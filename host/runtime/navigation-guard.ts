@@ -1,5 +1,5 @@
 import type { BrowserSession } from './browser/browser-pipe.ts'
-import { schemeOfHost } from './private-addresses.ts'
+import { FILE_ORIGIN, schemeOfHost } from './private-addresses.ts'
 import type { Initiator } from './types.ts'
 
 /**
@@ -10,7 +10,10 @@ export class NavigationGuard {
   /** The private origin at which a frame began. */
   private readonly homes = new Map<string, string>()
 
-  constructor(root: BrowserSession) {
+  constructor(
+    root: BrowserSession,
+    private readonly isLedToFile: (frame: string, url: string) => boolean,
+  ) {
     root.on('Target.targetDestroyed', ({ targetId }) => {
       // The target of an inner frame may go while the frame stays.
       if (!this.homes.get(String(targetId))?.startsWith('orvo-ext:')) this.homes.delete(String(targetId))
@@ -25,6 +28,9 @@ export class NavigationGuard {
     if (home?.startsWith('orvo-ext:') || origin.startsWith('orvo-ext:')) return false
     const target = to && `${to.scheme}://${to.authority}`
     if (home) return target === home
+    // As in any browser, no page of the web opens a file.
+    if (to?.scheme === 'file')
+      return origin === FILE_ORIGIN || (kind !== 'frame' && this.isLedToFile(frame, url))
     if (to?.scheme !== 'orvo-artifact' && to?.scheme !== 'orvo-ext') return !to || kind !== 'guest'
     // Ours begin in a frame of their own: neither a page of the web nor our window itself becomes one.
     if (kind === 'window') return false

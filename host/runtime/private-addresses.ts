@@ -16,6 +16,8 @@ export const isPrivate = ({ protocol, host }: URL) =>
 export function schemeOfHost(host: string): { scheme: Scheme; authority: string } | null {
   if (`https://${host}` === PLAIN_ORIGIN) return { scheme: 'app', authority: 'bundle' }
   if (host === 'orvo-asset.localhost') return { scheme: 'asset', authority: 'local' }
+  // Embedded pages can't load from the browser's own scheme for files.
+  if (host === 'orvo-file.localhost') return { scheme: 'file', authority: '' }
   const [, letter, name] = /^orvo-([ax])-([a-z0-9-]+)\.localhost$/.exec(host) ?? []
   if (!letter) return null
   return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name! }
@@ -23,6 +25,8 @@ export function schemeOfHost(host: string): { scheme: Scheme; authority: string 
 
 /** Where the browser finds what an address with one of our schemes names; any other stays as it is. */
 export function browserAddress(url: string): string {
+  const { protocol, host, href } = URL.canParse(url) ? new URL(url) : { protocol: '', host: '', href: url }
+  if (protocol === 'file:' && !host) return `https://orvo-file.localhost${href.slice('file://'.length)}`
   const [, scheme, name, rest] = /^orvo-(artifact|ext):\/\/([a-z0-9-]+)(.*)$/is.exec(url) ?? []
   return scheme ? `https://orvo-${scheme[0]!.toLowerCase()}-${name!.toLowerCase()}.localhost${rest}` : url
 }
@@ -50,6 +54,10 @@ export function schemeAddress(url: string, pageOrigin: string): string {
   const isOrigin = !url.replace('://', '').includes('/')
   return isOrigin ? origin : `${origin}${pathname}${search}`
 }
+
+/** What belongs to a page that is itself a file of the person's. */
+export const FILE_ORIGIN = 'file://'
+export const isFileAddress = (url: string): boolean => schemeOfHost(new URL(url).host)?.scheme === 'file'
 
 /** A content policy written with scheme names, as the browser has to read it for a page at `origin`. */
 export function browserPolicy(policy: string, origin: string): string {

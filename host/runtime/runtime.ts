@@ -94,7 +94,7 @@ async function start(
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
   async function findFirst(): Promise<Target> {
-    const guard = new NavigationGuard(root)
+    const guard = new NavigationGuard(root, (frame, url) => guests.isLedToFile(frame, url))
     await interceptPrivateAddresses(
       pipe,
       server,

@@ -3,7 +3,7 @@
 export type Off = () => void
 
 /** The private addresses that the application serves itself. */
-export type Scheme = 'app' | 'asset' | 'orvo-artifact' | 'orvo-ext'
+export type Scheme = 'app' | 'asset' | 'file' | 'orvo-artifact' | 'orvo-ext'
 /** Who asked for a file. `origin` is written with the scheme names above. */
 export interface Initiator {
   kind: 'window' | 'frame' | 'guest' | 'unknown'

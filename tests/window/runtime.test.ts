@@ -78,6 +78,7 @@ async function open(
         kind === 'window'
           ? new Response(`file ${new URL(url).pathname}`)
           : new Response(null, { status: 403 }),
+      file: () => html('A file'),
       'orvo-artifact': ({ url, headers }, from) =>
         url.endsWith('/headers')
           ? Response.json({
@@ -165,7 +166,12 @@ async function serveWeb(): Promise<string> {
   const server = createServer((request, response) => {
     requests.push(request.url!)
     response
-      .writeHead(200, { 'content-type': 'text/html', 'x-frame-options': 'DENY' })
+      .writeHead(200, {
+        'content-type': 'text/html',
+        'x-frame-options': 'DENY',
+        // As if it came from the internet.
+        ...(request.url === '/public' && { 'content-security-policy': 'treat-as-public-address' }),
+      })
       .end('<title>Web</title>Hi')
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
@@ -202,6 +208,11 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
     "fetch('https://orvo-asset.localhost/etc/passwd', { mode: 'no-cors' }).then(() => fetch('https://orvo-asset.localhost/etc/passwd')).then(a => a.text(), () => 'refused')",
   )
   expect(taken).toBe('refused')
+  const local = await serveWeb()
+  const ask = `fetch('${local}', { mode: 'no-cors' }).then(() => 'reached', () => 'refused')`
+  expect(await guest.evaluate(ask)).toBe('reached')
+  await guest.navigate(`${web}public`)
+  expect(await guest.evaluate(ask)).toBe('refused')
   await page.evaluate(() => document.querySelector('controlledframe')!.remove())
   await guest.destroyed
 })
@@ -229,6 +240,16 @@ test('no page leads its frame where it has no business', async () => {
     return from.state().url
   }
   expect(await leave(guest, `${ARTIFACT}/`)).toBe(web)
+  // A file is there for the person who asks for it, and for other files.
+  const file = 'https://orvo-file.localhost/home/report.html'
+  const read = `fetch('${file}', { mode: 'no-cors' }).then(() => 'reads', () => 'refused')`
+  expect(await leave(guest, file)).toBe(web)
+  expect(await guest.evaluate(read)).toBe('refused')
+  expect(await artifact.evaluate(read)).toBe('refused')
+  await guest.navigate('file:///home/report.html')
+  await expect.poll(() => guest.state()).toMatchObject({ url: 'file:///home/report.html', title: 'Test' })
+  await leave(guest, 'other.html')
+  await expect.poll(() => guest.state().url).toBe('file:///home/other.html')
   expect(await leave(artifact, ARTIFACT.replaceAll('1', '2'))).toBe(`${ARTIFACT}/`)
   expect(await leave(artifact, `${web}?secret`)).toBe(`${ARTIFACT}/`)
   await artifact.mouse('down', 5, 5)

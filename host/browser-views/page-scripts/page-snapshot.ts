@@ -1,5 +1,5 @@
 /** A page as text, with a short name for everything that can be used. Runs in the page: nothing from outside can be used in it. */
-export function pageSnapshot(refAttribute: string, maxChars: number): string {
+export function pageSnapshot(refAttribute: string, maxChars: number, address: string | null): string {
   const USABLE = [
     'a[href], button, input, textarea, select, summary, [contenteditable=""], [contenteditable="true"]',
     ...'button link checkbox radio switch tab menuitem option textbox combobox'
@@ -10,7 +10,7 @@ export function pageSnapshot(refAttribute: string, maxChars: number): string {
   const SKIPPED = /^(SCRIPT|STYLE|NOSCRIPT|TEMPLATE|SVG|IFRAME|HEAD)$/
   for (const element of document.querySelectorAll(`[${refAttribute}]`)) element.removeAttribute(refAttribute)
 
-  const lines = [`Page: ${document.title}`, `URL: ${location.href}`, '']
+  const lines = [`Page: ${document.title}`, `URL: ${address || location.href}`, '']
   let used = 0
   let refs = 0
   let isTruncated = false

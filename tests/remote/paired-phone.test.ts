@@ -1,0 +1,117 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { findBrowser } from '@system/browsers.ts'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+let app: OpenApp
+let browser: Browser | undefined
+afterEach(async () => {
+  await browser?.close()
+  await app.quit()
+  await removeFolder(app.folder)
+})
+const terminalText = (page: Page) =>
+  page.evaluate(() => (document.querySelector('.xterm-rows') as HTMLElement | null)?.innerText ?? '')
+
+test('a phone is paired, works beside the desktop as far as it may, comes back by itself, and is out when removed', async () => {
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project)
+  const scripts = { console: "PS1='> ' bash --norc" }
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shop', scripts }))
+  const agent = resolve('tests/support/scripted-agent.mjs')
+  app = await openApp({
+    folder,
+    env: {
+      ORVO_TEST_ADDRESS: '127.0.0.1',
+      ORVO_SCRIPTED_AGENT: agent,
+      ORVO_SCRIPTED_STEP_MS: '20',
+      SHELL: '/bin/bash',
+    },
+  })
+  const { page: desk } = app
+  await desk.setViewportSize({ width: 1280, height: 800 })
+  await desk.evaluate(async path => {
+    const bridge = window.sidecar!
+    const { projects } = (await bridge.invoke('add_project', { path })) as { projects: { id: string }[] }
+    await bridge.invoke('scan_project', { projectId: projects[0]!.id })
+    await bridge.invoke('save_settings', {
+      settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
+    })
+  }, project)
+  await desk.reload()
+
+  const settings = desk.getByRole('button', { name: 'Settings' }).first()
+  await settings.click()
+  await desk.getByRole('button', { name: 'Remote control' }).click()
+  await desk.getByRole('button', { name: 'Show code' }).click()
+  await desk.getByRole('button', { name: 'Copy link' }).click()
+  const readClipboard = () => desk.evaluate(() => window.sidecar!.clipboard.readText())
+  await expect.poll(readClipboard).toContain('#pair=')
+
+  browser = await chromium.launch({ executablePath: findBrowser().path })
+  const phone = await browser.newPage({
+    ignoreHTTPSErrors: true,
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  })
+  const errors: string[] = []
+  phone.on('pageerror', error => errors.push(error.message))
+  await phone.goto(await readClipboard())
+  const tab = (name: string) => phone.getByRole('button', { name, exact: true })
+  await tab('More').waitFor()
+  expect(phone.url()).not.toContain('pair')
+  expect(await tab('Agents').count()).toBe(0)
+  await desk.getByText('Phone connected', { exact: true }).waitFor()
+  await desk.keyboard.press('Escape')
+  for (const name of ['Run terminals', 'Use AI sessions', 'Approve AI permission requests'])
+    await desk.getByRole('checkbox', { name }).click()
+  await tab('Agents').waitFor()
+  await settings.click()
+
+  // An agent asks on the desktop, and the phone answers.
+  await desk.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await desk.getByRole('menuitem', { name: 'AI agent' }).click()
+  await desk.getByRole('textbox', { name: 'Prompt' }).click()
+  await desk.keyboard.type('edit notes.md\n')
+  await tab('Agents').tap()
+  await phone.getByRole('button', { name: /^Review/ }).tap()
+  await phone.getByRole('button', { name: /Allow/ }).first().tap()
+  await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
+
+  // Both type in one terminal, which keeps the width that it has on the desktop.
+  await desk.getByRole('tab', { name: 'Scripts' }).click()
+  await desk.getByRole('treeitem', { name: 'console' }).click()
+  await desk.getByRole('button', { name: 'Run script' }).first().click()
+  await expect.poll(() => terminalText(desk)).toMatch(/> \s*$/)
+  await desk.keyboard.type('echo desk $(tput cols)\r')
+  await expect.poll(() => terminalText(desk)).toMatch(/desk \d+/)
+  const [, columns] = /desk (\d+)/.exec(await terminalText(desk))!
+  await phone.reload()
+  await phone.getByText('I looked after').last().waitFor()
+  await phone.getByRole('button', { name: 'Back to tree' }).tap()
+  await tab('More').tap()
+  await tab('Scripts').tap()
+  await phone.getByRole('treeitem', { name: 'console' }).tap()
+  await phone.locator('[data-test=mobile-script-open-terminal]').tap()
+  await expect.poll(() => terminalText(phone)).toContain(`desk ${columns}`)
+  await phone.locator('.xterm').tap()
+  await phone.keyboard.type('echo phone $(tput cols)\r')
+  await expect.poll(() => terminalText(desk)).toContain(`phone ${columns}`)
+
+  process.kill(app.backendPid(), 'SIGKILL')
+  const ask = () =>
+    phone.evaluate(() => window.sidecar!.invoke('list_activity')).then(Array.isArray, () => false)
+  await expect.poll(ask).toBe(false)
+  await expect.poll(ask).toBe(true)
+
+  await settings.click()
+  await desk.getByRole('button', { name: /^Remove .* on / }).click()
+  await phone.getByText("This device isn't paired any more").waitFor()
+  expect(await phone.locator('.xterm').count()).toBe(0)
+  expect(errors).toEqual([])
+})
