@@ -18,7 +18,7 @@ export const MEGABYTE = (() => {
 })()
 
 /** Runs in the page: what the measurements there share. */
-function installProbe() {
+export function installProbe() {
   window.probe = {
     /** The end of the frame that is about to be drawn. */
     drawn: () => new Promise(done => requestAnimationFrame(() => setTimeout(done))),

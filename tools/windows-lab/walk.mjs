@@ -57,6 +57,9 @@ async function open() {
 async function quit() {
   const ended = new Promise(done => host.once('exit', done))
   await page.keyboard.press('Control+q')
+  // It asks while something runs.
+  const sure = page.getByRole('button', { name: 'End and close' })
+  await sure.click({ timeout: 10_000 }).catch(() => {})
   const code = await Promise.race([ended, pause(30_000).then(() => 'nothing')])
   if (code !== 0) throw new Error(`Quitting gave ${code}`)
 }
@@ -131,7 +134,7 @@ const steps = {
   async 'quitting saves what runs'() {
     await page.getByRole('treeitem', { name: 'serve' }).click()
     await page.keyboard.press('Control+Enter')
-    await shows('serve', '\nserving')
+    await until(async () => !(await isFree(PORT)), 'Nothing serves')
     await quit()
     await until(() => isFree(PORT), 'The port is taken', 5000)
     await open()

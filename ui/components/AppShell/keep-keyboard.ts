@@ -5,6 +5,9 @@ const INBOX = '[data-shortcut-scope="inbox"][tabindex]'
 const PLACES = `[data-shortcut-pane], [role="dialog"], ${INBOX}`
 /** Here a button need not belong to what the person works with. */
 const LOOSE = '.velmora-toast-overlay, .velmora-inbox-overlay'
+/** The list of messages keeps the keyboard when the last one goes with its button. */
+const isEmptyList = (target: EventTarget | null) =>
+  target instanceof Element && target.matches('.velmora-toast-overlay:not(:has(li))')
 const isThere = (place: Element | null) => !!place?.isConnected && place.checkVisibility()
 function findPlaceInUse(): HTMLElement | null {
   const inbox = document.querySelector<HTMLElement>(INBOX)
@@ -16,7 +19,7 @@ function findPlaceInUse(): HTMLElement | null {
  * or else in what the person works with. Until then nothing moves, so that Tab still goes on from there.
  */
 export function useKeepKeyboard(): void {
-  let lost: { holder: HTMLElement; place: HTMLElement | null; isLoose: boolean } | null = null
+  let lost: { holder: HTMLElement | null; place: HTMLElement | null; isLoose: boolean } | null = null
   useEventListener(document, 'focusin', () => (lost = null))
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
@@ -28,10 +31,13 @@ export function useKeepKeyboard(): void {
     window,
     'keydown',
     (event: KeyboardEvent) => {
-      if (!lost || !isPageLevelTarget(event.target) || event.key === 'Tab') return
+      if (event.key === 'Tab') return
+      if (isEmptyList(event.target)) lost = { holder: null, place: null, isLoose: true }
+      else if (!isPageLevelTarget(event.target)) return
+      if (!lost) return
       const { holder, isLoose } = lost
       // Who pressed beside everything wants the keyboard nowhere.
-      if (isThere(holder) && !holder.matches(':disabled')) return
+      if (holder && isThere(holder) && !holder.matches(':disabled')) return
       const place = isLoose ? findPlaceInUse() : lost.place
       if (!place || !isThere(place)) return
       place.focus({ preventScroll: true })

@@ -85,7 +85,6 @@ export class TerminalAttachClient {
   /** When something that was typed never got there, as the backend had just gone. */
   private lostAt = -Infinity
   private typed = ''
-  private flushScheduled = false
   private writing = false
   private resending = false
 
@@ -156,12 +155,8 @@ export class TerminalAttachClient {
       return
     }
     this.typed += text
-    if (this.flushScheduled) return
-    this.flushScheduled = true
-    queueMicrotask(() => {
-      this.flushScheduled = false
-      void this.flushInput()
-    })
+    // At once: what the page has yet to draw for a key would hold up its echo.
+    void this.flushInput()
   }
 
   /** What was typed and not sent yet, for the view that takes over. */

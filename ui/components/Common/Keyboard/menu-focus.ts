@@ -69,6 +69,8 @@ export function continueInExplorer(): void {
   // Panels that aren't shown keep their trees.
   const place = '[data-explorer-panel]:not([inert]) [role="treeitem"][tabindex="0"]'
   findPlace = () => document.querySelector<HTMLElement>(place)
+  // The tab that came to the front with it has asked before.
+  requestAtLeaving = useVelmora().state.paneFocusRequest
 }
 
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */

@@ -1,0 +1,303 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { newAutomation } from '@shared/automations/new-automation.ts'
+import type { LibraryArtifactSummary } from '@shared/library/artifact-records.ts'
+import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { BindingOf, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type SeededForge, seedForge } from '../forge/seeded-forge.ts'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+const axe = readFileSync(resolve('node_modules/axe-core/axe.min.js'), 'utf8')
+const THEMES = {
+  light: { colorScheme: 'light', forcedColors: 'none' },
+  dark: { colorScheme: 'dark', forcedColors: 'none' },
+  contrast: { colorScheme: 'light', forcedColors: 'active' },
+} as const
+const DIALOG = '[role="dialog"][data-state="open"]'
+let seeded: SeededForge
+let app: OpenApp
+let page: Page
+/** What is wrong, by the name of the view. */
+const faults: Record<string, string[]> = {}
+
+const invoke = <T>(command: string, payload?: unknown) =>
+  page.evaluate(([name, given]) => window.sidecar!.invoke(name, given), [
+    command,
+    payload,
+  ] as const) as Promise<T>
+const button = (name: string | RegExp) => page.getByRole('button', { name }).first()
+
+/** Looks in each theme at what is shown, or at the part that has changed. */
+async function look(view: string, part = 'body', themes = Object.keys(THEMES)): Promise<void> {
+  const found: string[] = []
+  for (const theme of themes as (keyof typeof THEMES)[]) {
+    await page.emulateMedia({ ...THEMES[theme], reducedMotion: 'reduce' })
+    if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe)
+    const violations = await page.evaluate(
+      async ([selector, isFirst]) => {
+        const known = window as unknown as { axe: typeof import('axe-core') }
+        // Colours change with a transition, however short.
+        await new Promise(done => setTimeout(done, 60))
+        const { violations } = await known.axe.run(selector, {
+          // From theme to theme only colours differ.
+          runOnly: isFirst ? ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'] : ['color-contrast'],
+          // A list says what is chosen as its value, and a row of a tree what stands beside its name as its description.
+          rules: { 'label-content-name-mismatch': { enabled: false } },
+          preload: false,
+        })
+        return violations.flatMap(({ id, nodes }) =>
+          nodes.map(({ any, html }) => `${id}: ${html.slice(0, 200)} ${any[0]?.message ?? ''}`),
+        )
+      },
+      [part, theme === 'light'] as const,
+    )
+    found.push(...violations.map(fault => `${theme}: ${fault}`))
+  }
+  if (found.length) faults[view] = found
+}
+async function choose(command: string): Promise<void> {
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).fill(command)
+  await page.getByRole('option', { name: command }).first().click()
+}
+
+beforeAll(async () => {
+  seeded = await seedForge()
+  const folder = makeTestFolder()
+  const shop = join(folder, 'home', 'code', 'shop')
+  mkdirSync(shop, { recursive: true })
+  execFileSync('git', ['init', '-q'], { cwd: shop })
+  const { bin, forge } = seeded
+  const env = {
+    PATH: `${bin}:${process.env.PATH}`,
+    ORVO_GITHUB_ADDRESS: forge.base,
+    ORVO_GITHUB_CLIENT_ID: 'stand-in',
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '5',
+  }
+  app = await openApp({ folder, env })
+  page = app.page
+  await page.setViewportSize({ width: 1500, height: 1100 })
+})
+afterAll(async () => {
+  await app.quit()
+  seeded.forge.close()
+  seeded.sample.remove()
+  await removeFolder(app.folder)
+})
+
+test('a new person is kept out of nothing', async () => {
+  await page.getByRole('tab', { name: 'Scripts' }).click()
+  await button('Resume setup').click()
+  const setup = page.getByRole('region', { name: 'Orvo setup' })
+  for (const step of ['Set up Orvo', 'Add 1 project', 'Continue', 'Finish', 'Open shop']) {
+    const next = setup.getByRole('button', { name: step })
+    await next.waitFor()
+    await look(`set-up: ${step}`)
+    await next.click()
+  }
+  await page.getByRole('status', { name: 'Getting started' }).waitFor()
+  await look('the first workspace')
+  expect(faults).toEqual({})
+})
+
+test('nothing in any view keeps people out, in light, dark and contrast themes', async () => {
+  writeFileSync(join(seeded.app, 'package.json'), '{ "scripts": { "dev": "echo ready; sleep 600" } }')
+  mkdirSync(join(seeded.app, 'docs'))
+  writeFileSync(join(seeded.app, 'docs', 'new.md'), 'new\n')
+  const added = await invoke<{ projects: { id: string }[] }>('add_project', { path: seeded.app })
+  const projectId = added.projects[0]!.id
+  const settings = await invoke<object>('get_settings')
+  const own = {
+    ...settings,
+    colorScheme: 'system',
+    defaultAiProvider: 'scripted',
+    diskSpaceUi: true,
+    // What is out of sight would draw itself anew in each theme, too.
+    inactiveTabCacheSize: 0,
+    diskSpaceRailButton: 'always',
+    extensionsEnabled: true,
+  }
+  await invoke('save_settings', { settings: own })
+  const draft = {
+    title: 'Pay by card',
+    body: 'Soon',
+    status: null,
+    size: null,
+    parentId: null,
+    attachments: [],
+  }
+  const { id: taskId } = await invoke<{ id: string }>('create_task', { projectId, draft })
+  const automation = newAutomation(projectId)
+  await invoke('add_automation', { automation })
+  await invoke('extensions_import', { path: resolve('tests/extensions/hello') })
+  const [hello] = await invoke<{ installationId: string }[]>('extensions_list')
+  const asked = await invoke<{ pendingId: string; review: { reviewDigest: string } }>(
+    'extensions_review',
+    hello,
+  )
+  await invoke('extensions_approve', { pendingId: asked.pendingId, reviewDigest: asked.review.reviewDigest })
+  const cwd = seeded.app
+  const files = [{ path: 'index.html', content: '<h1>Lists</h1>' }]
+  const prompts = {
+    made: `use artifact_create ${JSON.stringify({ title: 'Lists', files })}`,
+    asks: 'edit c.md line',
+  }
+  for (const [threadId, prompt] of Object.entries(prompts)) {
+    const spec = { agentId: 'scripted', label: 'New thread', threadId, cwd, projectRootPath: cwd }
+    await invoke('ensure_ai_session_view', { spec })
+    await invoke('send_ai_session_prompt', { threadId, request: { prompt } })
+  }
+  const artifacts = () =>
+    invoke<LibraryArtifactSummary[]>('list_library_artifacts', { scope: { kind: 'all' } })
+  await expect.poll(async () => (await artifacts()).length).toBe(1)
+
+  const place = { projectId, cwd, label: 'app' }
+  const pull = { ...place, repoFullName: 'acme/app', number: 1 }
+  const commitSha = execFileSync('git', ['rev-parse', 'HEAD'], { cwd, encoding: 'utf8' }).trim()
+  const ai = {
+    provider: 'scripted',
+    cwd,
+    label: 'New thread',
+    target: 'local',
+    projectRootPath: cwd,
+  } as const
+  /** Each kind of pane. */
+  const panes: { [K in PaneBindingKind]: BindingOf<K> } = {
+    script: { kind: 'script', scriptId: `${projectId}:node::dev` },
+    shell: { kind: 'shell', scope: 'project', groupId: null, ...place },
+    customScript: { kind: 'customScript', command: 'echo hello', cwd },
+    unresolvedBinding: { kind: 'unresolvedBinding', projectId, originalKind: 'script', hint: {} },
+    ai: { kind: 'ai', ...ai, threadId: 'asks' },
+    artifact: { kind: 'artifact', artifactId: (await artifacts())[0]!.id },
+    gitCommit: { kind: 'gitCommit', ...place },
+    gitCommitDiff: { kind: 'gitCommitDiff', ...place, commitSha },
+    gitCommitGraph: { kind: 'gitCommitGraph', ...place, branchMode: 'auto', branchRefs: [] },
+    gitRefDiff: {
+      kind: 'gitRefDiff',
+      ...place,
+      baseRef: 'main',
+      headRef: 'origin/feature',
+      mergeBase: true,
+      path: null,
+    },
+    gitFileHistory: { kind: 'gitFileHistory', ...place, path: 'app.txt' },
+    gitBlame: { kind: 'gitBlame', ...place, path: 'app.txt', rev: null },
+    gitWorktree: { kind: 'gitWorktree', projectId, projectRootPath: cwd, worktreePath: cwd, label: 'app' },
+    pullRequest: { kind: 'pullRequest', ...pull },
+    pullRequestDiff: { kind: 'pullRequestDiff', ...pull, path: null },
+    libraryContent: { kind: 'libraryContent', projectId, filter: { type: 'webPage' }, label: 'Library' },
+    taskBoard: { kind: 'taskBoard', projectId, label: 'Tasks' },
+    task: { kind: 'task', projectId, taskId, label: 'Pay by card' },
+    automation: { kind: 'automation', automationId: automation.id, projectId, label: automation.name },
+    browser: { kind: 'browser', browserId: 'b', url: 'about:blank' },
+    extension: { kind: 'extension', extensionId: 'hello', paneId: 'main', instanceId: 'i' },
+  }
+  const leaves: LayoutNode[] = [
+    null,
+    { kind: 'ai', ...ai, threadId: 'made' } as const,
+    { kind: 'task', projectId, taskId: null, draftId: 'd', label: 'New task' } as const,
+    ...Object.values(panes),
+  ].map(createBoundLeaf)
+  const dashboards = []
+  for (let at = 0; at < leaves.length; at += 6) {
+    const rows = [0, 2, 4]
+      .map(row => leaves.slice(at + row, at + row + 2))
+      .filter(({ length }) => length)
+      .map(row => row.reduce((first, second) => createSplitNode('horizontal', first, second)))
+    const root = rows.reduceRight((below, row) => createSplitNode('vertical', row, below))
+    dashboards.push({
+      id: `d${at}`,
+      name: `Panes from ${at}`,
+      icon: 'lucide:eye',
+      attachedProjectId: null,
+      root,
+    })
+  }
+  await invoke('save_dashboards', { dashboards })
+  await page.reload()
+  for (const { name } of dashboards) {
+    await choose(name)
+    await page.waitForTimeout(1500)
+    await look(name)
+  }
+
+  await page.getByRole('tab', { name: 'Workspace', exact: true }).click()
+  const panels = page.locator('[data-window-part="explorer"]').getByRole('tab')
+  for (const panel of await panels.all()) {
+    await panel.click()
+    await page.waitForTimeout(300)
+    await look(`explorer: ${await panel.getAttribute('aria-label')}`, '[data-window-part="explorer"]')
+  }
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).fill('new')
+  await page.getByRole('option').first().waitFor()
+  await look('palette', DIALOG)
+  await page.keyboard.press('Escape')
+  for (const command of [
+    'Add project…',
+    'Add script…',
+    'Apply template…',
+    'Capture annotated screenshot',
+    'Clone repository…',
+    'Kill process on port...',
+    'Open branch picker',
+    'Open overview map',
+  ]) {
+    await choose(command)
+    await page.locator(DIALOG).last().waitFor()
+    await look(command, DIALOG)
+    await page.keyboard.press('Escape')
+    await page.locator(DIALOG).waitFor({ state: 'detached' })
+  }
+  for (const name of [/^Inbox/, /^AI usage/, /^Disk space/, /^Orvo AI/, 'Hello']) {
+    await button(name).click()
+    await page.waitForTimeout(500)
+    await look(String(name))
+    await page.keyboard.press('Escape')
+  }
+
+  await page.keyboard.press('Control+,')
+  const pages = page.getByRole('dialog', { name: 'Settings' }).locator('nav button')
+  await pages.first().waitFor()
+  await look('settings', '[role="dialog"]')
+  for (const one of await pages.all()) {
+    await one.click()
+    // They are made of the same few rows.
+    await look(`settings: ${await one.textContent()}`, '[role="dialog"]', ['light'])
+  }
+  expect(faults).toEqual({})
+}, 400_000)
+
+test('nor on a phone', async () => {
+  const settings = await invoke<object>('get_settings')
+  await invoke('save_settings', { settings: { ...settings, mobilePreview: true } })
+  await page.reload()
+  // What a new person is told first lies over it.
+  await page.locator('nav[aria-label="Mobile navigation"]').waitFor()
+  await page.waitForTimeout(1000)
+  await look('phone: first look')
+  await page.keyboard.press('Escape')
+  const tabs = page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button')
+  await tabs.first().waitFor()
+  for (const tab of await tabs.all()) {
+    // While the mouse is a finger, the browser never answers a click.
+    await tab.dispatchEvent('click')
+    await page.waitForTimeout(300)
+    await look(`phone: ${await tab.textContent()}`)
+  }
+  for (const entry of await page.getByRole('navigation', { name: 'More' }).getByRole('button').all()) {
+    const name = await entry.textContent()
+    await entry.dispatchEvent('click')
+    await page.waitForTimeout(300)
+    await look(`phone: ${name}`, 'body', ['light'])
+    await page.evaluate(() => history.back())
+    await entry.waitFor()
+  }
+  expect(faults).toEqual({})
+})
