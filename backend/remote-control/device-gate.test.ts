@@ -110,14 +110,14 @@ test.each<Row>([
   [
     'puts no command of its own into a saved layout',
     'upsert_dashboard',
-    { root: { type: 'leaf', binding: command } },
+    { root: { kind: 'terminal', binding: command } },
     ['allowProjectManagement', 'allowScripts'],
     false,
   ],
   [
     'saves a layout of what there is',
     'upsert_dashboard',
-    { root: { type: 'leaf', binding: script } },
+    { root: { kind: 'terminal', binding: script } },
     ['allowProjectManagement'],
     true,
   ],
@@ -336,22 +336,31 @@ test('a device neither reads secrets nor gives itself rights', async () => {
   expect(read()).toEqual({ ...before, explorerSide: 'right' })
 })
 
-test('what a device reads of scripts and automations holds no secrets', () => {
+test('what a device reads of scripts and automations holds no secrets, and is not stored for them', async () => {
   const secret = 'hunter2hunter2'
   const scriptGroups = [{ scripts: [{ id: 's', command: `API_TOKEN=${secret} "run"` }] }]
   const project = { id: 'p', path: at('app'), scriptGroups, order: 1 }
   backend.database.documents.put('project', 'p', project)
   const automations = [{ note: secret }]
+  const own = { kind: 'customScript', command: 'run', cwd: '', env: { API_TOKEN: 'swordfish99' } }
+  const dashboards = [{ id: 'd', name: 'd', root: { kind: 'terminal', id: 'l', binding: own }, order: 1 }]
+  backend.database.documents.put('dashboard', 'd', dashboards[0])
   const read = () =>
-    gate.conceal({ data: { projects: [project], automations }, settings: {} }) as { data: unknown }
+    gate.conceal({ data: { projects: [project], dashboards, automations }, settings: {} }) as {
+      data: unknown
+    }
   allow()
   expect(JSON.stringify(read())).not.toContain(secret)
+  expect(JSON.stringify(read())).not.toContain('swordfish99')
   expect(read().data).toMatchObject({ projects: [{ id: 'p' }], automations: [{ note: '•••' }] })
   expect(JSON.stringify(gate.translate('scan:completed', { project } as never))).not.toContain(secret)
   allow('allowAutomationManagement')
   expect(read().data).toMatchObject({ automations })
-  allow('allowTerminals')
+  allow('allowTerminals', 'allowProjectManagement')
   expect(read().data).toMatchObject({ projects: [project] })
+  // Seen before the right was given.
+  const root = { kind: 'terminal', binding: { ...own, env: { API_TOKEN: '•••' } } }
+  await expect(gate.require('upsert_dashboard', { root })).rejects.toThrow('Load the page again')
 })
 
 test('a device that runs no commands reads none of those that run', () => {

@@ -110,7 +110,7 @@ export class DeviceGate {
     return await judge(payload)
   }
 
-  /** An answer as a device may read it. Who changes automations must see them whole, or would store the gaps. */
+  /** An answer as a device may read it. Who changes something must see it whole, or would store the gaps. */
   conceal(answer: unknown, name?: string): unknown {
     if (this.isGranted('allowTerminals')) return answer
     if (name === 'list_activity' || name === 'list_pane_statuses')
@@ -120,9 +120,11 @@ export class DeviceGate {
           // What is typed into a shell is nobody else's business either.
           .map(item => ({ ...item, command: undefined }))
       )
-    const parts = this.isGranted('allowAutomationManagement')
-      ? (['projects'] as const)
-      : (['projects', 'automations'] as const)
+    const parts = [
+      'projects' as const,
+      ...(this.isGranted('allowProjectManagement') ? [] : (['dashboards', 'templates'] as const)),
+      ...(this.isGranted('allowAutomationManagement') ? [] : (['automations'] as const)),
+    ]
     return hideInRecords(answer, parts, this.backend.database.documents)
   }
 

@@ -3,7 +3,7 @@ import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import { expressionIdentifiers, templateExpressions } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import type { Judges, Needed } from './judge.ts'
+import { type Judges, type Needed, requireWhole } from './judge.ts'
 import { letsGoOn } from './judge-ai.ts'
 
 /** Fields of steps by which something is started on this computer. */
@@ -68,6 +68,7 @@ export function createAutomationJudges(
     const changed = graph.nodes.filter(
       ({ data, type }) => !known.some(node => node.type === type && isDeepStrictEqual(node.data, data)),
     )
+    requireWhole(changed)
     const secrets = new Set(['env', ...listGlobals()])
     return ['allowAutomationManagement', ...changed.flatMap(node => neededFor(node, secrets))]
   }

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import type { Judges, Needed } from './judge.ts'
+import { type Judges, type Needed, requireWhole } from './judge.ts'
 
 function* listCommands(value: unknown): Generator<object> {
   if (Array.isArray(value)) for (const inner of value) yield* listCommands(inner)
@@ -15,8 +15,9 @@ export function createLayoutJudges(readLayouts: () => unknown) {
   function saving(layouts: unknown): Needed {
     const sent = [...listCommands(layouts)]
     const known = sent.length ? [...listCommands(readLayouts())] : []
-    const isNew = sent.some(command => !known.some(one => isDeepStrictEqual(one, command)))
-    return ['allowProjectManagement', ...(isNew ? (['allowTerminals'] as const) : [])]
+    const fresh = sent.filter(command => !known.some(one => isDeepStrictEqual(one, command)))
+    requireWhole(fresh)
+    return ['allowProjectManagement', ...(fresh.length ? (['allowTerminals'] as const) : [])]
   }
   return {
     upsert_dashboard: saving,

@@ -48,6 +48,8 @@ const resolveLinks = (path: string) => realpath(path).catch(() => null)
  */
 export class KnownPlaces {
   private readonly known = new Map<string, number>()
+  /** The projects and settings by which they are known. */
+  private rules: readonly unknown[] = []
 
   constructor(private readonly backend: Backend) {}
 
@@ -61,8 +63,15 @@ export class KnownPlaces {
   private async isKnown(path: string): Promise<boolean> {
     const real = isAbsolute(path) ? await resolveLinks(path) : null
     if (!real) return false
+    const { documents } = this.backend.database
+    const rules = [documents.list('project'), documents.get('settings', 'app')]
+    // What the person has closed is closed at once.
+    if (rules.some((rule, index) => rule !== this.rules[index])) {
+      this.known.clear()
+      this.rules = rules
+    }
     if ((this.known.get(real) ?? 0) > performance.now()) return true
-    const roots = listProjects(this.backend.database.documents).map(project => project.path)
+    const roots = listProjects(documents).map(project => project.path)
     const own = [...roots, join(this.backend.folder, 'ai-attachments')]
     const places = (await Promise.all(own.map(resolveLinks))).filter(place => place !== null)
     const isKnown =
