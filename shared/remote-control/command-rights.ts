@@ -352,7 +352,7 @@ export const COMMAND_RIGHTS = {
   sign_out_github: 'desktop',
   get_forge_capabilities: 'read',
   resolve_forge_repo: 'read',
-  list_forge_repositories: 'read',
+  list_forge_repositories: 'allowProjectManagement',
   list_pull_requests: 'read',
   get_pull_request: 'read',
   get_pull_request_timeline: 'read',
