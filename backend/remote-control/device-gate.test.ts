@@ -371,6 +371,20 @@ test('a device that runs no commands reads none of those that run', () => {
   expect(gate.translate('pane-status:changed', { status } as never)).toBeUndefined()
 })
 
+test('a device that may not use agents knows of threads, not of what is said there', () => {
+  const summary = { threadId: 't', title: 'Login', firstPrompt: 'said', snippet: 'said', pending: ['said'] }
+  const read = () =>
+    JSON.stringify([
+      gate.conceal([summary], 'list_ai_thread_summaries'),
+      gate.translate('ai-thread-summary:changed', { summary } as never),
+    ])
+  allow('allowTerminals')
+  expect(read()).toContain('Login')
+  expect(read()).not.toContain('said')
+  allow('allowAiSessions')
+  expect(read()).toContain('said')
+})
+
 test('a device hears only what it may see', () => {
   for (const { paneId, key } of states)
     backend.database.documents.put('terminal-pane', paneId, { paneId, key })

@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { CommandName, EventName, EventPayload } from '@shared/contract/index.ts'
 import {
   COMMAND_RIGHTS,
@@ -17,7 +18,7 @@ import type { Backend } from '../service.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, readPart } from '../workspace/app-data.ts'
-import { hideInRecords } from './hide-in-records.ts'
+import { hideInRecords, hideTalk } from './hide-in-records.ts'
 import type { Judges, Needed } from './judge.ts'
 import { createAiJudges } from './judge-ai.ts'
 import { createAutomationJudges } from './judge-automations.ts'
@@ -112,6 +113,8 @@ export class DeviceGate {
 
   /** An answer as a device may read it. Who changes something must see it whole, or would store the gaps. */
   conceal(answer: unknown, name?: string): unknown {
+    if (name === 'list_ai_thread_summaries' && !this.isGranted('allowAiSessions'))
+      return (answer as AiThreadSummary[]).map(hideTalk)
     if (this.isGranted('allowTerminals')) return answer
     if (name === 'list_activity' || name === 'list_pane_statuses')
       return (
@@ -138,6 +141,10 @@ export class DeviceGate {
       const { project } = payload as EventPayload<'scan:completed'>
       const { projects } = this.conceal({ projects: [project], automations: [] }) as AppDataChange
       return { project: projects[0] } as EventPayload<N>
+    }
+    if (event === 'ai-thread-summary:changed' && !this.isGranted('allowAiSessions')) {
+      const { summary } = payload as EventPayload<'ai-thread-summary:changed'>
+      return { summary: hideTalk(summary) } as EventPayload<N>
     }
     if (event !== 'settings:changed') return payload
     return hideFromDevices(payload as EventPayload<'settings:changed'>) as EventPayload<N>

@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { SecretFilter } from '../agents/hide-secrets.ts'
@@ -20,3 +21,16 @@ export function hideInRecords(answer: unknown, parts: readonly Part[], documents
   const given = parts.filter(part => answer[part])
   return { ...answer, ...Object.fromEntries(given.map(part => [part, clean(answer[part])])) }
 }
+
+/** A thread as lists name it, without what is said there. */
+export const hideTalk = (summary: AiThreadSummary): AiThreadSummary => ({
+  ...summary,
+  firstPrompt: null,
+  snippet: null,
+  headline: null,
+  error: null,
+  pending: [],
+  lastPendingInputResolution: null,
+  backgroundTop: [],
+  agentNotification: null,
+})

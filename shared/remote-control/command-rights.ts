@@ -102,7 +102,7 @@ export const COMMAND_RIGHTS = {
   normalize_generated_ai_title: 'read',
   set_ai_session_generated_title: 'allowAiSessions',
   list_ai_thread_summaries: 'read',
-  list_ai_session_history: 'read',
+  list_ai_session_history: 'allowAiSessions',
   set_ai_session_archived: 'allowAiSessions',
   set_ai_session_pinned: 'allowAiSessions',
   delete_ai_session_history_entry: 'allowAiSessions',
