@@ -30,6 +30,7 @@ import { KnownPlaces } from './known-places.ts'
 /** Their payload is only kept, or tells the backend what it said itself. */
 const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'resolve_ai_runtime_notification',
+  'respond_ai_client_tool',
   'save_settings',
   'save_ui_state',
 ])

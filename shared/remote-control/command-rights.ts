@@ -137,10 +137,10 @@ export const COMMAND_RIGHTS = {
   get_remote_web_url: 'read',
 
   // assistant
-  list_ai_client_tool_calls: 'desktop',
-  take_ai_client_tool_call: 'desktop',
-  ask_for_ai_client_tool_call: 'desktop',
-  respond_ai_client_tool: 'desktop',
+  list_ai_client_tool_calls: 'allowAppAiAssistant',
+  take_ai_client_tool_call: 'allowAppAiAssistant',
+  ask_for_ai_client_tool_call: 'allowAppAiAssistant',
+  respond_ai_client_tool: 'allowAppAiAssistant',
   describe_automation_storage_write: 'desktop',
   run_automation_storage_write: 'desktop',
 
