@@ -37,7 +37,12 @@ import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
-import { isEditableElement, isPageLevelTarget, resolveShortcutScopes } from './scope-resolution.ts'
+import {
+  isEditableElement,
+  isPageLevelTarget,
+  isTabOnControl,
+  resolveShortcutScopes,
+} from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 
@@ -116,6 +121,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     return event.code === steppingKey
   }
   if (!MODIFIERS.includes(event.key)) steppingKey = null
+  if (!inTerminal && isTabOnControl(event)) return false
   const cycler = useRecentSpacesCycler()
   if (event.key === 'Escape' && cycler.state.cycling) {
     cycler.cancel()

@@ -13,6 +13,11 @@ export function isEditableElement(target: EventTarget | null): boolean {
 export function isPageLevelTarget(target: EventTarget | null): boolean {
   return !(target instanceof Element) || target === document.body || target === document.documentElement
 }
+/** Whether the key is Tab on a button or its like: it leads on from there, with Shift back, whatever else it may mean. */
+export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  const isOnControl = target instanceof HTMLElement && target.tabIndex >= 0 && !isEditableElement(target)
+  return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
+}
 
 function isDialogBoundary(element: Element): boolean {
   const role = element.getAttribute('role')

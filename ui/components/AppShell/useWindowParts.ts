@@ -31,7 +31,9 @@ export function useWindowParts(): void {
 
   function enter({ part, selector }: { part: HTMLElement; selector: string }): boolean {
     const before = places.get(selector)
-    const isThere = before?.isConnected && part.contains(before) && before.checkVisibility()
+    // Another tab may have been chosen since.
+    const isLeft = before?.matches('[role="tab"][aria-selected="false"]')
+    const isThere = before?.isConnected && part.contains(before) && before.checkVisibility() && !isLeft
     const stops = isThere
       ? [before]
       : FIRST_STOPS.flatMap(selector => [...part.querySelectorAll<HTMLElement>(selector)])

@@ -1,7 +1,7 @@
 import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
-import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { isEditableElement, isTabOnControl } from '@/commands/shortcuts/scope-resolution.ts'
 
 export interface ComposerKeys {
   /** Before the editor sees the key. */
@@ -45,6 +45,7 @@ export function useComposerKeys(actions: {
 
   /** True when it acted. */
   function run(event: KeyboardEvent): boolean {
+    if (isTabOnControl(event)) return false
     if (!actions.isSuggesting()) {
       if (match(event, 'cycleAiMode')) return actions.cycleMode()
       // On a button Enter presses that.
