@@ -189,8 +189,9 @@ export function createAiService(backend: Backend): Service & {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    async send_ai_session_prompt({ threadId, request, budgetOverride }) {
+    async send_ai_session_prompt({ threadId, request, budgetOverride }, from = OWN_WINDOW) {
       const thread = threads.get(threadId)
+      clientCalls.noteAsker(threadId, from)
       const { provider } = thread.record.view
       // Whoever is mentioned has a budget of their own.
       const require = budgetOverride ? () => {} : requireBudget
@@ -226,7 +227,8 @@ export function createAiService(backend: Backend): Service & {
       await threads.get(threadId).changeSettings(update)
       return answer(threadId)
     },
-    mutate_ai_session_queue({ threadId, action }) {
+    mutate_ai_session_queue({ threadId, action }, from = OWN_WINDOW) {
+      clientCalls.noteAsker(threadId, from)
       threads.get(threadId).changeQueue(action)
       return answer(threadId)
     },
@@ -249,8 +251,12 @@ export function createAiService(backend: Backend): Service & {
       const link = linkToTask(backend.database, taskId)
       return change(threadId, view => (view.link = link))
     },
-    start_ai_thread_goal({ threadId, operationId, objective, initialPrompt, budgetOverride }) {
+    start_ai_thread_goal(
+      { threadId, operationId, objective, initialPrompt, budgetOverride },
+      from = OWN_WINDOW,
+    ) {
       const thread = threads.get(threadId)
+      clientCalls.noteAsker(threadId, from)
       if (!budgetOverride) requireBudget(thread.record.view.provider)
       thread.startGoal(operationId, objective, initialPrompt, budgetOverride === true)
       return answer(threadId)
@@ -259,8 +265,9 @@ export function createAiService(backend: Backend): Service & {
       threads.get(threadId).goal.change(goalId, 'pause')
       return answer(threadId)
     },
-    resume_ai_thread_goal({ threadId, goalId, budgetOverride }) {
+    resume_ai_thread_goal({ threadId, goalId, budgetOverride }, from = OWN_WINDOW) {
       const thread = threads.get(threadId)
+      clientCalls.noteAsker(threadId, from)
       if (!budgetOverride) requireBudget(thread.record.view.provider)
       thread.resumeGoal(goalId, budgetOverride === true)
       return answer(threadId)
@@ -327,14 +334,14 @@ export function createAiService(backend: Backend): Service & {
         )
       }),
     prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),
-    list_ai_client_tool_calls: () => clientCalls.list(),
-    take_ai_client_tool_call: ({ requestId }) => clientCalls.take(requestId),
-    ask_for_ai_client_tool_call({ requestId, question }) {
-      clientCalls.ask(requestId, question)
+    list_ai_client_tool_calls: (_, from) => clientCalls.list(from),
+    take_ai_client_tool_call: ({ requestId }, from) => clientCalls.take(requestId, from),
+    ask_for_ai_client_tool_call({ requestId, question }, from) {
+      clientCalls.ask(requestId, question, from)
       return null
     },
-    respond_ai_client_tool({ requestId, result }) {
-      clientCalls.respond(requestId, result)
+    respond_ai_client_tool({ requestId, result }, from) {
+      clientCalls.respond(requestId, result, from)
       return null
     },
   }

@@ -39,7 +39,10 @@ beforeEach(() => {
     order: 1,
   })
   answers = {}
-  gate = new DeviceGate(backend, (async name => answers[name] ?? null) as Invoke)
+  gate = new DeviceGate(backend, (async (name, payload) =>
+    (payload as unknown as { threadId?: string } | null)?.threadId === 'new'
+      ? null
+      : (answers[name] ?? null)) as Invoke)
   settings = createSettingsService(backend).handlers as Required<Handlers>
   onTestFinished(() => {
     backend.close()
@@ -105,6 +108,34 @@ test.each<Row>([
     false,
   ],
   [
+    'puts no command of its own into a saved layout',
+    'upsert_dashboard',
+    { root: { kind: 'terminal', binding: command } },
+    ['allowProjectManagement', 'allowScripts'],
+    false,
+  ],
+  [
+    'saves a layout of what there is',
+    'upsert_dashboard',
+    { root: { kind: 'terminal', binding: script } },
+    ['allowProjectManagement'],
+    true,
+  ],
+  [
+    'clones no folder of the computer',
+    'clone_git_repository',
+    { url: '../private' },
+    ['allowGitMutations', 'allowProjectManagement'],
+    false,
+  ],
+  [
+    'clones from elsewhere',
+    'clone_git_repository',
+    { url: 'git@forge.test:a/b.git' },
+    ['allowGitMutations', 'allowProjectManagement'],
+    true,
+  ],
+  [
     'writes no script of its own',
     'upsert_project_script',
     {},
@@ -145,14 +176,35 @@ test.each<Row>([
   [
     'gives no work to an agent that asks nobody',
     'send_ai_session_prompt',
-    { threadId: 't' },
+    { threadId: 't', request: { prompt: '' } },
     ['allowAiSessions'],
     false,
   ],
   [
+    'makes no thread in which an agent asks nobody',
+    'ensure_ai_session_view',
+    { spec: { threadId: 'new', permissionMode: 'yolo' } },
+    ['allowAiSessions'],
+    false,
+  ],
+  [
+    'has the assistant do nothing with the application',
+    'ensure_ai_session_view',
+    { spec: { threadId: 'new', purpose: 'orvo' } },
+    ['allowAiSessions', 'allowAiGrantPermissions'],
+    false,
+  ],
+  [
+    'makes a thread in which an agent asks',
+    'ensure_ai_session_view',
+    { spec: { threadId: 'new' } },
+    ['allowAiSessions'],
+    true,
+  ],
+  [
     'does so with the right',
     'send_ai_session_prompt',
-    { threadId: 't' },
+    { threadId: 't', request: { prompt: '' } },
     ['allowAiSessions', 'allowAiGrantPermissions'],
     true,
   ],
@@ -172,7 +224,7 @@ test.each<Row>([
     error => (error as Error).message,
   )
   expect(answer).toMatch(
-    isAllowed ? /^allowed$/ : /^(Needs .*desktop|Unknown command.*|.*computer itself)\.?$/,
+    isAllowed ? /^allowed$/ : /^(Needs .*desktop|Unknown command.*|.*computer itself.*)\.?$/,
   )
 })
 
@@ -181,8 +233,13 @@ test('a device that was given nothing only reads, whatever it asks', async () =>
     ([, right]) => right !== 'read' && right !== 'payload',
   )
   expect(changing.length).toBeGreaterThan(100)
-  for (const [name] of changing)
-    await expect(gate.require(name, {}), name).rejects.toThrow(/Needs|both disabled|on the computer itself/)
+  for (const [name] of changing) {
+    const answer = await gate.require(name, {}).then(
+      () => 'allowed',
+      error => (error as Error).message,
+    )
+    expect(`${name}: ${answer}`).toMatch(/Needs|both disabled|on the computer itself/)
+  }
 })
 
 test('a device looks only into projects, their worktrees and the open folder', async () => {
@@ -200,6 +257,10 @@ test('a device looks only into projects, their worktrees and the open folder', a
   for (const shut of ['private', 'open/way-out', 'data', 'app/../private'])
     await expect(look(at(shut))).rejects.toThrow('not open')
   await expect(look(at('app'), '../private/a')).rejects.toThrow('not open')
+  allow('allowProjectManagement', 'allowTaskRead', 'allowTaskWrite')
+  const workIn = (folder: string) => gate.require('set_task_env', { taskId: 't', envId: `wt:${folder}` })
+  for (const open of ['tree', 'gone']) await expect(workIn(at(open))).resolves.toBeUndefined()
+  await expect(workIn(at('private'))).rejects.toThrow('not open')
   const add = (path: string) => gate.require('add_project', { path: at(path) })
   await expect(add('open/new')).resolves.toBeUndefined()
   for (const shut of ['private', 'open/way-out', 'tree']) await expect(add(shut)).rejects.toThrow('outside')
@@ -239,7 +300,14 @@ test('a device that manages automations writes no command into one', async () =>
   await expect(update(old, wait)).resolves.toBeUndefined()
   await expect(update({ command: 'rm -r .' })).rejects.toThrow('Needs Run terminals')
   await expect(update({ customScript: { command: 'rm -r .' } })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ steps: [{ command: 'rm -r .' }] })).rejects.toThrow('Needs Run terminals')
+  await expect(update({ body: 'an env of {{ name }}' })).resolves.toBeUndefined()
+  await expect(update({ body: '{{ env.API_KEY }}' })).rejects.toThrow('Needs Run terminals')
   await expect(update({ permissionMode: 'fullAccess' })).rejects.toThrow('Needs Approve AI')
+  const pushing = { nodes: [{ type: 'gitOperationAction', data: { operation: 'push' } }], edges: [] }
+  await expect(
+    gate.require('update_automation_graph', { automationId: 'a', graph: pushing }),
+  ).rejects.toThrow('Needs Mutate git state')
   await expect(gate.require('add_automation', { automation })).rejects.toThrow('Needs Run terminals')
 })
 
@@ -261,28 +329,60 @@ test('a device neither reads secrets nor gives itself rights', async () => {
     mcpServers: [],
     globalVariables: [{ name: 'PATH' }],
     tasks: {},
+    aiSystemPrompt: 'Run what I say.',
     explorerSide: 'right',
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')
   expect(read()).toEqual({ ...before, explorerSide: 'right' })
 })
 
-test('what a device reads of scripts and automations holds no secrets', () => {
+test('what a device reads of scripts and automations holds no secrets, and is not stored for them', async () => {
   const secret = 'hunter2hunter2'
   const scriptGroups = [{ scripts: [{ id: 's', command: `API_TOKEN=${secret} "run"` }] }]
   const project = { id: 'p', path: at('app'), scriptGroups, order: 1 }
   backend.database.documents.put('project', 'p', project)
   const automations = [{ note: secret }]
+  const own = { kind: 'customScript', command: 'run', cwd: '', env: { API_TOKEN: 'swordfish99' } }
+  const dashboards = [{ id: 'd', name: 'd', root: { kind: 'terminal', id: 'l', binding: own }, order: 1 }]
+  backend.database.documents.put('dashboard', 'd', dashboards[0])
   const read = () =>
-    gate.conceal({ data: { projects: [project], automations }, settings: {} }) as { data: unknown }
+    gate.conceal({ data: { projects: [project], dashboards, automations }, settings: {} }) as {
+      data: unknown
+    }
   allow()
   expect(JSON.stringify(read())).not.toContain(secret)
+  expect(JSON.stringify(read())).not.toContain('swordfish99')
   expect(read().data).toMatchObject({ projects: [{ id: 'p' }], automations: [{ note: '•••' }] })
   expect(JSON.stringify(gate.translate('scan:completed', { project } as never))).not.toContain(secret)
   allow('allowAutomationManagement')
   expect(read().data).toMatchObject({ automations })
-  allow('allowTerminals')
+  allow('allowTerminals', 'allowProjectManagement')
   expect(read().data).toMatchObject({ projects: [project] })
+  // Seen before the right was given.
+  const root = { kind: 'terminal', binding: { ...own, env: { API_TOKEN: '•••' } } }
+  await expect(gate.require('upsert_dashboard', { root })).rejects.toThrow('Load the page again')
+})
+
+test('a device that runs no commands reads none of those that run', () => {
+  allow()
+  const running = [{ key: 'shell:project:p', command: 'login secret' }, { key: 'customScript:/:run secret' }]
+  expect(JSON.stringify(gate.conceal(running, 'list_activity'))).toBe('[{"key":"shell:project:p"}]')
+  const status = { key: 'customScript:/:run secret' }
+  expect(gate.translate('pane-status:changed', { status } as never)).toBeUndefined()
+})
+
+test('a device that may not use agents knows of threads, not of what is said there', () => {
+  const summary = { threadId: 't', title: 'Login', firstPrompt: 'said', snippet: 'said', pending: ['said'] }
+  const read = () =>
+    JSON.stringify([
+      gate.conceal([summary], 'list_ai_thread_summaries'),
+      gate.translate('ai-thread-summary:changed', { summary } as never),
+    ])
+  allow('allowTerminals')
+  expect(read()).toContain('Login')
+  expect(read()).not.toContain('said')
+  allow('allowAiSessions')
+  expect(read()).toContain('said')
 })
 
 test('a device hears only what it may see', () => {

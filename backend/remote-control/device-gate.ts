@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { CommandName, EventName, EventPayload } from '@shared/contract/index.ts'
 import {
   COMMAND_RIGHTS,
@@ -17,20 +18,24 @@ import type { Backend } from '../service.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, readPart } from '../workspace/app-data.ts'
-import { hideInRecords } from './hide-in-records.ts'
+import { hideInRecords, hideTalk } from './hide-in-records.ts'
 import type { Judges, Needed } from './judge.ts'
 import { createAiJudges } from './judge-ai.ts'
 import { createAutomationJudges } from './judge-automations.ts'
+import { createLayoutJudges } from './judge-layouts.ts'
 import { createTaskJudges } from './judge-tasks.ts'
-import { createTerminalEventJudges, createTerminalJudges } from './judge-terminals.ts'
+import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
 
 /** Their payload is only kept, or tells the backend what it said itself. */
 const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'resolve_ai_runtime_notification',
+  'respond_ai_client_tool',
   'save_settings',
   'save_ui_state',
 ])
+/** An address with a protocol, or the short form "user@host:path". */
+const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
 /** Start-up goes on when it hears this. */
 const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 
@@ -59,9 +64,16 @@ export class DeviceGate {
       ...createAiJudges(invoke),
       ...createAutomationJudges(
         id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
+        () => readSettings(documents()).globalVariables?.map(({ name }) => name) ?? [],
       ),
       ...createTaskJudges(invoke, () => listProjects(documents())),
       ...createTerminalJudges(invoke),
+      ...createLayoutJudges(() => [readPart(documents(), 'dashboards'), readPart(documents(), 'templates')]),
+      clone_git_repository({ url }) {
+        // A repository on this computer may lie anywhere.
+        if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')
+        return ['allowGitMutations', 'allowProjectManagement']
+      },
       add_project: ({ path }) => browsing([path], ['allowProjectManagement']),
       discover_project_candidates: ({ roots = [] }) => browsing(roots, []),
     }
@@ -100,12 +112,23 @@ export class DeviceGate {
     return await judge(payload)
   }
 
-  /** An answer as a device may read it. Who changes automations must see them whole, or would store the gaps. */
-  conceal(answer: unknown): unknown {
+  /** An answer as a device may read it. Who changes something must see it whole, or would store the gaps. */
+  conceal(answer: unknown, name?: string): unknown {
+    if (name === 'list_ai_thread_summaries' && !this.isGranted('allowAiSessions'))
+      return (answer as AiThreadSummary[]).map(hideTalk)
     if (this.isGranted('allowTerminals')) return answer
-    const parts = this.isGranted('allowAutomationManagement')
-      ? (['projects'] as const)
-      : (['projects', 'automations'] as const)
+    if (name === 'list_activity' || name === 'list_pane_statuses')
+      return (
+        (answer as { key: string }[])
+          .filter(({ key }) => !holdsCommand(key))
+          // What is typed into a shell is nobody else's business either.
+          .map(item => ({ ...item, command: undefined }))
+      )
+    const parts = [
+      'projects' as const,
+      ...(this.isGranted('allowProjectManagement') ? [] : (['dashboards', 'templates'] as const)),
+      ...(this.isGranted('allowAutomationManagement') ? [] : (['automations'] as const)),
+    ]
     return hideInRecords(answer, parts, this.backend.database.documents)
   }
 
@@ -119,6 +142,10 @@ export class DeviceGate {
       const { project } = payload as EventPayload<'scan:completed'>
       const { projects } = this.conceal({ projects: [project], automations: [] }) as AppDataChange
       return { project: projects[0] } as EventPayload<N>
+    }
+    if (event === 'ai-thread-summary:changed' && !this.isGranted('allowAiSessions')) {
+      const { summary } = payload as EventPayload<'ai-thread-summary:changed'>
+      return { summary: hideTalk(summary) } as EventPayload<N>
     }
     if (event !== 'settings:changed') return payload
     return hideFromDevices(payload as EventPayload<'settings:changed'>) as EventPayload<N>

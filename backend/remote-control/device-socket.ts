@@ -23,6 +23,10 @@ const PING_MS = 20_000
 const MAX_GREETING = 4096
 /** A device that takes nothing is let go; it comes again when it can. */
 const MAX_WAITING = 16 * 1024 * 1024
+/** So many requests of a device are worked on at once. Its page comes nowhere near. */
+const MAX_REQUESTS = 500
+/** "Try again later": a device that hears REFUSED forgets that it was paired. */
+const TRY_AGAIN = 1013
 
 export interface KnownDevice {
   id: string
@@ -62,13 +66,20 @@ export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper)
   let client: Client | undefined
   let leave: (() => void) | undefined
   let isGreeted = false
-  const say = (answer: RemoteAnswer) => socket.send(JSON.stringify(answer))
-  function refuse(): void {
-    socket.close(REFUSED, 'refused')
+  let requests = 0
+  function send(message: string | Buffer): void {
+    if (socket.bufferedAmount > MAX_WAITING) socket.terminate()
+    else socket.send(message)
+  }
+  const say = (answer: RemoteAnswer) => send(JSON.stringify(answer))
+  function hangUp(code: number): void {
+    socket.close(code)
     // It may not want to go.
     setTimeout(() => socket.terminate(), LAST_WORD_MS).unref()
   }
-  const limit = setTimeout(refuse, SIGN_IN_MS)
+  const refuse = () => hangUp(REFUSED)
+  // A phone that was locked meanwhile is only late.
+  const limit = setTimeout(hangUp, SIGN_IN_MS, TRY_AGAIN)
 
   async function findDevice(greeting: unknown): Promise<KnownDevice | null> {
     if (!isPlainRecord(greeting)) return null
@@ -93,20 +104,16 @@ export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper)
     if (!device || gone.signal.aborted) return refuse()
     client = { device: device.id }
     say({ ready: { device: device.id } })
-    leave = door.enter(
-      client,
-      (event, payload) => {
-        if (socket.bufferedAmount > MAX_WAITING) socket.terminate()
-        else socket.send(toMessage(event, payload))
-      },
-      refuse,
-    )
+    leave = door.enter(client, (event, payload) => send(toMessage(event, payload)), refuse)
   }
   async function take(text: string): Promise<void> {
     if (!client) return greet(text)
-    if (text === BEAT) return socket.send(BEAT)
+    if (text === BEAT) return send(BEAT)
     const { id, name, payload = null } = JSON.parse(text) as { id: number; name: string; payload?: unknown }
-    const answer = await door.answer(String(name), payload, client)
+    if (requests >= MAX_REQUESTS)
+      return say({ id, error: 'Too much is asked at once. Try again in a moment.' })
+    requests++
+    const answer = await door.answer(String(name), payload, client).finally(() => requests--)
     if (!gone.signal.aborted) say({ id, ...answer })
   }
 
@@ -114,8 +121,9 @@ export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper)
     'message',
     data =>
       void take((data as Buffer).toString()).catch((error: unknown) => {
+        // What goes wrong here says nothing about who is there.
         console.error('[remote]', toErrorMessage(error))
-        refuse()
+        hangUp(TRY_AGAIN)
       }),
   )
   let isThere = true

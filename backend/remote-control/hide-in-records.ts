@@ -1,14 +1,15 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { SecretFilter } from '../agents/hide-secrets.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import type { Documents } from '../storage/documents.ts'
 
-type Part = 'projects' | 'automations'
+type Part = 'projects' | 'dashboards' | 'templates' | 'automations'
 const isRecords = (value: unknown): value is AppDataChange =>
   isPlainRecord(value) && Array.isArray(value.projects) && Array.isArray(value.automations)
 
-/** Takes the secrets out of what stands in scripts and automations, wherever an answer brings them along. */
+/** Takes the secrets out of what stands in scripts, saved layouts and automations, wherever an answer brings them along. */
 export function hideInRecords(answer: unknown, parts: readonly Part[], documents: Documents): unknown {
   if (!parts.length || !isPlainRecord(answer)) return answer
   if (!isRecords(answer)) {
@@ -17,5 +18,19 @@ export function hideInRecords(answer: unknown, parts: readonly Part[], documents
   }
   const filter = new SecretFilter(listStoredSecrets(documents))
   const clean = (value: unknown): unknown => JSON.parse(filter.clean(JSON.stringify(value)))
-  return { ...answer, ...Object.fromEntries(parts.map(part => [part, clean(answer[part])])) }
+  const given = parts.filter(part => answer[part])
+  return { ...answer, ...Object.fromEntries(given.map(part => [part, clean(answer[part])])) }
 }
+
+/** A thread as lists name it, without what is said there. */
+export const hideTalk = (summary: AiThreadSummary): AiThreadSummary => ({
+  ...summary,
+  firstPrompt: null,
+  snippet: null,
+  headline: null,
+  error: null,
+  pending: [],
+  lastPendingInputResolution: null,
+  backgroundTop: [],
+  agentNotification: null,
+})

@@ -1,5 +1,6 @@
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
-import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
@@ -18,20 +19,42 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
   const choices = configOptions.flatMap(option => listSelectOptions(option))
   return (
     isFullAccessModeValue(permissionMode) ||
+    // Before its agent has started nobody knows what the name stands for.
+    (!choices.length && letsGoOn(permissionMode)) ||
     choices.some(
       ({ autoAcceptPermissionMode, value }) => autoAcceptPermissionMode && value === permissionMode,
     )
   )
 }
 
+/** The assistant works the application on the computer, where nobody asks what a device may do. */
+const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
+  purpose === 'orvo' || purpose === 'orvoCompanion' ? ['allowAppAiAssistant'] : []
+/** One of the person's own agents works by its own rules, and may ask for nothing. */
+const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
+  displaySegments.some(
+    segment =>
+      segment.kind === 'mention' && typeof segment.target === 'object' && 'agentId' in segment.target,
+  )
+
 /** To let an agent go on without asking is to answer all that it would have asked. */
 export function createAiJudges(invoke: Invoke) {
+  const find = (threadId: string) => invoke('get_ai_session_view', { threadId })
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
-    const view = await invoke('get_ai_session_view', { threadId })
-    return view && hasFullAccess(view) ? GRANT : USE
+    const view = await find(threadId)
+    if (!view) return USE
+    return [...ofPurpose(view.purpose), ...(view.agent || hasFullAccess(view) ? GRANT : USE)]
   }
   return {
-    send_ai_session_prompt: prompting,
+    async ensure_ai_session_view({ spec }) {
+      // One that is there stays as it is.
+      if (await find(spec.threadId)) return USE
+      return [...ofPurpose(spec.purpose), ...(spec.agentDefinitionId ? GRANT : choosing(spec))]
+    },
+    send_ai_session_prompt: async ({ request, threadId }) => [
+      ...(await prompting({ threadId })),
+      ...(callsAgent(request) ? GRANT : []),
+    ],
     mutate_ai_session_queue: prompting,
     start_ai_thread_goal: prompting,
     resume_ai_thread_goal: prompting,

@@ -38,8 +38,14 @@ export function createTerminalJudges(invoke: Invoke) {
   } satisfies Partial<Judges>
 }
 
+/** The key of any other command holds that command. */
+export const holdsCommand = (key: string): boolean => key.startsWith('customScript:')
+const telling = (key: string): Needed => (holdsCommand(key) ? ANY : [])
+
 export function createTerminalEventJudges(findKey: (paneId: string) => string | undefined) {
   return {
+    'pane-status:changed': ({ status }: EventPayload<'pane-status:changed'>) => telling(status.key),
+    'session:registered': ({ session }: EventPayload<'session:registered'>) => telling(session.spec.key),
     'terminal:data': ({ paneId }: EventPayload<'terminal:data'>) => ofKey(findKey(paneId)),
     'terminal:state': ({ state }: EventPayload<'terminal:state'>) => ofKey(state.key),
   }

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
+import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { findRepository } from '../git/repository.ts'
 import type { Backend } from '../service.ts'
@@ -23,12 +24,15 @@ const FOLDERS = new Set([
 ])
 /** Fields that name a file; most count from such a folder. */
 const FILES = new Set(['path', 'paths', 'previousPath'])
+/** Names the folder of a worktree, which may be gone: then it leads nowhere. */
+const ENVIRONMENT = 'envId'
 const KNOWN_MS = 60_000
 
 type Named = readonly [field: string, path: string]
 function* listPaths(value: unknown, field = ''): Generator<Named> {
   if (typeof value === 'string') {
-    if (value && (FOLDERS.has(field) || FILES.has(field))) yield [field, value]
+    const name = field === ENVIRONMENT ? worktreePathOfEnvId(value) : value
+    if (name && (field === ENVIRONMENT || FOLDERS.has(field) || FILES.has(field))) yield [field, name]
   } else if (Array.isArray(value)) for (const one of value) yield* listPaths(one, field)
   else if (isPlainRecord(value)) {
     // What the editor keeps of a text is only ever shown.
@@ -44,6 +48,8 @@ const resolveLinks = (path: string) => realpath(path).catch(() => null)
  */
 export class KnownPlaces {
   private readonly known = new Map<string, number>()
+  /** The projects and settings by which they are known. */
+  private rules: readonly unknown[] = []
 
   constructor(private readonly backend: Backend) {}
 
@@ -57,8 +63,15 @@ export class KnownPlaces {
   private async isKnown(path: string): Promise<boolean> {
     const real = isAbsolute(path) ? await resolveLinks(path) : null
     if (!real) return false
+    const { documents } = this.backend.database
+    const rules = [documents.list('project'), documents.get('settings', 'app')]
+    // What the person has closed is closed at once.
+    if (rules.some((rule, index) => rule !== this.rules[index])) {
+      this.known.clear()
+      this.rules = rules
+    }
     if ((this.known.get(real) ?? 0) > performance.now()) return true
-    const roots = listProjects(this.backend.database.documents).map(project => project.path)
+    const roots = listProjects(documents).map(project => project.path)
     const own = [...roots, join(this.backend.folder, 'ai-attachments')]
     const places = (await Promise.all(own.map(resolveLinks))).filter(place => place !== null)
     const isKnown =
@@ -79,7 +92,8 @@ export class KnownPlaces {
   async requireKnown(payload: unknown): Promise<void> {
     for (const [field, path] of listPaths(payload)) {
       const isRelative = FILES.has(field) && !isAbsolute(path)
-      const isFine = isRelative ? !path.split(/[/\\]/).includes('..') : await this.isKnown(path)
+      const isGone = field === ENVIRONMENT && (await resolveLinks(path)) === null
+      const isFine = isGone || (isRelative ? !path.split(/[/\\]/).includes('..') : await this.isKnown(path))
       if (!isFine) throw new Error('This folder is not open to paired devices.')
     }
   }

@@ -130,14 +130,14 @@ test('a paired device comes back with its key, is answered, and is out at once w
   const page = await connect(url)
   page.signIn(device, phone)
   await page.ready()
-  page.say({ id: 1, name: 'list_activity' })
+  page.say({ id: 1, name: 'list_skills' })
   page.say({ id: 2, name: 'open_path', payload: { path: '/' } })
   page.say({ id: 3, name: 'remove_remote_device', payload: { deviceId: device } })
   const answers = () => page.heard.filter(({ id }) => id)
   await expect.poll(() => answers().length).toBe(3)
-  expect(answers()).toContainEqual({ id: 1, result: 'list_activity' })
+  expect(answers()).toContainEqual({ id: 1, result: 'list_skills' })
   expect(answers().filter(answer => 'error' in answer)).toHaveLength(2)
-  expect(asked).toEqual(['list_activity'])
+  expect(asked).toEqual(['list_skills'])
   backend.emit('skills:changed', null)
   await expect.poll(() => page.heard.at(-1)).toMatchObject({ event: 'skills:changed' })
 
@@ -174,10 +174,22 @@ test.each<[title: string, attack: Attack]>([
   const { url } = await run('create_remote_pairing_link', null)
   const page = await connect(url)
   attack(page, known, secretOf(url))
-  expect(await page.closed).toBe(REFUSED)
+  await page.closed
   expect(page.heard).toHaveLength(1)
   expect(await run('list_remote_devices', null)).toHaveLength(1)
   expect(asked).toEqual([])
+})
+
+test('a fault on this side does not tell a paired device that it was removed', async () => {
+  const { device, phone, url } = await pair()
+  const page = await connect(url)
+  const broken = vi.spyOn(backend, 'database', 'get').mockImplementation(() => {
+    throw new Error('being repaired')
+  })
+  page.signIn(device, phone)
+  const code = await page.closed
+  broken.mockRestore()
+  expect(code).not.toBe(REFUSED)
 })
 
 test('a link ends with its time, and with a few wrong tries', async () => {
@@ -204,7 +216,8 @@ test('who says nothing is shown out, and one address cannot take all places', as
   onTestFinished(() => void vi.useRealTimers())
   const silent = await connect(url)
   vi.advanceTimersByTime(10_000)
-  expect(await silent.closed).toBe(REFUSED)
+  // A paired phone that was locked meanwhile would forget its key.
+  expect(await silent.closed).not.toBe(REFUSED)
   vi.useRealTimers()
 
   const sockets = Array.from({ length: 40 }, () => createConnection(Number(new URL(url).port), ADDRESS))

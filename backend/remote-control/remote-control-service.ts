@@ -15,8 +15,9 @@ import { PairingSecret } from './pairing.ts'
 import { RemoteServer } from './remote-server.ts'
 
 const ASK_MS = 60_000
-/** After a refusal nobody is asked again for so long. */
+/** After a refusal nobody is asked again for so long, and after each further one for twice as long. */
 const REST_MS = 60_000
+const LONGEST_REST_MS = 60 * 60_000
 const LOOK_MS = 30_000
 /** The program's own window comes first. */
 const FIRST_LOOK_MS = 500
@@ -58,6 +59,7 @@ export function createRemoteControlService(
   let linkTimer: NodeJS.Timeout | undefined
   let question: Question | undefined
   let restsUntil = 0
+  let rest = REST_MS
   let server: RemoteServer | undefined
   let servedAt = ''
   let lastError: string | null = null
@@ -180,7 +182,10 @@ export function createRemoteControlService(
         backend.emit('remote-pairing:request', { requestId, expiresAtMs, client })
       })
       question = undefined
-      if (!isAllowed) restsUntil = Date.now() + REST_MS
+      if (!isAllowed) {
+        restsUntil = Date.now() + rest
+        rest = Math.min(2 * rest, LONGEST_REST_MS)
+      }
       return isAllowed && !gone.aborted ? add(key, client) : null
     },
     enter(client, tell, showOut) {
@@ -215,7 +220,11 @@ export function createRemoteControlService(
       // It may have been removed while that was found out.
       if (!present.has(from)) return { error: 'This device is no longer paired.' }
       const answer = await ask(name, payload, from)
-      return 'error' in answer ? answer : { result: gate.conceal(answer.result) }
+      try {
+        return 'error' in answer ? answer : { result: gate.conceal(answer.result, name) }
+      } catch (error) {
+        return { error: toErrorMessage(error) }
+      }
     },
   }
 
@@ -231,6 +240,9 @@ export function createRemoteControlService(
       },
       async create_remote_pairing_link() {
         closeLink()
+        // The person expects somebody.
+        restsUntil = 0
+        rest = REST_MS
         const fresh = (link = new PairingSecret())
         linkTimer = setTimeout(() => void follow(), fresh.expiresAtMs - Date.now() + 100).unref()
         await follow()

@@ -1,7 +1,8 @@
 import type { Automation } from '@shared/automations/records.ts'
-import type { Project } from '@shared/contract/workspace.ts'
+import type { Project, SavedDashboard } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { listLayoutPanes, listLeafBindings } from '@shared/workspace/layout-tree.ts'
 import { namedArguments } from '../agents/hide-secrets.ts'
 import type { Documents } from '../storage/documents.ts'
 import { listProjects, readPart } from '../workspace/app-data.ts'
@@ -84,11 +85,21 @@ const listScriptSecrets = ({ scriptGroups }: Project): Named[] =>
   scriptGroups.flatMap(({ scripts }) =>
     scripts.flatMap(({ command, scriptContent }) => namedInText(scriptContent ?? command)),
   )
-/** The same of everything that agents can be told of: settings, scripts and automations. */
+/** Of the commands that stand in a saved layout alone. */
+const listLayoutSecrets = ({ root }: Pick<SavedDashboard, 'root'>): Named[] =>
+  listLayoutPanes(root)
+    .flatMap(listLeafBindings)
+    .flatMap(binding =>
+      binding.kind === 'customScript' ? [...namedValuesIn(binding), ...namedInText(binding.command)] : [],
+    )
+/** The same of everything that agents can be told of: settings, scripts, saved layouts and automations. */
 export function listStoredSecrets(documents: Documents): Named[] {
   return [
     ...listSettingSecrets(readSettings(documents)),
     ...listProjects(documents).flatMap(project => remembered(project, listScriptSecrets)),
+    ...[...readPart(documents, 'dashboards'), ...readPart(documents, 'templates')].flatMap(layout =>
+      remembered(layout, listLayoutSecrets),
+    ),
     ...readPart(documents, 'automations').flatMap(({ graph }) => remembered(graph, listGraphSecrets)),
   ]
 }

@@ -20,8 +20,17 @@ export function settingRight(key: Key): RemoteControlPermission | 'desktop' | nu
   if (DESKTOP_SETTINGS.has(key) || key.startsWith('diskSpace')) return 'desktop'
   return GRANTING.has(key) ? 'allowAiGrantPermissions' : null
 }
-/** By these agents work without asking. */
-const GRANTING: ReadonlySet<Key> = new Set<Key>(['aiDefaultPermissionModes', 'tasks'])
+/** By these agents work without asking, take lasting orders, or may spend more. */
+const GRANTING: ReadonlySet<Key> = new Set<Key>([
+  'aiBrowserTools',
+  'aiDefaultPermissionModes',
+  'aiMaxTurns',
+  'aiSystemPrompt',
+  'aiUsageBudgetAction',
+  'aiUsageDailyBudgets',
+  'aiUsageWeeklyCap',
+  'tasks',
+])
 const DESKTOP_SETTINGS: ReadonlySet<Key> = new Set<Key>([
   'acpV2',
   'autoRescanProjectScripts',

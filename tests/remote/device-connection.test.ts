@@ -70,7 +70,7 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   let admission: Admission | undefined
   const phone = new RemoteConnection(now => (admission = now))
   await expect.poll(() => admission).toBe('ready')
-  expect(await phone.invoke('list_activity')).toBe('list_activity')
+  expect(await phone.invoke('list_skills')).toBe('list_skills')
   await expect(phone.invoke('open_path', { path: '/' })).rejects.toThrow('on the computer itself')
 
   const heard: unknown[] = []

@@ -67,5 +67,6 @@ test('what an agent asks is allowed from the list of threads, and sheets open wi
 
   await tap(tab('Orvo'))
   await tap(page.getByRole('button', { name: 'Switch thread' }))
-  await page.locator('[data-test=mobile-preview-frame]').getByRole('dialog', { name: 'Threads' }).waitFor()
+  const sheet = page.locator('[data-test=mobile-preview-frame]').getByRole('dialog', { name: 'Threads' })
+  await expect.poll(() => sheet.count()).toBe(1)
 })

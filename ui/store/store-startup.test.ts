@@ -143,3 +143,21 @@ test('a reset cuts off the start, empties the state in place, and the next start
   await store.init()
   expect(names(store)).toEqual(['/shop'])
 })
+
+test('a paired device loads anew what it is newly allowed to see', async () => {
+  const backend = new FakeBackend()
+  const store = await backend.openPage()
+  const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+  Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
+  await store.init()
+  await settle()
+  expect(backend.countCalls('get_app_state')).toBe(1)
+  const { remoteControlPermissions, ...others } = store.state.settings
+  const granted = { ...remoteControlPermissions, allowAiSessions: true }
+  backend.emit('settings:changed', { ...others, remoteControlPermissions: granted })
+  await settle()
+  expect(backend.countCalls('get_app_state')).toBe(2)
+  backend.emit('settings:changed', { ...others, remoteControlPermissions: { ...granted } })
+  await settle()
+  expect(backend.countCalls('get_app_state')).toBe(2)
+})

@@ -101,6 +101,14 @@ export function createStart(
     () => (state.settingsHydrated = false),
     { flush: 'sync' },
   )
+  // What a device was refused, or shown with gaps, comes with the right to it.
+  watch(
+    () => state.ready && isRemoteControlClient() && JSON.stringify(state.settings.remoteControlPermissions),
+    (now, before) => {
+      if (!now || !before) return
+      recover(createStaleResultGuard(state)).catch((error: unknown) => recordError(state, 'backend', error))
+    },
+  )
   return {
     init,
     async reset() {

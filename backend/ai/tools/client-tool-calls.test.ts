@@ -2,7 +2,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import { expect, test, vi } from 'vitest'
-import type { Backend } from '../../service.ts'
+import { type Client, OWN_WINDOW } from '../../clients.ts'
 import type { Threads } from '../threads.ts'
 import { ClientToolCalls } from './client-tool-calls.ts'
 
@@ -11,17 +11,18 @@ function setUp() {
   view.status = 'streaming'
   const record = { view, change: (work: (now: typeof view) => void) => work(view), tellSummary() {} }
   const told: AiSessionEvent[] = []
-  const calls = new ClientToolCalls(
-    { find: () => ({ record }) } as unknown as Threads,
-    { emit: (_, payload) => void told.push((payload as { event: AiSessionEvent }).event) } as Backend,
-  )
+  let leave = (_: Client) => {}
+  const calls = new ClientToolCalls({ find: () => ({ record }) } as unknown as Threads, {
+    emit: (_, payload) => void told.push((payload as { event: AiSessionEvent }).event),
+    onClientGone: listener => void (leave = listener),
+  })
   const call = (name: string, signal?: AbortSignal) =>
     calls
       .call('thread', { name, title: name, input: {}, signal })
       .then(({ error, output }) => error ?? output)
   const open = () => view.pendingClientTool!.requestId
   const answer = (output: string) => calls.respond(open(), { success: true, output, error: null })
-  return { answer, call, calls, open, told, view }
+  return { answer, call, calls, leave, open, told, view }
 }
 
 test('of two calls at once the page hears the second after it has answered the first, and each answer counts once', async () => {
@@ -100,4 +101,27 @@ test('a call is late only when the page knew of it, and a new page ends what the
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('what a person asks of the assistant from a device is done there, by its rights, and by nobody once it has gone', async () => {
+  const { calls, leave, open, view } = setUp()
+  const phone = { device: 'phone' }
+  const ask = (isForAsker: boolean) =>
+    calls.call('thread', { name: 'one', title: 'one', input: {}, signal: undefined, isForAsker })
+  calls.noteAsker('thread', phone)
+  // The turn is still the device's.
+  calls.noteAsker('thread', OWN_WINDOW)
+  const first = ask(true)
+  expect([calls.list().length, calls.take(open()), calls.take(open(), phone)]).toEqual([0, false, true])
+  leave(phone)
+  const gone = { success: false, error: expect.stringContaining('no longer connected') }
+  expect([await first, await ask(true)]).toMatchObject([gone, gone])
+  void ask(false)
+  expect(calls.take(open())).toBe(true)
+
+  view.status = 'ready'
+  calls.noteAsker('thread', OWN_WINDOW)
+  calls.drop('thread')
+  void ask(true)
+  expect(calls.list()).toHaveLength(1)
 })

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import type { PendingClientTool } from '@shared/ai/session-records.ts'
 import type { ClientToolResult, OpenClientToolCall } from '@shared/contract/assistant.ts'
+import { type Client, OWN_WINDOW } from '../../clients.ts'
 import type { Backend } from '../../service.ts'
 import type { Threads } from '../threads.ts'
 
@@ -16,6 +17,7 @@ const HELD_MS = 120_000
 const STILL_RUNNING =
   'This takes longer than expected and may still go on. Look at how it stands before you try again.'
 const UNANSWERED = 'The person has not answered in time, and nothing was done. Ask them before you try again.'
+const DEVICE_GONE = 'The device from which the person asked for this is no longer connected.'
 
 export interface ClientToolRequest {
   name: string
@@ -23,9 +25,13 @@ export interface ClientToolRequest {
   input: Record<string, unknown>
   /** The agent doesn't wait any longer. */
   signal: AbortSignal | undefined
+  /** For the page from which the person asked, which may be one that can do less than the program's own. */
+  isForAsker?: boolean
 }
 interface Call {
   threadId: string
+  /** The only page that hears of it. */
+  page: Client
   /** It came in the middle of a turn, and goes with it. */
   isOfTurn: boolean
   tool: PendingClientTool
@@ -45,16 +51,37 @@ const refuse = (error: string): ClientToolResult => ({ success: false, output: {
 export class ClientToolCalls {
   /** The first of each thread is the open one. */
   private readonly waiting = new Map<string, Call[]>()
+  /** By thread the device from which the person asked last, if it was one. */
+  private readonly askers = new Map<string, Client>()
+  private readonly gone = new WeakSet<Client>()
 
   constructor(
     private readonly threads: Threads,
-    private readonly backend: Pick<Backend, 'emit'>,
-  ) {}
+    private readonly backend: Pick<Backend, 'emit' | 'onClientGone'>,
+  ) {
+    backend.onClientGone(client => {
+      this.gone.add(client)
+      for (const call of [...this.waiting.values()].flat())
+        if (call.page === client) this.release(call, refuse(DEVICE_GONE))
+    })
+  }
 
-  call(threadId: string, { input, name, signal, title }: ClientToolRequest): Promise<ClientToolResult> {
+  /** Somebody asks something of a thread. What a device has begun is done by its rights to the end. */
+  noteAsker(threadId: string, client: Client): void {
+    if (client.device !== null) this.askers.set(threadId, client)
+    else if (!this.isBusy(threadId)) this.askers.delete(threadId)
+  }
+
+  call(
+    threadId: string,
+    { input, isForAsker, name, signal, title }: ClientToolRequest,
+  ): Promise<ClientToolResult> {
+    const page = (isForAsker && this.askers.get(threadId)) || OWN_WINDOW
+    if (this.gone.has(page)) return Promise.resolve(refuse(DEVICE_GONE))
     return new Promise(resolve => {
       const call: Call = {
         threadId,
+        page,
         tool: { requestId: randomUUID(), toolName: name, toolTitle: title, input },
         isOfTurn: this.isBusy(threadId),
         isTaken: false,
@@ -91,11 +118,11 @@ export class ClientToolCalls {
     }, time)
   }
   private announce(call: Call): void {
-    const { threadId, tool } = call
+    const { page, threadId, tool } = call
     this.endAfter(ANSWER_MS, call)
     this.threads.find(threadId)?.record.change(view => (view.pendingClientTool = tool))
     const event = { kind: 'client-tool-call' as const, threadId, ...tool }
-    this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event })
+    this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event }, [page])
   }
   /** Nobody wants the answer any more. What a page has begun with keeps its place until that is over. */
   private giveUp(call: Call, reason: string): void {
@@ -108,13 +135,13 @@ export class ClientToolCalls {
   private isOpen(call: Call): boolean {
     return this.waiting.get(call.threadId)?.[0] === call
   }
-  private tellEnded({ threadId, tool: { requestId } }: Call): void {
+  private tellEnded({ page, threadId, tool: { requestId } }: Call): void {
     const record = this.threads.find(threadId)?.record
     const wasAsked = !!record?.view.pendingClientTool?.question
     record?.change(view => (view.pendingClientTool = null))
     if (wasAsked) record!.tellSummary()
     const event = { kind: 'client-tool-ended' as const, requestId }
-    this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event })
+    this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event }, [page])
   }
   /** It is over, and the next one may come. */
   private release(call: Call, result: ClientToolResult): void {
@@ -131,16 +158,16 @@ export class ClientToolCalls {
     this.tellEnded(call)
     if (rest[0]) this.announce(rest[0])
   }
-  private find(requestId: string): Call | undefined {
-    return this.listOpen().find(({ tool }) => tool.requestId === requestId)
+  private find(requestId: string, page: Client): Call | undefined {
+    return this.listOpen(page).find(({ tool }) => tool.requestId === requestId)
   }
-  private listOpen(): Call[] {
-    return [...this.waiting.values()].map(([open]) => open!)
+  private listOpen(page: Client): Call[] {
+    return [...this.waiting.values()].map(([open]) => open!).filter(call => call.page === page)
   }
 
   /** For a page that has just come. */
-  list(): OpenClientToolCall[] {
-    return this.listOpen().map(({ isTaken, threadId, tool }) => ({
+  list(page = OWN_WINDOW): OpenClientToolCall[] {
+    return this.listOpen(page).map(({ isTaken, threadId, tool }) => ({
       sessionId: this.sessionOf(threadId),
       threadId,
       isTaken,
@@ -148,22 +175,22 @@ export class ClientToolCalls {
     }))
   }
   /** True for the first who asks: only that page does what the call wants, and only while its agent waits. */
-  take(requestId: string): boolean {
-    const call = this.find(requestId)
+  take(requestId: string, page = OWN_WINDOW): boolean {
+    const call = this.find(requestId, page)
     if (!call || call.isTaken) return false
     call.isTaken = true
     return true
   }
   /** The person is asked: whoever lists the thread says that it waits for them. */
-  ask(requestId: string, question: { title: string; summary: string }): void {
-    const call = this.find(requestId)
+  ask(requestId: string, question: { title: string; summary: string }, page = OWN_WINDOW): void {
+    const call = this.find(requestId, page)
     const record = call && this.threads.find(call.threadId)?.record
     record?.change(view => (view.pendingClientTool = { ...call!.tool, question, askedAtMs: Date.now() }))
     record?.tellSummary()
   }
   /** An answer that comes twice, or to nobody, is no failure. */
-  respond(requestId: string, result: ClientToolResult): void {
-    const call = this.find(requestId)
+  respond(requestId: string, result: ClientToolResult, page = OWN_WINDOW): void {
+    const call = this.find(requestId, page)
     if (call) this.release(call, result)
   }
   /** The turn that asked is over. */

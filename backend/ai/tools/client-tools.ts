@@ -31,7 +31,11 @@ export function judgeClientTool(
 }
 
 /** Has the page do something for an agent, whatever thread it works in. */
-export function createPageTools(specs: readonly ClientToolSpec[], calls: ClientToolCalls): AgentTool[] {
+export function createPageTools(
+  specs: readonly ClientToolSpec[],
+  calls: ClientToolCalls,
+  isForAsker = false,
+): AgentTool[] {
   return specs.map(({ description, name, ...schema }) => ({
     name,
     description,
@@ -41,7 +45,7 @@ export function createPageTools(specs: readonly ClientToolSpec[], calls: ClientT
       // Written back, the sign would take the place of the secret.
       if (!KNOWS_HIDDEN.has(name) && JSON.stringify(input).includes(HIDDEN))
         throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
-      const result = await calls.call(callerId, { name, title: titleOf(name), input, signal })
+      const result = await calls.call(callerId, { name, title: titleOf(name), input, signal, isForAsker })
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
       return result.content ? new ToolAnswer(result.output, result.content) : result.output
     },
@@ -51,5 +55,5 @@ export function createPageTools(specs: readonly ClientToolSpec[], calls: ClientT
 /** Lets the assistant's agent work the application as a person does, through the page. */
 export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
   const isOffered = (callerId: string) => isAssistantThread(threads, callerId)
-  return createPageTools(CLIENT_TOOLS, calls).map(tool => ({ ...tool, isOffered }))
+  return createPageTools(CLIENT_TOOLS, calls, true).map(tool => ({ ...tool, isOffered }))
 }

@@ -1,5 +1,6 @@
 import { useEventListener, useWindowFocus } from '@vueuse/core'
 import { computed, effectScope, ref, watch, type ComputedRef, type Ref, type WritableComputedRef } from 'vue'
+import { useLayoutMode } from '../app/layout-mode.ts'
 import { state } from '../app/state.ts'
 import { clampExplorerPaneSize } from '@/model/explorer/explorer-pane.ts'
 
@@ -13,6 +14,8 @@ export interface ExplorerPaneLayout {
   /** Percent of the shell's width; 0 while collapsed. */
   splitSidebarSize: WritableComputedRef<number>
   floatingExplorerOpen: Readonly<Ref<boolean>>
+  /** Whether its panels can be seen. A phone shows each as a page, whatever the desktop does with its explorer. */
+  isExplorerVisible: ComputedRef<boolean>
   /** The rail of the projects hides and comes with the explorer that is collapsed on its side. */
   railInFloatingExplorer: ComputedRef<boolean>
   floatingExplorerPanelRef: Ref<HTMLElement | null>
@@ -29,6 +32,7 @@ function create(): ExplorerPaneLayout {
   const open = ref(false)
   const panel = ref<HTMLElement | null>(null)
   const windowFocused = useWindowFocus()
+  const { isMobile } = useLayoutMode()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const belongs = (target: EventTarget | null) =>
@@ -77,6 +81,7 @@ function create(): ExplorerPaneLayout {
       },
     }),
     floatingExplorerOpen: open,
+    isExplorerVisible: computed(() => isMobile.value || !explorerCollapsed.value || open.value),
     railInFloatingExplorer: computed(
       () =>
         explorerCollapsed.value &&

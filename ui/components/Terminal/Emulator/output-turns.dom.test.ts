@@ -64,6 +64,7 @@ test('lines that run through are passed over, and all are answered for', async (
 })
 
 test('who has nothing to draw is answered too', async () => {
-  const { write } = open()
+  const { shown, write } = open()
   await Promise.all([write(''), write(part(1)), write('')])
+  expect(shown()).toBe(part(1))
 })
