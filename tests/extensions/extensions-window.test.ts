@@ -129,8 +129,9 @@ test('what an extension shows reaches nothing but its own files', async () => {
     'the host': 'window.sidecar.invoke("get_settings")',
   }
   for (const [what, code] of Object.entries(attempts)) {
+    // After a pause: what is evaluated from outside may make code of text until it first waits.
     const outcome = await frame.evaluate(
-      `Promise.resolve().then(() => ${code}).then(() => 'reached', () => 'refused')`,
+      `new Promise(done => setTimeout(done)).then(() => ${code}).then(() => 'reached', () => 'refused')`,
     )
     expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
   }

@@ -18,6 +18,7 @@ const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
   <button id="ask" style="display:block;width:300px;height:40px" onclick="out.textContent = 'You are ' + prompt('Who?', 'nobody')">Ask</button>
   <a href="/two" target="_blank" style="display:block;width:300px;height:40px">Second window</a>
   <a href="/report.csv" style="display:block;width:300px;height:40px">Report</a>
+  <button style="display:block;width:300px;height:40px" onclick="window.open('/two', 'sign-in', 'width=400,height=500')">Sign in</button>
   <button id="buy" onclick="out.textContent = 'Bought'">Buy</button><p id="out"></p>`
 
 beforeEach(async () => {
@@ -123,6 +124,10 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await expect.poll(() => address().inputValue()).toBe(`${web}two`)
   await page.getByRole('button', { name: 'Back' }).click()
   await expect.poll(() => address().inputValue()).toBe(web)
+  await expect.poll(() => inPage('document.readyState + document.title')).toBe('completeShop')
+  // Last, for what looks on here stops each new window and with it the page that opened it.
+  await press(170)
+  await expect.poll(() => address().inputValue()).toBe(`${web}two`)
 })
 
 test('an agent asks once, then reads and clicks a page, also while another tab is in front', async () => {

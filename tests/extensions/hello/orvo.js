@@ -17,7 +17,11 @@ export const call = async (method, args) => {
   return value
 }
 const paint = ({ scheme, tokens }) =>
-  (document.body.style = `color-scheme: ${scheme}; color: ${tokens['--ui-text']}; background: ${tokens['--ui-bg']}`)
+  Object.assign(document.body.style, {
+    colorScheme: scheme,
+    color: tokens['--ui-text'],
+    background: tokens['--ui-bg'],
+  })
 paint(await call('getTheme')) // the frame is shown after this
 events.set(1, ({ value }) => paint(value))
 await call('onThemeChange', { subscriptionId: 1 })

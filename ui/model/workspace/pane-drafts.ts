@@ -12,6 +12,16 @@ export interface StoredPaneDraft {
 }
 
 const isText = (value: unknown): boolean => typeof value === 'string' && value.trim() !== ''
+const isId = (value: unknown): boolean => typeof value === 'number' || isText(value)
+/** A reply, after the id of its thread. */
+const isReply = (value: unknown): boolean =>
+  Array.isArray(value) && isId(value[0]) && typeof value[1] === 'string'
+const isLineComment = (value: unknown): boolean =>
+  isPlainRecord(value) &&
+  isText(value.body) &&
+  isPlainRecord(value.anchor) &&
+  isText(value.anchor.path) &&
+  typeof value.anchor.line === 'number'
 
 /** Texts outlive the window, and that they were being edited. What runs right now doesn't, nor a command with a secret. */
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
@@ -19,6 +29,10 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
   if (kind !== 'task' && kind !== 'pull-request' && kind !== 'pull-request-conversation') return false
   if (typeof value === 'boolean') return value && path.at(-1) === 'editing'
+  if (kind === 'pull-request' && path.includes('review-input')) {
+    if (!Array.isArray(value)) return isLineComment(value)
+    return value.length > 0 && value.every(path.at(-1) === 'replies' ? isReply : isId)
+  }
   if (Array.isArray(value)) return value.length > 0 && value.every(isText)
   return isText(value) || (kind === 'task' && isPlainRecord(value) && isText(value.instructions))
 }

@@ -26,6 +26,10 @@ test('everything that was arranged is there again in the next page', async () =>
     drafts.set({ paneId: 'pane', path: ['task', 't', 'id:/shop', field], value, lifetime: {} })
   write('body', 'Half a comm')
   write('writes-pending', true)
+  const lineComment = { anchor: { path: 'till.ts', side: 'RIGHT', line: 3 }, body: 'Half a li' }
+  const review = (field: string) => ['pull-request', 'id:/shop', 7, 'review-input', field]
+  for (const [field, value] of Object.entries({ composer: lineComment, replies: [[5, 'Half a rep']] }))
+    drafts.set({ paneId: 'pane', path: review(field), value, lifetime: {} })
   for (const [paneId, value] of Object.entries({ one: 'git sta', two: 'TOKEN=x ./run', three: ' ls' }))
     drafts.set({ paneId, path: ['terminal-prompt'], value, lifetime: {} })
   page.markHintSeen('firstAgentEdit')
@@ -50,6 +54,8 @@ test('everything that was arranged is there again in the next page', async () =>
   const restored = createWorkspaceDrafts(state as AppState)
   const read = (field: string) => restored.get('pane', ['task', 't', 'id:/shop', field])?.value
   expect([read('body'), read('writes-pending')]).toEqual(['Half a comm', undefined])
+  expect(restored.get('pane', review('composer'))?.value).toEqual(lineComment)
+  expect(restored.get('pane', review('replies'))?.value).toEqual([[5, 'Half a rep']])
   const commands = ['one', 'two', 'three'].map(pane => restored.get(pane, ['terminal-prompt'])?.value)
   expect(commands).toEqual(['git sta', undefined, undefined])
   await settle()

@@ -28,6 +28,9 @@ const STACKED = {
     '*:data-[slot=actions]:order-last *:data-[slot=actions]:basis-full @md:*:data-[slot=actions]:basis-auto',
 }
 
+/** Nothing stands beside the title. */
+const TITLE_ALONE = { ...STACKED, title: '@md:max-w-full @md:flex-1' }
+
 export interface InboxToastLook {
   item: InboxItem
   /** Null where the item itself says enough. */
@@ -233,12 +236,14 @@ export function createInboxNotifier(
       return
     }
     const isThread = item.source.kind === 'ai'
+    // What the item says of itself stands in the title already.
+    const isToldByTitle = body === item.subtitle
     toasts.add({
       id,
       color: 'neutral',
       title: drawTitle({ item, title: null }),
-      description: toPlainExcerpt(body, 160),
-      ui: STACKED,
+      description: isToldByTitle ? undefined : toPlainExcerpt(body, 160),
+      ui: isToldByTitle ? TITLE_ALONE : STACKED,
       actions: isThread
         ? [
             { ...neutral, label: 'Open', onClick: toThread },

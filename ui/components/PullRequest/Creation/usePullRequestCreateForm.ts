@@ -17,6 +17,12 @@ const emptyFields = () => ({
 })
 export type PullRequestCreateFields = ReturnType<typeof emptyFields>
 
+/** What was written for a pull request that wasn't created: there again when its dialog is opened the next time. */
+let unsent: { cwd: string; head: string; written: { title?: string; body?: string } } | null = null
+const forgetUnsent = (cwd: string, head: string) => {
+  if (unsent?.cwd === cwd && unsent.head === head) unsent = null
+}
+
 /** What is written in the dialog for a new pull request. It fills itself in where the person hasn't. */
 export function usePullRequestCreateForm() {
   const app = useVelmora()
@@ -57,9 +63,25 @@ export function usePullRequestCreateForm() {
     fields.title = only && !more ? only.subject : fields.head
   }
 
+  function keepUnsent(cwd: string): void {
+    const { head, title, body } = fields
+    const written = {
+      ...(edited.title && title.trim() && { title }),
+      ...(edited.body && body.trim() && { body }),
+    }
+    if (Object.keys(written).length) unsent = { cwd, head, written }
+  }
+  function restoreUnsent(): void {
+    const { cwd } = modal.value
+    if (!cwd || unsent?.cwd !== cwd || unsent.head !== fields.head || edited.title || edited.body) return
+    edit(unsent.written)
+    unsent = null
+  }
+
   watch(
     () => modal.value.cwd,
-    async cwd => {
+    async (cwd, before) => {
+      if (before) keepUnsent(before)
       Object.assign(fields, emptyFields())
       Object.assign(edited, { title: false, body: false, base: false })
       branches.value = []
@@ -77,6 +99,7 @@ export function usePullRequestCreateForm() {
     next => {
       if (!next) return
       fields.head ||= next.headBranch
+      restoreUnsent()
       if (!edited.base && next.baseBranch && next.baseBranch !== fields.head) fields.base = next.baseBranch
       if (!edited.body && next.bodyTemplate) fields.body = next.bodyTemplate
       suggestTitle()
@@ -147,8 +170,12 @@ export function usePullRequestCreateForm() {
       tell('Could not create the pull request', toErrorMessage(error), 'error')
       return false
     }
+    forgetUnsent(cwd, head)
     // Another one may have been begun since.
-    if (modal.value === opened) store.closePullRequestCreate()
+    if (modal.value === opened) {
+      Object.assign(edited, { title: false, body: false })
+      store.closePullRequestCreate()
+    }
     const { number, title } = created.pullRequest.summary
     tell(
       created.alreadyExisted ? `Pull request #${number} already exists` : `Opened pull request #${number}`,

@@ -1,7 +1,7 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
+import type { PullRequestCommit, PullRequestEdit } from '@shared/pull-requests/records.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
@@ -150,9 +150,13 @@ export function usePullRequestActions(): PullRequestActionCalls {
       guard('edit', projectId, number, async () => {
         const pullRequest = await getOrLoad(projectId, number)
         if (!pullRequest) return refuseUnreadable(projectId)
-        const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
-        const edit = await dialog.open({ pullRequest, branches }).result
-        return !!edit && run('edit', () => store.updatePullRequest(projectId, number, edit))
+        let edit: PullRequestEdit | null = null
+        do {
+          const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
+          // What was written stands there again when it could not be saved.
+          edit = await dialog.open({ pullRequest, branches, written: edit ?? undefined }).result
+        } while (edit && !(await run('edit', () => store.updatePullRequest(projectId, number, edit!))))
+        return !!edit
       }),
     setLabels: inTurn('labels', store.setPullRequestLabels),
     setAssignees: inTurn('assignees', store.setPullRequestAssignees),

@@ -1,4 +1,5 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, reactive, watch } from 'vue'
 import { useLateFocus } from '@/components/Git/useLateFocus.ts'
 import {
@@ -32,8 +33,18 @@ export function usePullRequestPaneTabState(source: {
   const mounted = reactive({ comments: false, changes: false, semanticChanges: false })
   watch(activeTab, tab => (mounted[tab] = true), { immediate: true })
 
+  let lastField: HTMLTextAreaElement | null = null
+  useEventListener(document, 'focusin', ({ target }) => {
+    if (rootOf(activeTab.value)?.contains(target as Node))
+      lastField = target instanceof HTMLTextAreaElement ? target : null
+  })
   function focusActiveTab(): boolean {
     const root = rootOf(activeTab.value)
+    // Whoever comes back to a half-written comment writes on.
+    if (lastField?.value && root?.contains(lastField)) {
+      lastField.focus({ preventScroll: true })
+      if (document.activeElement === lastField) return true
+    }
     const targets = ['[data-test="diff-continuous-viewer"]', '[data-pane-focus-target]'].flatMap(selector => [
       ...(root?.querySelectorAll<HTMLElement>(selector) ?? []),
     ])

@@ -23,7 +23,10 @@ interface ComposerDraft {
   body: string
 }
 const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
-const NO_REPLIES: ReadonlyMap<ForgeItemId, string> = new Map()
+/** Drafts are plain lists: they are kept when the window closes. */
+type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
+const NO_REPLIES: Replies = []
+const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
 const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
 
 export interface ReviewInputSource {
@@ -67,12 +70,13 @@ export interface PullRequestReviewInput {
   captureReplyUpdate: (threadId: ForgeItemId) => TextUpdate
 }
 
-function withEntry(replies: ReadonlyMap<ForgeItemId, string>, threadId: ForgeItemId, text: string) {
-  if ((replies.get(threadId) ?? '') === text) return replies
+const replyIn = (replies: Replies, threadId: ForgeItemId) => new Map(replies).get(threadId) ?? ''
+function withEntry(replies: Replies, threadId: ForgeItemId, text: string): Replies {
+  if (replyIn(replies, threadId) === text) return replies
   const next = new Map(replies)
   if (text) next.set(threadId, text)
   else next.delete(threadId)
-  return next
+  return [...next]
 }
 function withMember(ids: ReadonlySet<ForgeItemId>, id: ForgeItemId, isIn: boolean) {
   if (ids.has(id) === isIn) return ids
@@ -92,7 +96,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
 
   const composer = useWorkspaceDraft(path('review-input', 'composer'), () => EMPTY_COMPOSER)
   const replies = useWorkspaceDraft(path('review-input', 'replies'), () => NO_REPLIES)
-  const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_IDS)
+  const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_OPEN_REPLIES)
   const replyThread = useWorkspaceDraft<ForgeItemId | null>(path('reply-thread'), () => null)
   const submitGate = useKeyedPendingGate(path('review-submitting'))
   const postGate = useKeyedPendingGate(path('comment-posting'))
@@ -170,8 +174,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     composerError,
     submitError,
     replyError,
-    replyDrafts: computed(() => replies.value.value),
-    openReplyThreadIds: computed(() => openReplies.value.value),
+    replyDrafts: computed(() => new Map(replies.value.value)),
+    openReplyThreadIds: computed(() => new Set(openReplies.value.value)),
     replyingThreadId,
     resolvingThreadIds,
     submitting: computed(() => submitGate.pending.value),
@@ -258,7 +262,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       if (!release) return false
       replyThread.value.value = threadId
       const clearThread = replyThread.captureClear()
-      const sent = replies.value.value.get(threadId)
+      const sent = replyIn(replies.value.value, threadId)
       const updateReplies = replies.captureUpdate()
       const updateOpen = openReplies.captureUpdate()
       replyError.value = null
@@ -270,17 +274,17 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       let isUnchanged = true
       if (isSent)
         updateReplies(known => {
-          isUnchanged = known.get(threadId) === sent
+          isUnchanged = replyIn(known, threadId) === sent
           return isUnchanged ? withEntry(known, threadId, '') : known
         })
-      if (isSent && isUnchanged) updateOpen(known => withMember(known, threadId, false))
+      if (isSent && isUnchanged) updateOpen(known => known.filter(id => id !== threadId))
       clearThread()
       release()
       return isSent
     },
     setReplyDraft: (threadId, text) => (replies.value.value = withEntry(replies.value.value, threadId, text)),
     setReplyOpen: (threadId, open) =>
-      (openReplies.value.value = withMember(openReplies.value.value, threadId, open)),
+      (openReplies.value.value = [...withMember(new Set(openReplies.value.value), threadId, open)]),
 
     async setThreadResolved(threadId, threadNodeId, resolved) {
       const at = place()
@@ -307,7 +311,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     },
     captureReplyUpdate(threadId) {
       const update = replies.captureUpdate()
-      return change => update(known => withEntry(known, threadId, change(known.get(threadId) ?? '')))
+      return change => update(known => withEntry(known, threadId, change(replyIn(known, threadId))))
     },
   }
 }
