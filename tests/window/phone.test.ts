@@ -17,6 +17,8 @@ beforeAll(async () => {
   )
   const ORVO_SCRIPTED_AGENT = resolve('tests/support/scripted-agent.mjs')
   app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT, ORVO_SCRIPTED_STEP_MS: '20' } })
+  // Only a wide window has room for the frame.
+  await app.page.setViewportSize({ width: 1300, height: 900 })
   await app.page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
   await app.page.evaluate(async () => {
     const settings = (await window.sidecar!.invoke('get_settings')) as object
