@@ -155,7 +155,10 @@ test('what an artifact keeps survives its backend, and nobody else reaches it', 
   }
 
   // What it asks can be answered, and then it goes on.
-  await run(other.view, `void setTimeout(() => (document.title = 'Sure: ' + confirm('Delete this entry?')))`)
+  await run(
+    other.view,
+    `void setTimeout(() => (document.title = 'Sure: ' + confirm('Delete this entry?')), 500)`,
+  )
   await other.pane.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   await expect.poll(() => run(other.view, 'document.title')).toBe('Sure: false')
 
