@@ -111,7 +111,8 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await expect.poll(() => terminalText(desk)).toContain(`phone ${columns}`)
 
   // The assistant asks where it was asked, also when that page was loaded anew meanwhile.
-  for (const _ of [1, 2]) await phone.getByRole('button', { name: 'Back to tree' }).tap()
+  const back = phone.getByRole('button', { name: 'Back to tree' })
+  while (await back.isVisible()) await back.tap()
   await tab('Orvo').tap()
   await phone.getByRole('textbox', { name: 'Message Orvo…' }).tap()
   await phone.keyboard.type(`use stop_script {"script_id":"${script}"}`)
