@@ -335,7 +335,9 @@ export class Threads {
   async detach(id: string): Promise<void> {
     const thread = this.find(id)
     if (!thread || thread.isWorking) return
-    const { turns, composer } = thread.record.view
+    const { turns, composer, link } = thread.record.view
+    // What a view keeps as its chat is found again by its id.
+    if (link?.kind.endsWith('Chat')) return
     if (!turns.length && !composer.text.trim() && !composer.attachments.length) await this.delete(id)
   }
   async delete(id: string): Promise<void> {
