@@ -1,6 +1,7 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { reactive } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
+import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { state } from '../app/state.ts'
@@ -14,8 +15,7 @@ interface CheckoutOptions {
 
 /** The worktree in which a pull request is checked out. */
 export function findPullRequestEnvId(projectId: string, number: number): string | null {
-  const worktrees = state.git.linkedWorktrees[projectId] ?? []
-  const found = worktrees.find(({ prunable, pullRequest }) => pullRequest === number && !prunable)
+  const found = findPullRequestWorktree(state, projectId, number)
   return found ? worktreeEnvId(found.path) : null
 }
 
