@@ -1,5 +1,8 @@
 const SETTLE_MS = 400
 
+/** Presses the button that has the keyboard. */
+export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' || key === ' '
+
 /**
  * For a question that has just appeared: stops the keys and second clicks that were meant for what stood there before.
  * Who writes on is heard once their hands have rested. `isAnswer` names the keys that would do something there.
