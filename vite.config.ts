@@ -15,6 +15,7 @@ const replacements: Record<string, string> = {
   UContextMenu: path('./ui/components/Common/Kit/ContextMenuTouchSwitch.vue'),
   UDropdownMenu: path('./ui/components/Common/Kit/UDropdownMenu.ts'),
   UIcon: path('./ui/components/Common/Kit/UIcon.ts'),
+  USelectMenu: path('./ui/components/Common/Kit/USelectMenu.ts'),
   UTooltip: path('./ui/components/Common/Kit/UTooltip.ts'),
 }
 /** Icons and looks are most of what the kit's own components take their time for. */

@@ -195,11 +195,11 @@ test.each<Row>([
     false,
   ],
   [
-    'makes a thread in which an agent asks',
+    'lets no agent read the whole home folder',
     'ensure_ai_session_view',
-    { spec: { threadId: 'new' } },
+    { spec: { threadId: 'new', cwd: '' } },
     ['allowAiSessions'],
-    true,
+    false,
   ],
   [
     'does so with the right',
@@ -265,6 +265,13 @@ test('a device looks only into projects, their worktrees and the open folder', a
   await expect(add('open/new')).resolves.toBeUndefined()
   for (const shut of ['private', 'open/way-out', 'tree']) await expect(add(shut)).rejects.toThrow('outside')
   await expect(gate.require('discover_project_candidates', {})).rejects.toThrow('outside')
+  allow('allowAiSessions')
+  const talk = (threadId: string, cwd: string) =>
+    gate.require('ensure_ai_session_view', { spec: { threadId, cwd: at(cwd) } })
+  await expect(talk('new', 'app')).resolves.toBeUndefined()
+  await expect(talk('new', 'private')).rejects.toThrow('not open')
+  answers = { get_ai_session_view: { threadId: 't' } }
+  await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
 
 test('a device moves tasks as far as that starts no agent', async () => {

@@ -6,7 +6,7 @@ import type { LibraryArtifactSummary } from '@shared/library/artifact-records.ts
 import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { BindingOf, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type SeededForge, seedForge } from '../forge/seeded-forge.ts'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
@@ -32,34 +32,61 @@ const invoke = <T>(command: string, payload?: unknown) =>
   ] as const) as Promise<T>
 const button = (name: string | RegExp) => page.getByRole('button', { name }).first()
 
-/** Looks in each theme at what is shown, or at the part that has changed. */
-async function look(view: string, part = 'body', themes = Object.keys(THEMES)): Promise<void> {
-  const found: string[] = []
-  for (const theme of themes as (keyof typeof THEMES)[]) {
-    await page.emulateMedia({ ...THEMES[theme], reducedMotion: 'reduce' })
-    if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe)
-    const violations = await page.evaluate(
-      async ([selector, isFirst]) => {
-        const known = window as unknown as { axe: typeof import('axe-core') }
-        // Colours change with a transition, however short.
-        await new Promise(done => setTimeout(done, 60))
-        const { violations } = await known.axe.run(selector, {
-          // From theme to theme only colours differ.
-          runOnly: isFirst ? ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'] : ['color-contrast'],
-          // A list says what is chosen as its value, and a row of a tree what stands beside its name as its description.
-          rules: { 'label-content-name-mismatch': { enabled: false } },
-          preload: false,
-        })
-        return violations.flatMap(({ id, nodes }) =>
-          nodes.map(({ any, html }) => `${id}: ${html.slice(0, 200)} ${any[0]?.message ?? ''}`),
-        )
-      },
-      [part, theme === 'light'] as const,
-    )
-    found.push(...violations.map(fault => `${theme}: ${fault}`))
-  }
-  if (found.length) faults[view] = found
+/** What keeps people out of a part of the page. From theme to theme only colours differ. */
+function findFaults(part: string, onlyColors: boolean): Promise<string[]> {
+  return page.evaluate(
+    async ([selector, rules]) => {
+      const known = window as unknown as { axe: typeof import('axe-core') }
+      const visibleWords = (element: Element) => {
+        const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+        while (texts.nextNode()) {
+          const { parentElement: parent, textContent } = texts.currentNode
+          const words = textContent!.replaceAll('\u00a0', ' ').trim()
+          if (words && parent!.checkVisibility() && !parent!.closest('[aria-hidden="true"], kbd'))
+            return words
+        }
+        return ''
+      }
+      /** Who speaks to it says what stands there first. The rest, such as a number, may be told as its description. */
+      const isCalledAsItReads = (element: Element) =>
+        !!element.getAttribute('aria-label')?.toLowerCase().includes(visibleWords(element).toLowerCase())
+      // Colours change with a transition, however short.
+      await new Promise(done => setTimeout(done, 60))
+      const { violations } = await known.axe.run(selector, {
+        runOnly: rules,
+        rules: rules.length > 1 ? { 'label-content-name-mismatch': { enabled: true } } : {},
+        resultTypes: ['violations'],
+        preload: false,
+      })
+      return violations.flatMap(({ id, nodes }) =>
+        nodes.flatMap(({ any, html, target }) => {
+          const element = document.querySelector(String(target[0]))
+          if (id === 'label-content-name-mismatch' && element && isCalledAsItReads(element)) return []
+          return `${id}: ${html.slice(0, 200)} ${any[0]?.message ?? ''}`
+        }),
+      )
+    },
+    [
+      part,
+      onlyColors ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'],
+    ] as const,
+  )
 }
+/** How to open each view, by its name. */
+type Views = Record<string, () => Promise<unknown>>
+/** Opens views in each theme. A theme draws all of the window anew, so it comes once for all of them. */
+async function lookThrough(views: Views, part = 'body'): Promise<void> {
+  for (const [theme, media] of Object.entries(THEMES)) {
+    await page.emulateMedia({ ...media, reducedMotion: 'reduce' })
+    if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe)
+    for (const [view, open] of Object.entries(views)) {
+      await open()
+      const found = await findFaults(part, theme !== 'light')
+      if (found.length) faults[`${view}, ${theme}`] = found
+    }
+  }
+}
+const look = (view: string, part?: string) => lookThrough({ [view]: async () => {} }, part)
 async function choose(command: string): Promise<void> {
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Search' }).fill(command)
@@ -228,12 +255,14 @@ test('nothing in any view keeps people out, in light, dark and contrast themes',
   }
 
   await page.getByRole('tab', { name: 'Workspace', exact: true }).click()
-  const panels = page.locator('[data-window-part="explorer"]').getByRole('tab')
-  for (const panel of await panels.all()) {
-    await panel.click()
-    await page.waitForTimeout(300)
-    await look(`explorer: ${await panel.getAttribute('aria-label')}`, '[data-window-part="explorer"]')
-  }
+  const explorer = '[data-window-part="explorer"]'
+  const panels: Views = {}
+  for (const panel of await page.locator(explorer).getByRole('tab').all())
+    panels[`explorer: ${await panel.getAttribute('aria-label')}`] = async () => {
+      await panel.click()
+      await page.waitForTimeout(300)
+    }
+  await lookThrough(panels, explorer)
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Search' }).fill('new')
   await page.getByRole('option').first().waitFor()
@@ -263,14 +292,12 @@ test('nothing in any view keeps people out, in light, dark and contrast themes',
   }
 
   await page.keyboard.press('Control+,')
-  const pages = page.getByRole('dialog', { name: 'Settings' }).locator('nav button')
-  await pages.first().waitFor()
-  await look('settings', '[role="dialog"]')
-  for (const one of await pages.all()) {
-    await one.click()
-    // They are made of the same few rows.
-    await look(`settings: ${await one.textContent()}`, '[role="dialog"]', ['light'])
-  }
+  const entries = page.getByRole('dialog', { name: 'Settings' }).locator('nav button')
+  await entries.first().waitFor()
+  const pages: Views = {}
+  for (const entry of await entries.all())
+    pages[`settings: ${await entry.textContent()}`] = () => entry.click()
+  await lookThrough(pages, '[role="dialog"]')
   expect(faults).toEqual({})
 }, 400_000)
 
@@ -285,19 +312,21 @@ test('nor on a phone', async () => {
   await page.keyboard.press('Escape')
   const tabs = page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button')
   await tabs.first().waitFor()
-  for (const tab of await tabs.all()) {
-    // While the mouse is a finger, the browser never answers a click.
-    await tab.dispatchEvent('click')
-    await page.waitForTimeout(300)
-    await look(`phone: ${await tab.textContent()}`)
-  }
-  for (const entry of await page.getByRole('navigation', { name: 'More' }).getByRole('button').all()) {
-    const name = await entry.textContent()
+  // While the mouse is a finger, the browser never answers a click.
+  const tap = async (entry: Locator) => {
     await entry.dispatchEvent('click')
     await page.waitForTimeout(300)
-    await look(`phone: ${name}`, 'body', ['light'])
-    await page.evaluate(() => history.back())
-    await entry.waitFor()
   }
+  const places: Views = {}
+  for (const tab of await tabs.all()) places[`phone: ${await tab.textContent()}`] = () => tap(tab)
+  await lookThrough(places)
+  const more: Views = {}
+  for (const entry of await page.getByRole('navigation', { name: 'More' }).getByRole('button').all())
+    more[`phone: ${await entry.textContent()}`] = async () => {
+      if (!(await entry.isVisible())) await page.evaluate(() => history.back())
+      await entry.waitFor()
+      await tap(entry)
+    }
+  await lookThrough(more)
   expect(faults).toEqual({})
 })

@@ -87,6 +87,11 @@ export function taskCompletionBadge(workflow: TaskWorkflow, progress?: ChildProg
     reason: reasonKey && REASONS[reasonKey],
   }
 }
+/** How the work on a task goes, also that an agent works, for whoever can't see the dot; null where nothing is under way. */
+export function spokenTaskState(workflow: TaskWorkflow): string | null {
+  const work = taskWorkState(workflow)
+  return taskCompletionText(work.badge ? work : taskCompletionBadge(workflow))
+}
 export function taskCompletionText({ badge, reason }: TaskWorkState): string | null {
   if (!badge) return null
   return reason ? `${badge.label} · ${reason}` : badge.label
