@@ -8,7 +8,7 @@ export function explainFolder(path: string): string | null {
     return null
   } catch (error) {
     return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
-      ? `Orvo may not open the folder ${path}. Check its access rights.`
-      : `The folder ${path} is gone.`
+      ? `Orvo may not open this folder, check its access rights: ${path}`
+      : `The folder is gone: ${path}`
   }
 }

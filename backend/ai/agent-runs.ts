@@ -345,6 +345,11 @@ export class AgentRuns {
     if (worktree?.status !== 'active') throw new Error('This run has no worktree any more.')
     if (this.threads.get(threadId).isWorking)
       throw new Error(`${agent.name} is still at work. Stop it first.`)
+    const [other] = this.threads.listWorkingIn(worktree.path)
+    if (other) {
+      const { view, details } = other.record
+      throw new Error(`“${threadTitle(view, details)}” works there, too. Stop it first.`)
+    }
     await this.threads.removeWorktree(threadId, worktree.path)
     this.endWorktree(threadId, 'discarded')
   }

@@ -1,7 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
@@ -50,7 +49,7 @@ export async function attachmentBlock(
   const { kind, name, mimeType, size, path } = attachment
   if (!path || !isAbsolute(path)) return null
   if (kind === 'image' && takesImages && size <= MAX_INLINE) {
-    const bytes = await readFile(path).catch(() => null)
+    const bytes = await readPlainFile(path, MAX_INLINE).catch(() => null)
     if (bytes) return { type: 'image', data: bytes.toString('base64'), mimeType }
   }
   const text = embeddedContext ? await readText(path) : undefined

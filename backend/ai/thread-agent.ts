@@ -67,7 +67,7 @@ export class ThreadAgent {
     this.endIdle()
     const fault = explainFolder(this.record.view.cwd)
     if (fault)
-      return Promise.reject(new Error(`${fault} Mend this, or start a new thread in another folder.`))
+      return Promise.reject(new Error(`${fault}\nMend this, or start a new thread in another folder.`))
     const isSame = this.rules === JSON.stringify(this.source.toolsFor?.(this.record.view))
     if (this.session?.isOpen && isSame) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session

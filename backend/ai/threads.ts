@@ -12,6 +12,7 @@ import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { isPathInside } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
@@ -204,6 +205,11 @@ export class Threads {
   listOpen(): Thread[] {
     return [...this.open.values()]
   }
+  listWorkingIn(folder: string): Thread[] {
+    return this.listOpen().filter(
+      ({ isWorking, record }) => isWorking && isPathInside(record.view.cwd, folder),
+    )
+  }
   private keep(stored: StoredThread): Thread {
     const thread = new Thread(new ThreadRecord(stored, this.store, this.reader), this.host)
     this.open.set(stored.view.threadId, thread)
@@ -329,7 +335,9 @@ export class Threads {
   async detach(id: string): Promise<void> {
     const thread = this.find(id)
     if (!thread || thread.isWorking) return
-    const { turns, composer } = thread.record.view
+    const { turns, composer, link } = thread.record.view
+    // What a view keeps as its chat is found again by its id.
+    if (link?.kind.endsWith('Chat')) return
     if (!turns.length && !composer.text.trim() && !composer.attachments.length) await this.delete(id)
   }
   async delete(id: string): Promise<void> {

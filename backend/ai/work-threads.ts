@@ -211,18 +211,13 @@ export class WorkThreads implements AgentWork {
     thread.record.answer()
     thread.record.tellSummary()
   }
-  private listWorkingIn(folder: string) {
-    return this.threads
-      .listOpen()
-      .filter(({ isWorking, record }) => isWorking && isPathInside(record.view.cwd, folder))
-  }
   findWorkerIn(folder: string): string | null {
-    const [thread] = this.listWorkingIn(folder)
+    const [thread] = this.threads.listWorkingIn(folder)
     return thread ? threadTitle(thread.record.view, thread.record.details) : null
   }
   /** The folder goes, and an agent would make it anew with its next file. */
   stopIn(folder: string): void {
-    for (const thread of this.listWorkingIn(folder)) thread.stop(true)
+    for (const thread of this.threads.listWorkingIn(folder)) thread.stop(true)
   }
   /** Ends the agents of a folder that do nothing. */
   async endIdleIn(folder: string): Promise<void> {

@@ -302,3 +302,30 @@ test('a push ends a fetch that nobody asked for', async () => {
   expect((await fetch)!.summary).toMatchObject({ branch: 'main' })
   expect(repo.git('-C', remote, 'log', '--format=%s', 'main')).toBe('first\n')
 })
+
+test('what was asked for one branch reaches no other that is checked out meanwhile', async () => {
+  const remote = join(repo.folder, 'remote.git')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.git('push', '-q', '--set-upstream', 'origin', 'main')
+  repo.git('branch', '-q', 'private')
+  // The person goes on while the remote thinks.
+  repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
+  chmodSync(join(cwd, '.git/upload'), 0o755)
+  repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
+  for (const ask of [remoteChanges.syncRepository, remoteChanges.pullRepository]) {
+    repo.git('switch', '-q', 'main')
+    await expect(ask({ cwd, limit: 1 })).rejects.toThrow('main is not checked out any more')
+  }
+  expect(repo.git('-C', remote, 'branch', '--format=%(refname:short)')).toBe('main\n')
+})
+
+test('a newer commit is neither undone nor renamed in place of the one that was meant', async () => {
+  const sha = repo.commit('mine')
+  repo.commit('by an agent')
+  await expect(gitChanges.undoCommit({ cwd, sha })).rejects.toThrow('newer commit')
+  const renamed = { cwd, sha, message: 'renamed', noVerify: true }
+  await expect(gitChanges.amendCommitMessage(renamed)).rejects.toThrow('newer commit')
+  expect(repo.git('log', '-1', '--format=%s')).toBe('by an agent\n')
+})

@@ -139,23 +139,34 @@ export async function commitChanges({ cwd, message, noVerify, autoStageAll }: Co
   return null
 }
 
-export async function amendCommit({ cwd, noVerify }: InFolder & { noVerify: boolean }): Promise<null> {
+interface LastCommit extends InFolder {
+  sha?: string
+}
+/** What was asked for one commit must not reach another that was made while the request waited. */
+async function requireLast(root: string, sha: string | undefined): Promise<void> {
+  if (sha && (await findCommit(root, 'HEAD')) !== sha)
+    throw new GitError('There is a newer commit by now. Nothing was changed.')
+}
+export async function amendCommit({ cwd, noVerify, sha }: LastCommit & { noVerify: boolean }): Promise<null> {
   const { root } = await requireRepository(cwd)
+  await requireLast(root, sha)
   await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
   return null
 }
 /** What is staged goes into the commit as well. */
 export async function amendCommitMessage(
-  request: InFolder & { message: string; noVerify: boolean },
+  request: LastCommit & { message: string; noVerify: boolean },
 ): Promise<null> {
   const { root } = await requireRepository(request.cwd)
+  await requireLast(root, request.sha)
   if (!request.message.trim()) throw new GitError('A commit needs a message.')
   await runCommit(root, ['--amend', '--allow-empty', ...skipHooks(request.noVerify)], request.message)
   return null
 }
 /** Takes the last commit back; what it held is staged again. */
-export async function undoCommit({ cwd }: InFolder): Promise<GitWorktreeSnapshot> {
+export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeSnapshot> {
   const { root } = await requireRepository(cwd)
+  await requireLast(root, sha)
   if (!(await findCommit(root, 'HEAD'))) throw new GitError('There is no commit to undo.')
   const parent = await findCommit(root, 'HEAD^1')
   await runGit(root, parent ? ['reset', '--soft', parent] : ['update-ref', '-d', 'HEAD'])

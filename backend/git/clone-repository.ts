@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
@@ -26,6 +26,10 @@ export async function cloneRepository({
   const name = cloneFolderName(address)
   if (!address || /^\.*$|[/\\:]/.test(name)) throw new GitError('This address names no repository.')
   await mkdir(folder, { recursive: true })
+  if ((await readdir(join(folder, name)).catch((): string[] => [])).length)
+    throw new GitError(
+      `The folder ${name} already exists in ${parentDir} and has files in it. Open it as a project, or clone into another folder.`,
+    )
   await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   return join(folder, name)
 }

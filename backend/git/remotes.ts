@@ -4,6 +4,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { currentBranch } from './worktrees/worktrees.ts'
 
 export interface WithSnapshot {
   cwd: string
@@ -36,17 +37,31 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
+/** While a remote takes its time, the person may go on with another branch, for which nothing was asked. */
+async function requireStill(root: string, branch: string | null, left: string): Promise<void> {
+  if ((await currentBranch(root)) !== branch)
+    throw new GitError(`${branch ?? 'This commit'} is not checked out any more, so ${left}.`)
+}
 /** Brings in what was fetched, in the way that the person's settings for a pull ask. */
-async function mergeUpstream(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
-  const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
-  const upstream = (await runGit(root, name)).trim()
-  await runAlone(root, () => runGit(root, ['pull', '--quiet', '--no-edit', how, '.', upstream], NETWORK))
+async function mergeUpstream(
+  root: string,
+  branch: string | null,
+  how: '--no-rebase' | '--rebase',
+): Promise<void> {
+  await runAlone(root, async () => {
+    await requireStill(root, branch, 'nothing was merged')
+    const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
+    const upstream = (await runGit(root, name)).trim()
+    // All of it was fetched before: here others wait.
+    const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
+    await runGit(root, here, NETWORK)
+  })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
-  const { upstream } = await readGitStatus({ root }, 'normal')
+  const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
   await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
-  await mergeUpstream(root, how)
+  await mergeUpstream(root, branch, how)
 }
 export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
@@ -103,10 +118,13 @@ export const pullRepositoryRebase = thenTell(root => pull(root, '--rebase'))
 export const pushRepository = thenTell(push)
 /** Takes what is new and gives what is ours. */
 export const syncRepository = thenTell(async root => {
+  const branch = await currentBranch(root)
   await fetch(root)
-  if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, '--no-rebase')
+  if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, branch, '--no-rebase')
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
-  if (ahead || !upstream) await push(root)
+  if (!ahead && upstream) return
+  await requireStill(root, branch, 'nothing was pushed')
+  await push(root)
 })
 export async function pushWorktree({ cwd }: { cwd: string }): Promise<null> {
   await push((await requireRepository(cwd)).root)

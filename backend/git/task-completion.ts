@@ -147,11 +147,15 @@ export interface MigrateWork {
   worktreePath: string
   mode: 'merge' | 'uncommittedChanges'
   message: string
+  /** Where the person was told that it goes. */
+  into?: string | null
 }
 /** Brings the work of a worktree into the project's folder. Where it doesn't fit, both stay as they are. */
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
+  if (request.into && targetBranch !== request.into)
+    throw new GitError(`${request.into} is not checked out in the project folder any more.`)
   if (mode === 'merge' && !targetBranch)
     throw new GitError('No branch is checked out in the project folder. Check one out first.')
   const { root } = await requireRepository(projectCwd)

@@ -58,7 +58,16 @@ const states = [
   { paneId: 'script', key: 'script:s' },
   { paneId: 'shell', key: 'shell:project:p' },
 ]
-const pending = { threadId: 't', backendSessionId: 'run', pendingQuestions: [{ requestId: 'question' }] }
+const options = [
+  { id: 'yes', kind: 'allow_once' },
+  { id: 'no', kind: 'reject_once' },
+]
+const pending = {
+  threadId: 't',
+  backendSessionId: 'run',
+  pendingQuestions: [{ requestId: 'question' }],
+  pendingPermissions: [{ requestId: 'plan', options }],
+}
 const free = {
   permissionMode: 'yolo',
   configOptions: [
@@ -159,6 +168,13 @@ test.each<Row>([
     ['allowAiSessions'],
     false,
   ],
+  ...(['yes', 'no'] as const).map((optionId): Row => [
+    `answers ${optionId} to a plan`,
+    'respond_ai_pending_input',
+    { sessionId: 'ai:t', requestId: 'plan', action: 'accept', optionId },
+    ['allowAiSessions'],
+    optionId === 'no',
+  ]),
   [
     'declines what an agent asks',
     'respond_ai_pending_input',
@@ -195,11 +211,11 @@ test.each<Row>([
     false,
   ],
   [
-    'makes a thread in which an agent asks',
+    'lets no agent read the whole home folder',
     'ensure_ai_session_view',
-    { spec: { threadId: 'new' } },
+    { spec: { threadId: 'new', cwd: '' } },
     ['allowAiSessions'],
-    true,
+    false,
   ],
   [
     'does so with the right',
@@ -265,6 +281,13 @@ test('a device looks only into projects, their worktrees and the open folder', a
   await expect(add('open/new')).resolves.toBeUndefined()
   for (const shut of ['private', 'open/way-out', 'tree']) await expect(add(shut)).rejects.toThrow('outside')
   await expect(gate.require('discover_project_candidates', {})).rejects.toThrow('outside')
+  allow('allowAiSessions')
+  const talk = (threadId: string, cwd: string) =>
+    gate.require('ensure_ai_session_view', { spec: { threadId, cwd: at(cwd) } })
+  await expect(talk('new', 'app')).resolves.toBeUndefined()
+  await expect(talk('new', 'private')).rejects.toThrow('not open')
+  answers = { get_ai_session_view: { threadId: 't' } }
+  await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
 
 test('a device moves tasks as far as that starts no agent', async () => {

@@ -27,8 +27,9 @@ import { createTaskJudges } from './judge-tasks.ts'
 import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
 
-/** Their payload is only kept, or tells the backend what it said itself. */
+/** Their payload is only kept, tells the backend what it said itself, or is looked at by their judge. */
 const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
+  'ensure_ai_session_view',
   'resolve_ai_runtime_notification',
   'respond_ai_client_tool',
   'save_settings',
@@ -61,7 +62,7 @@ export class DeviceGate {
       return needed
     }
     this.judges = {
-      ...createAiJudges(invoke),
+      ...createAiJudges(invoke, payload => this.places.requireKnown(payload)),
       ...createAutomationJudges(
         id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
         () => readSettings(documents()).globalVariables?.map(({ name }) => name) ?? [],

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
@@ -30,6 +31,9 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
 /** The assistant works the application on the computer, where nobody asks what a device may do. */
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
   purpose === 'orvo' || purpose === 'orvoCompanion' ? ['allowAppAiAssistant'] : []
+/** An agent in no project works in the home folder, and most read there without asking. */
+const readsHome = ({ cwd, purpose }: { cwd: string; purpose?: AiSessionPurpose }) =>
+  (!cwd || cwd === homedir()) && !ofPurpose(purpose).length
 /** One of the person's own agents works by its own rules, and may ask for nothing. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(
@@ -38,18 +42,21 @@ const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   )
 
 /** To let an agent go on without asking is to answer all that it would have asked. */
-export function createAiJudges(invoke: Invoke) {
+export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unknown) => Promise<void>) {
   const find = (threadId: string) => invoke('get_ai_session_view', { threadId })
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
     const view = await find(threadId)
     if (!view) return USE
-    return [...ofPurpose(view.purpose), ...(view.agent || hasFullAccess(view) ? GRANT : USE)]
+    const isFree = !!view.agent || hasFullAccess(view) || readsHome(view)
+    return [...ofPurpose(view.purpose), ...(isFree ? GRANT : USE)]
   }
   return {
     async ensure_ai_session_view({ spec }) {
-      // One that is there stays as it is.
+      // One that is there stays as it is, and where it is.
       if (await find(spec.threadId)) return USE
-      return [...ofPurpose(spec.purpose), ...(spec.agentDefinitionId ? GRANT : choosing(spec))]
+      await requireKnownPlace(spec)
+      const isFree = !!spec.agentDefinitionId || readsHome(spec)
+      return [...ofPurpose(spec.purpose), ...(isFree ? GRANT : choosing(spec))]
     },
     send_ai_session_prompt: async ({ request, threadId }) => [
       ...(await prompting({ threadId })),
@@ -70,13 +77,17 @@ export function createAiJudges(invoke: Invoke) {
       const isFree = choices.some(one => one.value === value && one.autoAcceptPermissionMode)
       return isFree || isFullAccessModeValue(String(value)) ? GRANT : USE
     },
-    async respond_ai_pending_input({ sessionId, requestId, action }) {
+    async respond_ai_pending_input({ sessionId, requestId, action, optionId }) {
       if (action !== 'accept') return USE
       const views = await invoke('list_ai_session_views', null)
       const key = sessionId.replace(/^ai:/, '')
       const view = views.find(one => one.threadId === key || one.backendSessionId === key)
-      // An answer to a question allows nothing.
-      return view?.pendingQuestions.some(asked => asked.requestId === requestId) ? USE : GRANT
+      const options = view?.pendingPermissions?.find(asked => asked.requestId === requestId)?.options
+      // Neither an answer to a question nor a no allows anything.
+      const isHarmless =
+        view?.pendingQuestions.some(asked => asked.requestId === requestId) ||
+        options?.find(({ id }) => id === optionId)?.kind.startsWith('reject')
+      return isHarmless ? USE : GRANT
     },
     respond_agent_call: ({ decision }) => (decision === 'deny' ? USE : GRANT),
   } satisfies Partial<Judges>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { open, rename, rm, writeFile } from 'node:fs/promises'
+import { rename, rm, writeFile } from 'node:fs/promises'
+import { readPlainFile } from '../read-plain-file.ts'
 import type { Handlers } from '../service.ts'
 
 const MAX_BYTES = 1024 * 1024
@@ -18,12 +19,8 @@ export const settingsFileHandlers: Handlers = {
     return null
   },
   async read_settings_file({ path }) {
-    const file = await open(path)
-    try {
-      if ((await file.stat()).size > MAX_BYTES) throw new Error('Settings file is larger than 1 MB')
-      return await file.readFile('utf8')
-    } finally {
-      await file.close()
-    }
+    const bytes = await readPlainFile(path, MAX_BYTES)
+    if (!bytes) throw new Error('Settings file is larger than 1 MB')
+    return String(bytes)
   },
 }

@@ -337,6 +337,8 @@ export interface PendingClientTool {
   toolName: string
   toolTitle: string
   input: Record<string, unknown>
+  /** The page of a paired device does it, from which the person asked. */
+  isOnDevice?: true
   /** What the person is asked before it is done. */
   question?: { title: string; summary: string }
   askedAtMs?: number

@@ -69,6 +69,10 @@ export interface WorktreeDeleteConfirmation {
 interface InFolder {
   cwd: string
 }
+interface LastCommit extends InFolder {
+  /** The one that is meant: an agent may have committed since. */
+  sha?: string
+}
 interface CommitMessageTarget {
   agentId: string
   model: string | null
@@ -135,8 +139,8 @@ export interface GitCommands {
   revert_all_git_changes: ChangeAll
   /** With `autoStageAll` everything is committed, unless something is staged. */
   commit_git_changes: Command<InFolder & { message: string; noVerify: boolean; autoStageAll: boolean }, null>
-  amend_last_git_commit: Command<InFolder & { noVerify: boolean }, null>
-  amend_last_git_commit_message: Command<InFolder & { message: string; noVerify: boolean }, null>
+  amend_last_git_commit: Command<LastCommit & { noVerify: boolean }, null>
+  amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
   /** Who would write the message, so that they can be made ready; null when nobody can. */
   get_git_commit_message_generation_target: Command<
     { projectId: string; cwd: string | null },
@@ -149,7 +153,7 @@ export interface GitCommands {
   >
   normalize_generated_git_commit_message: Command<{ raw: string; trailer: string | null }, string>
   /** What the commit held is staged again. */
-  undo_last_git_commit: Command<InFolder, GitWorktreeSnapshot>
+  undo_last_git_commit: Command<LastCommit, GitWorktreeSnapshot>
   /** One that nobody has asked for ends when somebody asks for more. */
   fetch_git_repository: Command<InFolder & { limit: number; unasked?: boolean }, GitRepoSnapshot | null>
   pull_git_repository: WithRemote

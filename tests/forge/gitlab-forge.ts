@@ -106,6 +106,7 @@ interface Asked {
   query: URLSearchParams
   body: Part
   viewer: string
+  scopes: string[]
 }
 type Answer = Value | [status: number, body: Value]
 
@@ -266,7 +267,7 @@ export class GitLabForge extends ForgeServer {
     'GET /version': () => ({ version: '17.0.0', revision: 'stand-in' }),
     'GET /user': ({ viewer }) => this.user(viewer),
     'GET /users': ({ query }) => [this.user(query.get('username')!)],
-    'GET /personal_access_tokens/self': () => ({ id: 1, scopes: ['api'] }),
+    'GET /personal_access_tokens/self': ({ scopes }) => ({ id: 1, scopes }),
     'GET /projects': () => this.projects.map(project => this.toProject(project)),
     'GET /projects/:id': ({ project }) => this.toProject(project),
     'GET /projects/:id/labels': () => [
@@ -452,7 +453,7 @@ export class GitLabForge extends ForgeServer {
   protected override isPrivate(): boolean {
     return true
   }
-  protected answer = async ({ method, url, text, viewer, response }: Call): Promise<void> => {
+  protected answer = async ({ method, url, text, token, viewer, response }: Call): Promise<void> => {
     const path = url.pathname.replace(/^\/api\/v4/, '')
     const send = (status: number, body: Value) => {
       this.log.push(`${method} ${path} ${status}`)
@@ -481,7 +482,8 @@ export class GitLabForge extends ForgeServer {
       const mr = project?.requests.find(({ iid }) => String(iid) === params.iid)
       if ((params.id && !project) || (params.iid && !mr)) return send(404, { message: '404 Not found' })
       try {
-        const asked = { project: project!, mr: mr!, params, query: url.searchParams, body, viewer }
+        const { scopes } = this.tokens.get(token!)!
+        const asked = { project: project!, mr: mr!, params, query: url.searchParams, body, viewer, scopes }
         const result = await answer(asked)
         const isMade = Array.isArray(result) && typeof result[0] === 'number'
         return isMade ? send(result[0] as number, result[1]!) : send(200, result)

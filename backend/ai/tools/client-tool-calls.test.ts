@@ -103,19 +103,23 @@ test('a call is late only when the page knew of it, and a new page ends what the
   }
 })
 
-test('what a person asks of the assistant from a device is done there, by its rights, and by nobody once it has gone', async () => {
+test('what a person asks of the assistant from a device is done there, by its rights, also when it was locked meanwhile', async () => {
   const { calls, leave, open, view } = setUp()
-  const phone = { device: 'phone' }
+  const [phone, unlocked] = [{ device: 'phone' }, { device: 'phone' }]
   const ask = (isForAsker: boolean) =>
     calls.call('thread', { name: 'one', title: 'one', input: {}, signal: undefined, isForAsker })
   calls.noteAsker('thread', phone)
   // The turn is still the device's.
   calls.noteAsker('thread', OWN_WINDOW)
   const first = ask(true)
-  expect([calls.list().length, calls.take(open()), calls.take(open(), phone)]).toEqual([0, false, true])
   leave(phone)
-  const gone = { success: false, error: expect.stringContaining('no longer connected') }
-  expect([await first, await ask(true)]).toMatchObject([gone, gone])
+  expect([calls.list().length, calls.take(open())]).toEqual([0, false])
+  expect(calls.list(unlocked)).toMatchObject([{ toolName: 'one', isTaken: false }])
+  expect(calls.take(open(), unlocked)).toBe(true)
+  // Another page of the same device leaves it alone while this one is there.
+  expect([calls.list({ device: 'phone' }).length, calls.list(unlocked).length]).toEqual([0, 1])
+  calls.respond(open(), { success: true, output: 'done', error: null }, unlocked)
+  expect(await first).toMatchObject({ output: 'done' })
   void ask(false)
   expect(calls.take(open())).toBe(true)
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { PendingClientTool } from '@shared/ai/session-records.ts'
 import type { ClientToolResult, OpenClientToolCall } from '@shared/contract/assistant.ts'
 import { type Client, OWN_WINDOW } from '../../clients.ts'
@@ -30,12 +31,13 @@ export interface ClientToolRequest {
 }
 interface Call {
   threadId: string
-  /** The only page that hears of it. */
-  page: Client
+  /** The only device whose page hears of it; null for the program's own window. */
+  device: string | null
   /** It came in the middle of a turn, and goes with it. */
   isOfTurn: boolean
   tool: PendingClientTool
-  isTaken: boolean
+  /** The page that does it. */
+  taker?: Client
   /** The agent has its answer, or wants none any more. */
   isSettled: boolean
   settle: (result: ClientToolResult) => void
@@ -52,7 +54,9 @@ export class ClientToolCalls {
   /** The first of each thread is the open one. */
   private readonly waiting = new Map<string, Call[]>()
   /** By thread the device from which the person asked last, if it was one. */
-  private readonly askers = new Map<string, Client>()
+  private readonly askers = new Map<string, string>()
+  /** The page of each device that is there now. A phone leaves whenever it is locked, and comes back with another one. */
+  private readonly pages = new Map<string, Client>()
   private readonly gone = new WeakSet<Client>()
 
   constructor(
@@ -61,30 +65,38 @@ export class ClientToolCalls {
   ) {
     backend.onClientGone(client => {
       this.gone.add(client)
-      for (const call of [...this.waiting.values()].flat())
-        if (call.page === client) this.release(call, refuse(DEVICE_GONE))
+      if (this.pageOf(client.device) === client) this.pages.delete(client.device!)
     })
+  }
+  private pageOf(device: string | null): Client | undefined {
+    return device === null ? OWN_WINDOW : this.pages.get(device)
   }
 
   /** Somebody asks something of a thread. What a device has begun is done by its rights to the end. */
   noteAsker(threadId: string, client: Client): void {
-    if (client.device !== null) this.askers.set(threadId, client)
-    else if (!this.isBusy(threadId)) this.askers.delete(threadId)
+    if (client.device !== null) {
+      this.pages.set(client.device, client)
+      this.askers.set(threadId, client.device)
+    } else if (!this.isBusy(threadId)) this.askers.delete(threadId)
   }
 
   call(
     threadId: string,
     { input, isForAsker, name, signal, title }: ClientToolRequest,
   ): Promise<ClientToolResult> {
-    const page = (isForAsker && this.askers.get(threadId)) || OWN_WINDOW
-    if (this.gone.has(page)) return Promise.resolve(refuse(DEVICE_GONE))
+    const device = (isForAsker && this.askers.get(threadId)) || null
     return new Promise(resolve => {
       const call: Call = {
         threadId,
-        page,
-        tool: { requestId: randomUUID(), toolName: name, toolTitle: title, input },
+        device,
+        tool: {
+          requestId: randomUUID(),
+          toolName: name,
+          toolTitle: title,
+          input,
+          ...(device !== null && { isOnDevice: true }),
+        },
         isOfTurn: this.isBusy(threadId),
-        isTaken: false,
         isSettled: false,
         settle(result) {
           call.isSettled = true
@@ -112,21 +124,27 @@ export class ClientToolCalls {
   private endAfter(time: number, call: Call): void {
     clearTimeout(call.timer)
     call.timer = setTimeout(() => {
-      if (!call.isTaken || call.isSettled) return this.release(call, refuse(UNANSWERED))
+      if (!call.taker || call.isSettled)
+        return this.release(call, refuse(this.pageOf(call.device) ? UNANSWERED : DEVICE_GONE))
       call.settle(refuse(STILL_RUNNING))
       this.endAfter(HELD_MS, call)
     }, time)
   }
   private announce(call: Call): void {
-    const { page, threadId, tool } = call
+    const { threadId, tool } = call
     this.endAfter(ANSWER_MS, call)
     this.threads.find(threadId)?.record.change(view => (view.pendingClientTool = tool))
-    const event = { kind: 'client-tool-call' as const, threadId, ...tool }
-    this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event }, [page])
+    this.tell(call, { kind: 'client-tool-call', threadId, ...tool })
+  }
+  /** A device that is away asks for its calls when it is back. */
+  private tell({ device, threadId }: Call, event: AiSessionEvent): void {
+    const page = this.pageOf(device)
+    const sessionKey = this.sessionOf(threadId)
+    this.backend.emit('ai-session:event', { sessionKey, event }, page ? [page] : [])
   }
   /** Nobody wants the answer any more. What a page has begun with keeps its place until that is over. */
   private giveUp(call: Call, reason: string): void {
-    if (!call.isTaken) return this.release(call, refuse(reason))
+    if (!call.taker) return this.release(call, refuse(reason))
     if (!call.isSettled) call.settle(refuse(reason))
     if (!this.isOpen(call)) return
     this.tellEnded(call)
@@ -135,13 +153,13 @@ export class ClientToolCalls {
   private isOpen(call: Call): boolean {
     return this.waiting.get(call.threadId)?.[0] === call
   }
-  private tellEnded({ page, threadId, tool: { requestId } }: Call): void {
+  private tellEnded(call: Call): void {
+    const { threadId, tool } = call
     const record = this.threads.find(threadId)?.record
     const wasAsked = !!record?.view.pendingClientTool?.question
     record?.change(view => (view.pendingClientTool = null))
     if (wasAsked) record!.tellSummary()
-    const event = { kind: 'client-tool-ended' as const, requestId }
-    this.backend.emit('ai-session:event', { sessionKey: this.sessionOf(threadId), event }, [page])
+    this.tell(call, { kind: 'client-tool-ended', requestId: tool.requestId })
   }
   /** It is over, and the next one may come. */
   private release(call: Call, result: ClientToolResult): void {
@@ -161,24 +179,29 @@ export class ClientToolCalls {
   private find(requestId: string, page: Client): Call | undefined {
     return this.listOpen(page).find(({ tool }) => tool.requestId === requestId)
   }
-  private listOpen(page: Client): Call[] {
-    return [...this.waiting.values()].map(([open]) => open!).filter(call => call.page === page)
+  private listOpen({ device }: Client): Call[] {
+    return [...this.waiting.values()].map(([open]) => open!).filter(call => call.device === device)
   }
 
   /** For a page that has just come. */
   list(page = OWN_WINDOW): OpenClientToolCall[] {
-    return this.listOpen(page).map(({ isTaken, threadId, tool }) => ({
-      sessionId: this.sessionOf(threadId),
-      threadId,
-      isTaken,
-      ...tool,
-    }))
+    if (page.device !== null) this.pages.set(page.device, page)
+    // A device may show two pages, of which the other goes on with what it has begun.
+    const isElsewhere = ({ taker }: Call) => taker && taker !== page && !this.gone.has(taker)
+    return this.listOpen(page)
+      .filter(call => !isElsewhere(call))
+      .map(({ taker, threadId, tool }) => ({
+        sessionId: this.sessionOf(threadId),
+        threadId,
+        isTaken: taker !== undefined,
+        ...tool,
+      }))
   }
   /** True for the first who asks: only that page does what the call wants, and only while its agent waits. */
   take(requestId: string, page = OWN_WINDOW): boolean {
     const call = this.find(requestId, page)
-    if (!call || call.isTaken) return false
-    call.isTaken = true
+    if (!call || call.taker) return false
+    call.taker = page
     return true
   }
   /** The person is asked: whoever lists the thread says that it waits for them. */

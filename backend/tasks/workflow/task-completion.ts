@@ -197,7 +197,8 @@ export class TaskCompletion {
     }
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
-      await gitClient.run('migrateWorktree', { projectCwd, worktreePath: worktreePath!, mode, message })
+      const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
+      await gitClient.run('migrateWorktree', work)
       // The work has arrived, also when its old folder can't be removed.
       const kept = mode === 'merge' ? await this.places.removeMerged(task).catch(toErrorMessage) : null
       const stays = kept && { message: `the worktree stays, as ${kept}` }

@@ -15,6 +15,7 @@ import { findSettingsEntriesForKey, listSettingsSearchEntries } from '@/settings
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 
@@ -84,11 +85,11 @@ function checkKey(input: Fields, verb?: 'set' | 'reset'): SettingsKey {
   return key as SettingsKey
 }
 
-/** Lets the person see what is changed. */
+/** Lets the person see what is changed. On a phone that would hide the talk, which tells it too. */
 export function showSettingsTab({ openSettings, state }: Velmora, tab: string): void {
   const current = resolveSettingsSectionAlias(tab)
   if (state.settingsOpen) state.settingsActiveTab = current
-  else openSettings(current)
+  else if (!useLayoutMode().isMobile.value) openSettings(current)
 }
 
 /** What the person has just edited themselves is a change of its own, which "Undo" of the assistant's leaves alone. */

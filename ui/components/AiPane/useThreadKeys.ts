@@ -4,7 +4,11 @@ import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
+const SETTLE_MS = 400
+
 export interface ThreadKeys {
+  /** Before anything in the thread hears the key. */
+  ignoreSecondPress: (event: KeyboardEvent) => void
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
 }
 
@@ -48,7 +52,20 @@ export function useThreadKeys(options: {
     (now, before) => now < before && goOnWriting(),
   )
 
+  let answer = { key: '', at: -Infinity }
+
   return {
+    /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
+    ignoreSecondPress(event) {
+      const { key, repeat, target, timeStamp: at } = event
+      const isOnRequest = (target as Element).closest('[data-shortcut-scope="aiPendingInput"]') !== null
+      const isAnswer = key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target))
+      const isSecond = !isOnRequest && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
+      answer = (isOnRequest && isAnswer) || (isSecond && repeat) ? { key, at } : { key: '', at }
+      if (!isSecond) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
     /**
      * Escape leaves the prompt, where the keys for panes and tabs are those of the text; the next letter goes on with it.
      * From an empty prompt it leads to what the agent asks, where digits answer.

@@ -39,7 +39,8 @@ export function usePassTypingOn(assistantAwaited: Readonly<Ref<boolean>>): void 
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
-    const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
+    const isNowhere =
+      isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane], [role="treeitem"]')
     if (!isNowhere || altKey || ctrlKey || metaKey || key.length !== 1) return
     early = isLate() ? key : early + key
     typedAt = performance.now()

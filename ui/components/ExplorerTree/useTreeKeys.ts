@@ -25,12 +25,15 @@ export interface TreeKeys extends Pick<
 }
 
 const TYPING_MS = 700
+/** As long as a pane may take until it has the keyboard. */
+const OPENING_MS = 1000
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 
 /** Walking through a tree by keyboard: arrows, Home, End, and the first letters of a name. */
 export function useTreeKeys(options: TreeOptions): TreeKeys {
   let typed = ''
   let typedAt = 0
+  let openedAt = -Infinity
   const focus = useVirtualListKeyboardFocus<ExplorerFlatRow>({
     root: options.root,
     items: options.rows,
@@ -49,6 +52,7 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     options.activate(row)
     await nextTick()
     const now = indexOf(row.id)
+    if (now >= 0 && now !== at) openedAt = -Infinity
     if (now >= 0 && now !== at) await focus.focusItem(Math.min(now, at))
   }
   function findTyped(from: number, key: string, now: number): number {
@@ -76,10 +80,14 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     if (event.shiftKey && event.key.length > 1) return
     const isField = event.target instanceof Element && event.target.closest(FIELDS)
     if (isField && (event.key === 'Enter' || event.key === ' ')) return
+    // What is typed after Enter is meant for the pane that is being opened, not for this list.
+    if (event.key.length === 1 && event.timeStamp - openedAt < OPENING_MS) return
+    openedAt = -Infinity
     if (focus.handleKeydown(event)) return event.stopPropagation()
     const at = indexOf(focusedId.value)
     const row = options.rows()[at]
     if (!row) return
+    if (event.key === 'Enter' && !row.expandable) openedAt = event.timeStamp
     let next = act(event.key, row, at)
     if (next === null) {
       if (event.key.length !== 1) return

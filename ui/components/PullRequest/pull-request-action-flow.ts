@@ -2,6 +2,24 @@ import type { useToastQueue } from '@/platform/backend-bridge.ts'
 import { formatRefusalMessage } from '@/store/app/confirmation.ts'
 
 const ICON = 'i-lucide-git-pull-request'
+const FAILED: Record<string, string> = {
+  merge: 'Could not merge',
+  autoMerge: 'Could not enable auto-merge',
+  disableAutoMerge: 'Could not disable auto-merge',
+  ready: 'Could not mark as ready for review',
+  convertToDraft: 'Could not convert to a draft',
+  close: 'Could not close',
+  reopen: 'Could not reopen',
+  edit: 'Could not save the changes',
+  labels: 'Could not change the labels',
+  assignees: 'Could not change the assignees',
+  reviewers: 'Could not change the reviewers',
+  comment: 'Could not post the comment',
+  'comment edit': 'Could not save the comment',
+  'comment delete': 'Could not delete the comment',
+  reaction: 'Could not send the reaction',
+  deleteEnvironment: 'Could not delete the environment',
+}
 /** What is being done, in the whole page. */
 const running = new Set<string>()
 
@@ -35,7 +53,13 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         await task()
         return true
       } catch (error) {
-        toasts.add({ title: formatRefusalMessage(error, action), icon: ICON, color: 'error' })
+        const said = formatRefusalMessage(error, action)
+        const title = FAILED[action]
+        toasts.add({
+          ...(title ? { title, description: said } : { title: said }),
+          icon: ICON,
+          color: 'error',
+        })
         return false
       }
     },

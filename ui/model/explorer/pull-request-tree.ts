@@ -217,7 +217,8 @@ export function buildPullRequestPanelNotice(
   const isOnGitHub = entries.some(({ repo }) => repo && isDefaultForgeRef(repo))
   const signedOut = isOnGitHub && github !== null && !github.authenticated
   if (!problem && !signedOut) return null
-  const repo = problem && entries.find(({ project }) => project.id === problem.projectId)?.repo
+  // It is GitHub that one is signed out of, whatever else is down.
+  const repo = signedOut ? null : entries.find(({ project }) => project.id === problem?.projectId)?.repo
   const origin = repo ?? {}
   return buildForgeAccessNotice({
     ...noticeInput(github, origin, nowMs),

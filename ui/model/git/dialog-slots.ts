@@ -12,7 +12,7 @@ export interface GitDialogSlots {
   tagPalette: Slot
   stashDialog: Form
   stashPalette: Slot
-  amendMessageDialog: Form
+  amendMessageDialog: Form & { sha: string | null }
   /** A hard reset, which destroys what isn't committed. */
   resetConfirm: Form & {
     sha: string | null
@@ -32,7 +32,7 @@ export function defaultDialogSlots(): GitDialogSlots {
     tagPalette: { ...slot },
     stashDialog: { ...form },
     stashPalette: { ...slot },
-    amendMessageDialog: { ...form },
+    amendMessageDialog: { ...form, sha: null },
     resetConfirm: { ...form, ...commit, subject: null, dirty: false },
   }
 }

@@ -27,7 +27,7 @@ export const ONBOARDING_HINT_COPY: Record<OnboardingHintId, HintCopy> = {
   },
   firstAgentNeedsYou: {
     title: 'Agents ask before they act',
-    body: 'When one needs you, its face goes •_•, wherever you are in Orvo.',
+    body: 'When one needs you, its face goes •_• and the thread lands in your Inbox, wherever you are in Orvo.',
     side: 'top',
   },
 }

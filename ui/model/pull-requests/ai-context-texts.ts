@@ -1,4 +1,4 @@
-import { diffTextLines } from '@shared/line-diff.ts'
+import { type DiffLine, diffTextLines } from '@shared/line-diff.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { ELISION_THRESHOLD } from '@/model/workspace/tabs/text-elision.ts'
@@ -9,6 +9,8 @@ import { formatThreadLocation } from './review/thread-texts.ts'
 
 const CHANGED_FILES_LIST_LIMIT = 40
 const FILE_DIFF_LIMIT = 1400
+/** Lines around a change that are told with it. */
+const CONTEXT = 3
 const SIGNS = { added: '+', removed: '-', context: ' ' }
 const LETTERS: Partial<Record<DiffFile['kind'], string>> = {
   added: 'A',
@@ -69,11 +71,18 @@ export function formatFileDiffExcerpt(
 ): string {
   const header = `${fileStatusLetter(file)} ${file.path} ${lineCounts(file)}`
   const lines = texts ? diffTextLines(texts.oldText ?? null, texts.newText ?? '') : []
-  if (!lines.length) return `${header}\n(no textual diff available — binary, too large, or unchanged)`
+  const isChanged = ({ kind }: DiffLine) => kind !== 'context'
+  if (!lines.some(isChanged))
+    return `${header}\n(no textual diff available — binary, too large, or unchanged)`
   const written = [header]
   let size = 0
-  for (const [index, { kind, text }] of lines.entries()) {
-    const line = SIGNS[kind] + text
+  let next = 0
+  for (const [index, { kind, newNumber, oldNumber, text }] of lines.entries()) {
+    // The beginning of a long file says nothing of a change at its end.
+    if (!lines.slice(Math.max(0, index - CONTEXT), index + CONTEXT + 1).some(isChanged)) continue
+    const place = index > next ? `@@ -${oldNumber} +${newNumber} @@\n` : ''
+    next = index + 1
+    const line = place + SIGNS[kind] + text
     size += line.length + 1
     if (size > FILE_DIFF_LIMIT) {
       written.push(`… diff truncated after ${index} of ${lines.length} lines.`)

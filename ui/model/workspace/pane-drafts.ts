@@ -1,5 +1,6 @@
 import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { withoutUploadPlaceholders } from '../pull-requests/upload-placeholders.ts'
 
 /** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
 export type DraftPath = readonly (string | number | null)[]
@@ -23,11 +24,18 @@ const isLineComment = (value: unknown): boolean =>
   isText(value.anchor.path) &&
   typeof value.anchor.line === 'number'
 
+const TEXTS: readonly unknown[] = [
+  'task',
+  'pull-request',
+  'pull-request-conversation',
+  'pull-request-review-summary',
+]
+
 /** Texts outlive the window, and that they were being edited. What runs right now doesn't, nor a command with a secret. */
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   const [kind] = path
   if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
-  if (kind !== 'task' && kind !== 'pull-request' && kind !== 'pull-request-conversation') return false
+  if (!TEXTS.includes(kind)) return false
   if (typeof value === 'boolean') return value && path.at(-1) === 'editing'
   if (kind === 'pull-request' && path.includes('review-input')) {
     if (!Array.isArray(value)) return isLineComment(value)
@@ -37,11 +45,19 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   return isText(value) || (kind === 'task' && isPlainRecord(value) && isText(value.instructions))
 }
 
+/** Files that were on their way to a forge when the window closed never arrive. */
+function withoutUploads(value: unknown): unknown {
+  if (typeof value === 'string') return withoutUploadPlaceholders(value)
+  if (Array.isArray(value)) return value.map(withoutUploads)
+  if (!isPlainRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, withoutUploads(part)]))
+}
+
 export function normalizePaneDrafts(raw: unknown): StoredPaneDraft[] {
   return (Array.isArray(raw) ? raw : []).flatMap((draft: unknown) => {
     const { paneId, path, value } = isPlainRecord(draft) ? draft : {}
     if (typeof paneId !== 'string' || !Array.isArray(path)) return []
-    const known = { paneId, path: path as DraftPath, value }
+    const known = { paneId, path: path as DraftPath, value: withoutUploads(value) }
     return outlivesWindow(known) ? [known] : []
   })
 }

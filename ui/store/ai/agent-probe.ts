@@ -13,6 +13,8 @@ const FRESH_MS = 3_600_000
 const OPTIONS_TIMEOUT_MS = 5000
 /** Each is a process that starts, and a page may want to know of every agent. */
 const MAX_AT_ONCE = 2
+/** One that is still fetching its program then keeps no other waiting. */
+const LONGEST_TURN_MS = 15_000
 
 export interface AgentProbe {
   /** Asks an agent what it offers, in a session that ends at once. Never rejects: the state says what failed. */
@@ -26,11 +28,15 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
   async function inTurn(work: () => Promise<void>): Promise<void> {
     if (running < MAX_AT_ONCE) running++
     else await new Promise<void>(done => waiting.push(done))
-    await work().finally(() => {
+    const leave = () => {
+      clearTimeout(timer)
+      timer = undefined
       const next = waiting.shift()
       if (next) next()
       else running--
-    })
+    }
+    let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(leave, LONGEST_TURN_MS)
+    await work().finally(() => timer && leave())
   }
 
   async function readOptions(agentId: string, sessionId: string): Promise<boolean> {

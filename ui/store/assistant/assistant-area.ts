@@ -1,7 +1,9 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { state } from '../app/state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
+import { canUseAppAiAssistant } from './assistant-access.ts'
 
 interface CallTaker {
   dispatchClientTool: (
@@ -50,8 +52,7 @@ export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): S
     loads: {
       refresh: [
         async () => {
-          // The computer's own page does what agents ask of a page.
-          if (isRemoteControlClient()) return
+          if (!canUseAppAiAssistant(state.settings)) return
           try {
             if ((await invokeBackend('list_ai_client_tool_calls')).length)
               await (await load()).takeOpenCalls()

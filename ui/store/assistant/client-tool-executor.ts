@@ -28,10 +28,13 @@ export interface ClientToolExecutor {
   ) => Promise<void>
   /** Never fails. */
   respondToolResult: (sessionId: string, requestId: string, result: ClientToolResult) => Promise<void>
+  /** Once the connection is back: the result that it kept from its way, if there is one. */
+  sendUnsent: (sessionId: string, requestId: string) => Promise<void>
 }
 
 export function createClientToolExecutor(isWanted: (requestId: string) => boolean): ClientToolExecutor {
   const { beginActivity } = useClientToolActivity()
+  const unsent = new Map<string, ClientToolResult>()
   noteTyping()
 
   async function respondToolResult(
@@ -39,8 +42,10 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
     requestId: string,
     result: ClientToolResult,
   ): Promise<void> {
+    unsent.set(requestId, result)
     try {
       await invokeBackend('respond_ai_client_tool', { sessionId, requestId, result })
+      unsent.delete(requestId)
     } catch (error) {
       console.warn('[app-ai-prompt] respond_ai_client_tool failed:', error)
     }
@@ -59,6 +64,10 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
   }
   return {
     respondToolResult,
+    async sendUnsent(sessionId, requestId) {
+      const result = unsent.get(requestId)
+      if (result) await respondToolResult(sessionId, requestId, result)
+    },
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
       const isReading = READS.test(tool.name)
       if (!isReading) await untilHandsRest()

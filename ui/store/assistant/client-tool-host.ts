@@ -49,7 +49,7 @@ export interface AppAiClientTools {
 
 function createClientToolHost(): AppAiClientTools {
   const isWanted = (requestId: string) => live.has(requestId)
-  const { respondToolResult, runToolHandler } = createClientToolExecutor(isWanted)
+  const { respondToolResult, runToolHandler, sendUnsent } = createClientToolExecutor(isWanted)
   const pending = shallowRef<ReadonlyMap<string, PendingClientToolCall>>(new Map())
   /** By request, its thread: all that were ever seen, and those that still want an answer. */
   const dispatched = new Map<string, string>()
@@ -151,15 +151,16 @@ function createClientToolHost(): AppAiClientTools {
     },
     async takeOpenCalls() {
       const calls = await invokeBackend('list_ai_client_tool_calls')
-      const take = ({ isTaken, sessionId, ...call }: OpenClientToolCall) =>
-        // Whether it was done nobody knows: the window that had begun with it is gone. A device comes beside it.
-        isTaken && !dispatched.has(call.requestId) && !isRemoteControlClient()
-          ? respondToolResult(
-              sessionId,
-              call.requestId,
-              refusal('The window closed while this ran. Look at what was done before you try again.'),
-            )
-          : dispatchClientTool(call.threadId, sessionId, call)
+      function take({ isTaken, sessionId, ...call }: OpenClientToolCall): Promise<void> {
+        const { requestId, threadId } = call
+        // The connection was lost before this page could begin with it.
+        if (!isTaken && !pending.value.has(requestId)) dispatched.delete(requestId)
+        if (!isTaken) return dispatchClientTool(threadId, sessionId, call)
+        if (dispatched.has(requestId)) return sendUnsent(sessionId, requestId)
+        // Whether it was done nobody knows: the page that had begun with it is gone.
+        const reason = 'The window closed while this ran. Look at what was done before you try again.'
+        return respondToolResult(sessionId, requestId, refusal(reason))
+      }
       await Promise.all(calls.map(take))
     },
     clearAll,

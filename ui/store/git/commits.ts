@@ -18,7 +18,11 @@ interface CommitOptions {
   /** Hands the failure to the caller, who shows it. */
   rethrow?: boolean
 }
-type HookOptions = Pick<CommitOptions, 'noVerify'> & GitActionOptions
+interface LastCommitOptions extends GitActionOptions {
+  /** The commit that is meant; a newer one stays as it is. */
+  sha?: string
+}
+type HookOptions = Pick<CommitOptions, 'noVerify'> & LastCommitOptions
 
 export interface GitCommits {
   commitGitChanges: (projectId: string, message: string, options?: CommitOptions) => Promise<boolean>
@@ -33,7 +37,7 @@ export interface GitCommits {
     sha: string,
     options?: GitActionOptions,
   ) => Promise<GitOperationResult | null>
-  undoLastGitCommit: (projectId: string, options?: GitActionOptions) => Promise<boolean>
+  undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
   pushGitWorktree: (projectId: string, cwd: string, options?: { rethrow?: boolean }) => Promise<boolean>
@@ -92,17 +96,18 @@ export function createGitCommits(
         await mutateProject(projectId, cwd => invokeBackend('cherry_pick_git_commit', { cwd, sha }), options),
       )
     },
-    async undoLastGitCommit(projectId, options) {
+    async undoLastGitCommit(projectId, { sha, ...options } = {}) {
       return isDone(
-        await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd }), options),
+        await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd, sha }), options),
       )
     },
-    async amendLastGitCommit(projectId, { noVerify = false, onFailure } = {}) {
-      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify })
+    async amendLastGitCommit(projectId, { noVerify = false, onFailure, sha } = {}) {
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha })
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
-    async amendLastGitCommitMessage(projectId, message, { noVerify = false, onFailure } = {}) {
-      const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, message, noVerify })
+    async amendLastGitCommitMessage(projectId, message, { noVerify = false, onFailure, sha } = {}) {
+      const request = { message, noVerify, sha }
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, ...request })
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
     pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>

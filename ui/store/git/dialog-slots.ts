@@ -92,7 +92,10 @@ export function createGitDialogSlots(
     closeGitStashPalette: () => fill('stashPalette'),
     openGitStashDialog: projectId => fill('stashDialog', { open: true, projectId }),
     closeGitStashDialog: () => fill('stashDialog'),
-    openGitAmendMessageDialog: projectId => fill('amendMessageDialog', { open: true, projectId }),
+    openGitAmendMessageDialog(projectId) {
+      const sha = git.repoSnapshots[projectId]?.recentCommits[0]?.sha ?? null
+      fill('amendMessageDialog', { open: true, projectId, sha })
+    },
     closeGitAmendMessageDialog: () => fill('amendMessageDialog'),
     openGitResetConfirm(projectId, { sha, shortSha, subject }) {
       const dirty = git.repoSnapshots[projectId]?.summary.dirty ?? true

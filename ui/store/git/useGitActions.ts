@@ -83,7 +83,8 @@ export function useGitActions(): GitActions {
         tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
         return
       }
-      const isDone = await attempt(options => store.undoLastGitCommit(projectId, options), {
+      const { sha } = commit
+      const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
         title: 'Undo failed',
         fallback: 'The undo could not be completed.',
         icon: 'undo-2',
@@ -109,7 +110,8 @@ export function useGitActions(): GitActions {
         tell('warning', 'edit-3', 'No staged changes', hint)
         return
       }
-      const isDone = await attempt(options => store.amendLastGitCommit(projectId, options), {
+      const { sha } = commit
+      const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
         title: 'Amend failed',
         fallback: 'The amend could not be completed.',
         icon: 'edit-3',
@@ -153,7 +155,9 @@ export function useGitActions(): GitActions {
       if (!text) return false
       const subjectOf = () => store.getGitRepoSnapshot(projectId)?.recentCommits[0]?.subject
       const before = subjectOf()
-      const isDone = await attempt(options => store.amendLastGitCommitMessage(projectId, text, options), {
+      const sha = store.state.git.amendMessageDialog.sha ?? undefined
+      const amend = store.amendLastGitCommitMessage
+      const isDone = await attempt(options => amend(projectId, text, { ...options, sha }), {
         title: 'Amend message failed',
         fallback: 'The amend could not be completed.',
         icon: 'message-square-text',

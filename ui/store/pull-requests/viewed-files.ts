@@ -14,6 +14,12 @@ export type PullRequestViewedFilesOperations = Pick<
   'getPullRequestViewedFiles' | 'loadPullRequestViewedFiles' | 'setPullRequestFileViewed'
 >
 
+interface Mark {
+  viewed: boolean
+  /** Null once the forge has answered. */
+  sending: Promise<unknown> | null
+}
+
 export function createPullRequestViewedFiles({
   state,
   getPath,
@@ -21,13 +27,20 @@ export function createPullRequestViewedFiles({
 }: PullRequestStoreContext): PullRequestViewedFilesOperations {
   const { viewedFilesByKey } = state.pullRequests
   const flights = new Map<string, Promise<void>>()
-  /** Marks that were made while the files were read, which the answer may not know. */
-  const marks = new Map<string, Map<string, boolean>>()
+  /** Marks on their way to the forge: what is read before they have arrived doesn't know them. */
+  const marks = new Map<string, Map<string, Mark>>()
 
   const mark = (key: string, path: string, viewed: boolean) => {
     const known = viewedFilesByKey[key]
     if (known)
       viewedFilesByKey[key] = markRaw({ ...known, viewedPaths: moveToEnd(known.viewedPaths, path, viewed) })
+  }
+  /** A read that is still under way may have begun before the forge had them. */
+  function forgetSent(key: string): void {
+    const own = marks.get(key)
+    if (!own || flights.has(key)) return
+    for (const [path, { sending }] of own) if (!sending) own.delete(path)
+    if (!own.size) marks.delete(key)
   }
   return {
     getPullRequestViewedFiles: (projectId, number) =>
@@ -42,14 +55,12 @@ export function createPullRequestViewedFiles({
           const viewed = await invokeBackend('get_pull_request_viewed_files', { cwd, number, forceRefresh })
           if (!viewed || !isLatest() || getPath(projectId) !== cwd || flights.get(key) !== flight) return
           viewedFilesByKey[key] = markRaw(viewed)
-          for (const [path, isViewed] of marks.get(key) ?? []) mark(key, path, isViewed)
+          for (const [path, { viewed: isViewed }] of marks.get(key) ?? []) mark(key, path, isViewed)
         } catch (error) {
           console.error('[pull-requests] viewed files lookup failed', error)
         } finally {
-          if (flights.get(key) === flight) {
-            flights.delete(key)
-            marks.delete(key)
-          }
+          if (flights.get(key) === flight) flights.delete(key)
+          forgetSent(key)
         }
       }
       let flight = forceRefresh ? undefined : flights.get(key)
@@ -64,8 +75,22 @@ export function createPullRequestViewedFiles({
       const cwd = requirePath(projectId)
       const key = pullRequestKey(projectId, number)
       mark(key, path, viewed)
-      if (flights.has(key)) marks.set(key, (marks.get(key) ?? new Map<string, boolean>()).set(path, viewed))
-      await invokeBackend('set_pull_request_file_viewed', { cwd, number, path, viewed })
+      const own = marks.get(key) ?? new Map<string, Mark>()
+      marks.set(key, own)
+      // Two at once might arrive in the wrong order.
+      const earlier = own.get(path)?.sending
+      const send = async () => {
+        await earlier?.catch(() => {})
+        await invokeBackend('set_pull_request_file_viewed', { cwd, number, path, viewed })
+      }
+      const sent: Mark = { viewed, sending: send() }
+      own.set(path, sent)
+      try {
+        await sent.sending
+      } finally {
+        sent.sending = null
+        forgetSent(key)
+      }
     },
   }
 }

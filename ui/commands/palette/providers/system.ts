@@ -1,7 +1,7 @@
 import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
@@ -37,6 +37,7 @@ type SystemCommand = OwnCommand | KeyCommand
 /** The application's own commands. */
 export function buildSystemItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const commands: SystemCommand[] = [
+    ...viewCommands(store),
     ...applicationCommands(store),
     ...explorerCommands(store),
     ...historyCommands(store),
@@ -57,6 +58,45 @@ function fromKeys(id: string): Pick<OwnCommand, 'id' | 'label' | 'onSelect'> {
     label: getShortcutCommandLabel(command),
     onSelect: () => dispatchShortcutAction(id),
   }
+}
+
+const PIPELINES = [
+  ['ci', 'Builds', 'hammer', 'ci builds workflow runs checks pipelines status'],
+  ['cd', 'Deployments', 'rocket', 'cd deployments releases environments pipelines status'],
+] as const
+/** What stands on the rail, also for those who keep its button hidden. */
+function viewCommands(store: Velmora): SystemCommand[] {
+  const inbox: SystemCommand = {
+    id: 'open-inbox',
+    label: 'Open inbox',
+    icon: 'inbox',
+    keywords: 'inbox needs you unread updates triage notifications',
+    command: 'openInbox',
+    onSelect: () => store.setInboxOpen(true),
+  }
+  const disk: SystemCommand = {
+    id: 'disk-space',
+    label: 'Disk space',
+    icon: 'hard-drive',
+    keywords: 'disk space storage cleanup reclaim worktrees',
+    async onSelect() {
+      const { useDiskSpace } = await import('@/store/disk-space/disk-space-area.ts')
+      useDiskSpace().openDiskSpace()
+    },
+  }
+  return [
+    ...(store.inboxEnabled.value ? [inbox] : []),
+    ...PIPELINES.filter(([channel]) => store.pipelinesPanelAvailable(channel)).map(
+      ([channel, name, icon, keywords]): SystemCommand => ({
+        id: `open-pipelines-${channel}`,
+        label: `Open ${name}`,
+        icon,
+        keywords,
+        onSelect: () => store.openPipelinesPanel(channel),
+      }),
+    ),
+    ...(store.state.settings.diskSpaceUi && !isRemoteControlClient() ? [disk] : []),
+  ]
 }
 
 function applicationCommands(store: Velmora): SystemCommand[] {

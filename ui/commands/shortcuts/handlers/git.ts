@@ -49,7 +49,10 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
       const holder = document.activeElement
       if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
-      return store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`)
+      const before = store.activePaneId.value
+      void store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`)
+      // Within the pane, too, the key leads to the message.
+      if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
     }),
     openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
     splitGitCommits: () =>

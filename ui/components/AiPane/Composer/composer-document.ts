@@ -54,6 +54,17 @@ export function applyComposerContent(editor: Editor, content: JSONContent | Prom
     .run()
 }
 
+/**
+ * Ctrl+Z goes no further back than to what stands there now: what was sent doesn't come back in pieces, and a draft that came
+ * back doesn't go.
+ */
+export function forgetEdits(editor: Editor): void {
+  const before = editor.state.plugins
+  editor.unregisterPlugin('history')
+  const left = editor.state.plugins
+  for (const plugin of before) if (!left.includes(plugin)) editor.registerPlugin(plugin)
+}
+
 const MAX_DEPTH = 50
 function isValidComposerNode(value: unknown, { schema }: Editor, depth = 0): value is PromptNode {
   if (!isPlainRecord(value) || depth > MAX_DEPTH) return false

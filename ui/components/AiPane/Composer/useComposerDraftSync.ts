@@ -6,6 +6,7 @@ import {
   applyComposerContent,
   composerDocument,
   composerText,
+  forgetEdits,
   restoreComposerDocument,
 } from './composer-document.ts'
 
@@ -77,8 +78,10 @@ export function useComposerDraftSync(options: {
       isRestored = true
       const key = options.sessionKey()
       const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
-      if (!isEdited && !editor.isDestroyed && key === options.sessionKey())
+      if (!isEdited && !editor.isDestroyed && key === options.sessionKey()) {
         applyComposerContent(editor, document)
+        forgetEdits(editor)
+      }
       settle()
     },
     { immediate: true },

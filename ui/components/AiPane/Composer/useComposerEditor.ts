@@ -123,7 +123,7 @@ export function useComposerEditor(options: {
     if (disabled) hadFocus ||= now.isFocused
     now.setEditable(!disabled, false)
     if (disabled) return
-    if (hadFocus && document.activeElement === document.body) now.commands.focus()
+    if (hadFocus && document.activeElement === document.body) now.view.focus()
     hadFocus = false
   })
   // The placeholder is a decoration, which only a transaction draws anew.

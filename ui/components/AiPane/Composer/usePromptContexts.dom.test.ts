@@ -2,17 +2,19 @@ import { Editor } from '@tiptap/core'
 import Document from '@tiptap/extension-document'
 import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
+import { UndoRedo } from '@tiptap/extensions'
 import { afterEach, expect, test } from 'vitest'
 import { createPaneContext, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
-import { applyComposerContent, composerText } from './composer-document.ts'
+import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
 import { mentionNode, paneContextNode } from './composer-nodes.ts'
 import { paneContextSnapshots, usePromptContexts } from './usePromptContexts.ts'
 
 let editor: Editor
 afterEach(() => editor.destroy())
 function open(content = '') {
-  editor = new Editor({ extensions: [Document, Paragraph, Text, mentionNode, paneContextNode], content })
+  const extensions = [Document, Paragraph, Text, UndoRedo, mentionNode, paneContextNode]
+  editor = new Editor({ extensions, content })
   return usePromptContexts({ editor: () => editor as never, onAttachments: () => {} })
 }
 const contextOf = (length: number) => ({
@@ -63,4 +65,18 @@ test('a draft that comes back leaves the keyboard where the person writes', asyn
   editor.commands.insertContent(' this')
   expect(composerText(editor)).toBe('then also this')
   elsewhere.remove()
+})
+
+test('Ctrl+Z leaves a draft that came back, and brings back nothing that was sent', () => {
+  open()
+  applyComposerContent(editor, plainTextDocument('a draft'))
+  forgetEdits(editor)
+  editor.commands.insertContent(' and more')
+  editor.commands.undo()
+  editor.commands.undo()
+  expect(composerText(editor)).toBe('a draft')
+  editor.commands.clearContent()
+  forgetEdits(editor)
+  editor.commands.undo()
+  expect(composerText(editor)).toBe('')
 })

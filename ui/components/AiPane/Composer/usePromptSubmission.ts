@@ -9,7 +9,7 @@ import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from '@/store/ai/prompts/prompt-sender.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { applyComposerContent, composerText } from './composer-document.ts'
+import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
 
 export interface ComposerDock {
   kind: string
@@ -83,6 +83,7 @@ export function usePromptSubmission(options: {
     const attachments = options.session()?.pendingAttachments ?? []
     options.resetHistory()
     editor.commands.clearContent()
+    forgetEdits(editor)
     if (attachments.length) store.updateAiSessionComposer(sessionKey, { text: '', attachments: [] })
     options.syncComposerDraft()
     const { contexts, displaySegments, text: displayText } = parts ?? {}
@@ -112,6 +113,7 @@ export function usePromptSubmission(options: {
     }
     const typed = composerText(editor).trim() ? (editor.getJSON().content ?? []) : []
     applyComposerContent(editor, { ...editorJson, content: [...(editorJson.content ?? []), ...typed] })
+    forgetEdits(editor)
     if (attachments.length)
       store.updateAiSessionComposer(sessionKey, { attachments: [...attachments, ...others] })
     options.syncComposerDraft()

@@ -2,11 +2,21 @@ import type { Editor } from '@tiptap/vue-3'
 import { nextTick, type ShallowRef, watch } from 'vue'
 
 /**
- * Gives the keyboard to an editor as soon as it stands in the page. Its own focus comes a frame later; until then a
- * dialog's first button has the keyboard, and a blank typed by then presses it.
+ * Gives the keyboard to an editor as soon as it stands in the page. Its own focus comes a frame later, when the person may
+ * be elsewhere; until then a dialog's first button has the keyboard, and a blank typed by then presses it.
  */
 export function focusOnceMade(editor: ShallowRef<Editor | undefined>): void {
-  watch(editor, made => made && focusInPage(made), { flush: 'post', once: true })
+  const focusMade = (made: Editor) => {
+    made.options.autofocus = false
+    focusInPage(made)
+    // A dialog that opens around it gives the keyboard to a place of its own.
+    setTimeout(() => {
+      const holder = document.activeElement
+      const around = holder === document.body ? holder : holder?.closest('[role="dialog"]')
+      if (!made.isDestroyed && around?.contains(made.view.dom)) focusInPage(made)
+    })
+  }
+  watch(editor, made => made && focusMade(made), { flush: 'post', once: true })
 }
 /** At once, or as soon as the frame has taken a new editor in, for which it needs two ticks. */
 export function focusInPage(editor: Editor, ticks = 2): void {

@@ -37,7 +37,7 @@ export function useGitChangeListShortcutHandles(list: {
     return {
       section: section as GitChangeSectionId,
       path: path!,
-      isFolder: row.getAttribute('role') === 'button',
+      isFolder: row.hasAttribute('aria-expanded'),
     }
   }
   const onTarget = (act: (target: GitChangeListTarget) => boolean) => () => {

@@ -169,7 +169,8 @@ export function useDiffScrollAnchor(options: {
     const now = rows.value.findNear(row.rowId, index, rows.value.length)
     if (now >= 0) {
       scrollTo(topOf(now))
-      if (list.value) scrollTop.value = list.value.scrollTop
+      // One that is hidden stands nowhere; it goes there as soon as it is shown.
+      if (list.value?.clientHeight) scrollTop.value = list.value.scrollTop
       const { rowId, fileKey } = row
       landed = { rowId, fileKey, belowHeader: now - headerOf(fileKey), offset: scrollTop.value }
       onWindow(now, now)

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
   type PullRequestMenuTarget,
   usePullRequestMenu,
@@ -52,6 +53,7 @@ export interface PullRequestRowActions {
 export function usePullRequestRowActions(): PullRequestRowActions {
   const store = useVelmora()
   const { bringPullRequest, markPullRequestsViewed } = usePullRequests()
+  const kbdsOf = useShortcutKbds()
 
   const bindingOf = ({ projectId, pullRequest }: PullRequestNode) =>
     createProjectPullRequestBinding(projectId, pullRequest.number)
@@ -128,6 +130,7 @@ export function usePullRequestRowActions(): PullRequestRowActions {
       return {
         label: 'Mark all as read',
         icon: 'i-lucide-check-check',
+        kbds: kbdsOf('markExplorerRowRead'),
         disabled: !rows.some(isUnread),
         onSelect: () => markRead(rows),
       }

@@ -78,6 +78,7 @@ export function usePullRequestReviewState(source: {
       pane,
       headSha,
       files: () => files.value,
+      keepsMarks: () => can('threads.viewedFiles'),
       remote: () => (can('threads.viewedFiles') ? data.viewedFiles.value : null),
       projectId,
       number,

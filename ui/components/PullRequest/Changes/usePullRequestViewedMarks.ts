@@ -22,13 +22,15 @@ export function usePullRequestViewedMarks(source: {
   pane: () => LayoutLeaf
   headSha: () => string | null
   files: () => readonly DiffFile[]
-  /** What the forge keeps itself; null where it doesn't. */
+  /** The forge keeps marks itself. */
+  keepsMarks: () => boolean
+  /** Those of the forge; null where it has none, or hasn't told them yet. */
   remote: () => PullRequestViewedFiles | null
   projectId: () => string | null
   number: () => number | null
   onSyncError: (text: string) => void
 }): PullRequestViewedMarks {
-  const { files, headSha, number, onSyncError, pane, projectId, remote } = source
+  const { files, headSha, keepsMarks, number, onSyncError, pane, projectId, remote } = source
   const { setPullRequestViewedFiles } = useVelmora()
   const { setPullRequestFileViewed } = usePullRequests()
 
@@ -59,7 +61,7 @@ export function usePullRequestViewedMarks(source: {
       if (isViewed) paths.add(path)
       setPullRequestViewedFiles(pane().id, { headSha: head, paths: [...paths] })
       const [project, pull] = [projectId(), number()]
-      if (remote() && project && pull !== null)
+      if (keepsMarks() && project && pull !== null)
         setPullRequestFileViewed(project, pull, path, isViewed).catch((error: unknown) =>
           onSyncError(toErrorMessage(error)),
         )

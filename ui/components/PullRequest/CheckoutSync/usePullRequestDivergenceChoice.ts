@@ -53,8 +53,9 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
     async chooseAndConfirm(projectId, number, checkout) {
       const location = describeCheckoutLocation(checkout)
       const authorLogin = client.pullRequestAuthor(projectId, number)
-      const entry = () => sync.get(projectId, number)
-      if (entry()?.staleCheckoutPaths.includes(checkout.path))
+      // The head that the person sees the counts of: another pane may learn of a newer one while they choose.
+      const { headSha = null, staleCheckoutPaths = [] } = sync.get(projectId, number) ?? {}
+      if (staleCheckoutPaths.includes(checkout.path))
         return decline(
           `Refresh this pull request before resolving ${location}: another checkout has moved its head since these counts were read.`,
         )
@@ -63,8 +64,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
       if (!kind) return null
 
       if (kind === 'forcePush') {
-        const expectedHeadSha = entry()?.headSha
-        if (!expectedHeadSha) return decline('Refresh this pull request before force-pushing over it.')
+        if (!headSha) return decline('Refresh this pull request before force-pushing over it.')
         const count = formatCommitCount(checkout.remoteAhead)
         const confirmed = await askConfirmation({
           title: `Overwrite ${count} on ${projectForgeLabel(projectId)}?`,
@@ -72,7 +72,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
           confirmLabel: 'Force-push',
           confirmColor: 'error',
         })
-        return confirmed === true ? { kind, checkout, expectedHeadSha } : null
+        return confirmed === true ? { kind, checkout, expectedHeadSha: headSha } : null
       }
 
       const fresh = await readFreshCheckout(projectId, number, checkout.path)

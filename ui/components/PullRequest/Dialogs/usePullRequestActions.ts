@@ -1,7 +1,11 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type { PullRequestCommit, PullRequestEdit } from '@shared/pull-requests/records.ts'
+import type {
+  PullRequestCommit,
+  PullRequestEdit,
+  PullRequestMergeRequest,
+} from '@shared/pull-requests/records.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
@@ -14,6 +18,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
+import { unsentText } from './unsent-texts.ts'
 
 /** Answers whether it was done. What kept it from being done is told. */
 type Act<Extra extends unknown[] = []> = (
@@ -83,11 +88,20 @@ export function usePullRequestActions(): PullRequestActionCalls {
       store.getPullRequestCommits(projectId, number) ??
       (await store.loadPullRequestCommits(projectId, number))
     const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
-    const envId = findPullRequestEnvId(projectId, number)
-    const methods = actions.mergeMethods
-    const choice = await dialog.open({ pullRequest, commits, methods, actions, envId, intent }).result
-    if (!choice) return false
-    return (await askConfirmation(pickConfirmationProps(actions.mergeConfirmation))) === true && choice
+    const unsent = unsentText<PullRequestMergeRequest>('merge', projectId, number)
+    const choice = await dialog.open({
+      pullRequest,
+      commits,
+      methods: actions.mergeMethods,
+      actions,
+      envId: findPullRequestEnvId(projectId, number),
+      intent,
+      written: unsent.read(),
+      onKeep: unsent.keep,
+      confirmAction: async () =>
+        (await askConfirmation(pickConfirmationProps(actions.mergeConfirmation))) === true,
+    }).result
+    return choice && { ...choice, forget: () => unsent.keep(null) }
   }
 
   /** Those that ask nothing. */
@@ -113,6 +127,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         let reply: Awaited<ReturnType<PullRequestWriteOperations['mergePullRequest']>> | undefined
         const isDone = await run('merge', async () => {
           reply = await store.mergePullRequest(projectId, number, choice.request)
+          choice.forget()
         })
         if (reply?.headBranchDeleteError)
           toasts.add({
@@ -131,7 +146,10 @@ export function usePullRequestActions(): PullRequestActionCalls {
       guard('autoMerge', projectId, number, async () => {
         const choice = await prepareMerge(projectId, number, 'autoMerge', commits)
         if (!choice) return false
-        return run('autoMerge', () => store.enablePullRequestAutoMerge(projectId, number, choice.request))
+        return run('autoMerge', async () => {
+          await store.enablePullRequestAutoMerge(projectId, number, choice.request)
+          choice.forget()
+        })
       }),
     disableAutoMerge: plain('disableAutoMerge', store.disablePullRequestAutoMerge),
     markReady: plain('ready', store.markPullRequestReady),
@@ -150,12 +168,20 @@ export function usePullRequestActions(): PullRequestActionCalls {
       guard('edit', projectId, number, async () => {
         const pullRequest = await getOrLoad(projectId, number)
         if (!pullRequest) return refuseUnreadable(projectId)
-        let edit: PullRequestEdit | null = null
-        do {
-          const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
-          // What was written stands there again when it could not be saved.
-          edit = await dialog.open({ pullRequest, branches, written: edit ?? undefined }).result
-        } while (edit && !(await run('edit', () => store.updatePullRequest(projectId, number, edit!))))
+        const unsent = unsentText<PullRequestEdit>('edit', projectId, number)
+        const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
+        const edit = await dialog.open({
+          pullRequest,
+          branches,
+          written: unsent.read(),
+          onKeep: unsent.keep,
+          async saveAction(changes) {
+            const isSaved = await run('edit', () => store.updatePullRequest(projectId, number, changes))
+            // The dialog may have been closed meanwhile.
+            if (isSaved) unsent.keep(null)
+            return isSaved
+          },
+        }).result
         return !!edit
       }),
     setLabels: inTurn('labels', store.setPullRequestLabels),

@@ -28,6 +28,7 @@ vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
 }))
 await new FakeBackend().openPage()
 const { providePaneScope } = await import('@/components/Workspace/Panes/pane-scope.ts')
+const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { createWorkspaceTab, state } = await import('@/store/app/state.ts')
 const { usePullRequestReview } = await import('./usePullRequestReview.ts')
 
@@ -52,6 +53,7 @@ function open() {
       providePaneScope({ paneId: pane.id } as PaneScope)
       return () => h(View)
     }),
+    { global: { plugins: [{ install: installToastQueue }] } },
   )
   return review!
 }

@@ -1,9 +1,11 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
+import { formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
 import { discardedReviewDescription } from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
+import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { provideUploadTargets } from '../Threads/upload-targets.ts'
 import { type PendingReviewDrafts, usePendingReviewDrafts } from './usePendingReviewDrafts.ts'
@@ -30,6 +32,7 @@ export function usePullRequestReview(
   source: ReviewInputSource & { pane: () => LayoutLeaf },
 ): PullRequestReview {
   const { forgeName, headSha, number, pane, projectId } = source
+  const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput(source)
   const pending = usePendingReviewDrafts({
     pane,
@@ -41,6 +44,8 @@ export function usePullRequestReview(
     input: actions,
     ready: () => headSha() !== null,
     forgeName,
+    reference: () =>
+      formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),
     summaryPath: () => ['pull-request-review-summary', projectId(), number(), pane().id],
   })
   const { reviewBody, submit, submitVerdict, captureReviewBodyUpdate } = submission
@@ -49,7 +54,7 @@ export function usePullRequestReview(
     captureReplyUpdate: actions.captureReplyUpdate,
     captureReviewBodyUpdate,
   })
-  const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
+  const showUndoToast = createUndoToastManager(app, useToastQueue)
 
   return {
     actions,

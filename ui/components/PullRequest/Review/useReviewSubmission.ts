@@ -6,10 +6,17 @@ import {
   reviewSubmissionFingerprint,
   staleDraftsMessage,
 } from '@/model/pull-requests/review/review-drafts.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
+
+const SENT: Record<ReviewVerdict, string> = {
+  comment: 'Commented on',
+  approve: 'Approved',
+  requestChanges: 'Requested changes to',
+}
 
 export interface ReviewSubmissionControls {
   /** What is said of the whole. */
@@ -29,9 +36,11 @@ export function useReviewSubmission(source: {
   input: Pick<PullRequestReviewInput, 'submitting' | 'submitReview' | 'reportSubmitError'>
   ready: () => boolean
   forgeName: () => string
+  /** Such as "#12". */
+  reference: () => string
   summaryPath: () => DraftPath
 }): ReviewSubmissionControls {
-  const { forgeName, input, pending, ready, summaryPath } = source
+  const { forgeName, input, pending, ready, reference, summaryPath } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
   /** Sent a second time only by somebody who was told. */
@@ -58,10 +67,13 @@ export function useReviewSubmission(source: {
     pending.recordSubmission(fingerprint)
     const finish = pending.captureSubmittedBatch(fingerprint, comments)
     const clearSummary = summary.captureClear()
+    const title = `${SENT[event]} ${reference()}`
     const isSent = await input.submitReview(event, body, comments)
     if (isSent) {
       finish()
       clearSummary()
+      // A review without a word leaves no other trace in the pane.
+      useToastQueue().add({ title, icon: 'i-lucide-git-pull-request', color: 'success' })
     }
     return isSent
   }

@@ -20,6 +20,11 @@ import type { TextUpdate } from './upload-targets.ts'
 
 const MAX_BYTES = 100 * 1024 * 1024
 
+interface UploadTarget {
+  folder: string
+  update: TextUpdate
+}
+
 /** Files pasted into a text or dropped on it go to the forge; until then each has its place in the text. */
 export function useForgeAttachmentUploads(options: {
   body: Ref<string>
@@ -47,7 +52,11 @@ export function useForgeAttachmentUploads(options: {
     body.value = next
     return true
   }
-  const captureTarget = () => options.captureUpdate()?.() ?? updateOwn
+  /** Stays the same while files are on their way, whatever the pane shows by then. */
+  const captureTarget = (): UploadTarget => ({
+    folder: cwd() ?? '',
+    update: options.captureUpdate()?.() ?? updateOwn,
+  })
 
   function insertAtCaret(placeholders: readonly string[]): void {
     const element = field()
@@ -60,7 +69,11 @@ export function useForgeAttachmentUploads(options: {
     void nextTick(() => field()?.setSelectionRange(caret, caret))
   }
 
-  async function uploadFile(file: File, placeholder: string, update: TextUpdate): Promise<void> {
+  async function uploadFile(
+    file: File,
+    placeholder: string,
+    { folder, update }: UploadTarget,
+  ): Promise<void> {
     const replace = (by: string) => update(text => replacePlaceholder(text, placeholder, by))
     /** The person may have deleted it, or sent the text without it. */
     function isWanted(): boolean {
@@ -71,8 +84,7 @@ export function useForgeAttachmentUploads(options: {
       })
       return isThere
     }
-    const folder = cwd()
-    if (!folder || !isWanted()) return
+    if (!isWanted()) return
     try {
       const dataBase64 = await readFileAsBase64(file)
       if (!isWanted()) return
@@ -89,20 +101,23 @@ export function useForgeAttachmentUploads(options: {
     }
   }
 
-  /** `pasted` already stands in the text for all of them. */
-  async function uploadFiles(files: readonly File[], pasted?: string): Promise<void> {
-    if (!canUpload()) return tellUnsupported()
+  /** What was pasted already stands in its text for all of them. */
+  async function uploadFiles(
+    files: readonly File[],
+    pasted?: { placeholder: string; target: UploadTarget },
+  ): Promise<void> {
+    if (!pasted && !canUpload()) return tellUnsupported()
     const accepted = files.filter(({ size }) => size <= MAX_BYTES)
     for (const { name, size } of files)
       if (size > MAX_BYTES)
         tell(`Could not upload ${name}`, 'error', 'This file is larger than the 100 MB upload limit.')
     const placeholders = accepted.map(({ name }) => createUploadPlaceholder(name))
     if (pasted) {
-      const isPlaced = captureTarget()(text => replacePlaceholder(text, pasted, placeholders.join('\n')))
-      if (!isPlaced) return
+      const place = (text: string) => replacePlaceholder(text, pasted.placeholder, placeholders.join('\n'))
+      if (!pasted.target.update(place)) return
     } else if (accepted.length) insertAtCaret(placeholders)
-    const update = captureTarget()
-    for (const [index, file] of accepted.entries()) await uploadFile(file, placeholders[index]!, update)
+    const target = pasted?.target ?? captureTarget()
+    for (const [index, file] of accepted.entries()) await uploadFile(file, placeholders[index]!, target)
   }
 
   /** The system's clipboard is slow to give a picture, and may have none. */
@@ -115,10 +130,10 @@ export function useForgeAttachmentUploads(options: {
     const placeholder = createUploadPlaceholder('image')
     insertAtCaret([placeholder])
     const after = body.value
-    const update = captureTarget()
+    const target = captureTarget()
     return files => {
-      if (files.length) void uploadFiles(files, placeholder)
-      else update(text => (text === after ? before : replacePlaceholder(text, placeholder, '')))
+      if (files.length) void uploadFiles(files, { placeholder, target })
+      else target.update(text => (text === after ? before : replacePlaceholder(text, placeholder, '')))
     }
   }
 

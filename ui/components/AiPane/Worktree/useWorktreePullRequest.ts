@@ -1,0 +1,59 @@
+import { computed, type ComputedRef, watch } from 'vue'
+import { projectScopedKey } from '@/model/app/keys.ts'
+import { attempt } from '@/store/app/attempt.ts'
+import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { WorktreeMergeTarget } from './worktree-merge-target.ts'
+
+export interface WorktreePullRequest {
+  branch: ComputedRef<string | null>
+  /** The one that the branch has; null when none is known. */
+  number: ComputedRef<number | null>
+  canOpen: ComputedRef<boolean>
+  /** Shows it, or asks about a new one. */
+  open: () => void
+}
+
+/** The pull request of the worktree in which a thread works. */
+export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null): WorktreePullRequest {
+  const store = useVelmora()
+  const worktree = computed(
+    () => store.getGitLinkedWorktreeForPath(target()?.worktreePath ?? '')?.worktree ?? null,
+  )
+  const branch = computed(() => worktree.value?.branch ?? null)
+  const number = computed(() => {
+    const projectId = target()?.projectId
+    if (!projectId || !branch.value) return null
+    const status = store.state.pullRequests.branchStatusesByKey[projectScopedKey(projectId, branch.value)]
+    return status?.pullRequest?.number ?? worktree.value?.pullRequest ?? null
+  })
+  const repos = computed(() => store.state.pullRequests.forgeRepoByProjectId)
+  // Most threads have no worktree, and need nothing of this.
+  watch(
+    () => target()?.projectId,
+    async projectId => {
+      if (!projectId || repos.value[projectId] !== undefined) return
+      const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
+      await usePullRequests().resolveForgeRepo(projectId)
+    },
+    { immediate: true },
+  )
+
+  async function show({ projectId, worktreePath }: WorktreeMergeTarget): Promise<void> {
+    if (number.value === null) return await openPullRequestCreate(projectId, worktreePath)
+    const { openPullRequestPaneFromGitSurface } = await import('@/store/pull-requests/link-routing.ts')
+    await openPullRequestPaneFromGitSurface(projectId, number.value, null)
+  }
+  return {
+    branch,
+    number,
+    // Without a forge there is nowhere to open one.
+    canOpen: computed(
+      () => number.value !== null || (!!branch.value && !!repos.value[target()?.projectId ?? '']),
+    ),
+    open() {
+      const known = target()
+      if (known) void attempt(store.state, show(known))
+    },
+  }
+}

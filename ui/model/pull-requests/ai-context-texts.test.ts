@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import type { DiffFile } from '../git/diff-types.ts'
+import { formatFileDiffExcerpt } from './ai-context-texts.ts'
+
+const file = { path: 'a.ts', kind: 'modified', additions: 1, deletions: 1 } as DiffFile
+const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i + 1}`)
+
+test('an agent is told the changes of a long file, not its beginning', () => {
+  const oldText = lines(2000).join('\n')
+  const newText = lines(2000).with(1499, 'changed').join('\n')
+  expect(formatFileDiffExcerpt(file, { oldText, newText }).split('\n')).toEqual([
+    'M a.ts (+1 −1)',
+    '@@ -1497 +1497 @@',
+    ' line 1497',
+    ' line 1498',
+    ' line 1499',
+    '-line 1500',
+    '+changed',
+    ' line 1501',
+    ' line 1502',
+    ' line 1503',
+  ])
+})
+
+test('what is too long to be told ends with how far it got', () => {
+  const excerpt = formatFileDiffExcerpt(file, { oldText: null, newText: lines(2000).join('\n') })
+  expect(excerpt.length).toBeLessThan(1500)
+  expect(excerpt).toMatch(/\n… diff truncated after \d+ of 2000 lines\.$/)
+})
+
+test.each([
+  ['that could not be loaded', null],
+  ['that was only moved', { oldText: 'same', newText: 'same' }],
+])('a file %s says that there is no diff', (_, texts) => {
+  expect(formatFileDiffExcerpt(file, texts)).toContain('(no textual diff available')
+})
