@@ -12,7 +12,7 @@ export const uiKeys = ({ device }: Client) => {
 }
 
 /** Keeps how a page is arranged. There may be hundreds of tabs, so it need send only those that have changed. */
-export function createUiStateSaves({ database }: Pick<Backend, 'database'>) {
+export function createUiStateSaves(backend: Pick<Backend, 'database'>) {
   /** The last save of each layout, with its tabs by their ids. */
   const last = new Map<string, { stamp: string; tabs: Map<unknown, SavedTab> }>()
 
@@ -20,6 +20,7 @@ export function createUiStateSaves({ database }: Pick<Backend, 'database'>) {
     { explorer, since, stamp, workspace }: UiStateSave,
     from: Client = OWN_WINDOW,
   ): { needsAll: true } | null => {
+    const { database } = backend
     const keys = uiKeys(from)
     const before = last.get(keys.workspace)
     let tabs = (workspace.tabs ?? []) as SavedTab[]
