@@ -1,6 +1,8 @@
 import { palette } from '@/commands/palette/palette-store.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
@@ -8,10 +10,32 @@ function findSettingsDialog(): HTMLElement | null {
   return content?.closest<HTMLElement>('[role="dialog"]') ?? content
 }
 
+/** What is typed from now on is meant for what comes, which may take a moment. */
+function letGoOfKeyboard(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  const undo = handledAction(store, store.undo)
-  const redo = handledAction(store, store.redo)
+  const toasts = useToastQueue()
+  /** A step may take a tab away in which something runs on: who didn't mean that must see it, and the way back. */
+  const travel = (step: () => Promise<void>, back: string) => async () => {
+    const before = state.tabs
+      .filter(({ root }) => root)
+      .map(({ id, name }) => ({ id, name: store.getTabLabel(id) ?? name }))
+    await step()
+    const gone = before.filter(({ id }) => !state.tabs.some(tab => tab.id === id))
+    if (!gone.length) return
+    const key = formatShortcutLabel(useShortcutBindings().value[back])
+    toasts.add({
+      id: 'layout-step',
+      title: `Closed ${gone.map(({ name }) => `“${name}”`).join(', ')}`,
+      ...(key && { description: `${key} brings it back.` }),
+      icon: 'i-lucide-undo-2',
+    })
+  }
+  const undo = handledAction(store, travel(store.undo, 'redo'))
+  const redo = handledAction(store, travel(store.redo, 'undo'))
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()
@@ -28,14 +52,17 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     openSettings: handledAction(store, () => {
-      if (!state.settingsOpen) return store.openSettings()
+      if (!state.settingsOpen) {
+        letGoOfKeyboard()
+        return store.openSettings()
+      }
       const dialog = findSettingsDialog()
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()
     }),
     newWorkspace: handledActionOutsideModal(() => {
       // The new tab leaves the keyboard to lists and fields beside it, but who makes it by key goes on there.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      letGoOfKeyboard()
       return store.newWorkspace()
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
