@@ -38,12 +38,20 @@ export function buildScriptFailedItem({
   }
 }
 
-/** The keys under which the failures ran that an item tells of. */
-export function statusKeysOfOccurrence(occurrence: string): string[] {
+function failuresOfOccurrence(occurrence: string): [key: string, at: string][] {
   try {
     const failures = JSON.parse(occurrence) as unknown
-    return Array.isArray(failures) ? failures.map(failure => String((failure as unknown[])[0])) : []
+    if (!Array.isArray(failures)) return []
+    return failures.map((failure: unknown[]) => [String(failure[0]), String(failure[1])])
   } catch {
     return []
   }
 }
+/** The keys under which the failures ran that an item tells of. */
+export const statusKeysOfOccurrence = (occurrence: string): string[] =>
+  failuresOfOccurrence(occurrence).map(([key]) => key)
+/** Where the failure ran that made it news. */
+export const newestKeyOfOccurrence = (occurrence: string): string | undefined =>
+  failuresOfOccurrence(occurrence)
+    .toSorted((a, b) => a[1].localeCompare(b[1]))
+    .at(-1)?.[0]

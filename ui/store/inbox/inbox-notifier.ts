@@ -5,7 +5,7 @@ import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey, threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { pendingKindOfInboxKind } from '@/model/inbox/item-kinds.ts'
-import { statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
+import { newestKeyOfOccurrence, statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
 import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
 import { inputToastText, isPlanReviewInput, replaceIds } from '@/model/inbox/toast-content.ts'
 import { activeInboxItems } from '@/model/inbox/triage-filters.ts'
@@ -94,7 +94,7 @@ export function createInboxNotifier(
     return isAiSessionView(session) && session.agentRuns.some(run => run.threadId === threadId)
   }
   /** Who looks at it needs no toast over it. */
-  function isOnScreen({ key, kind, source }: InboxItem): boolean {
+  function isOnScreen({ key, kind, occurrence, source }: InboxItem): boolean {
     if (inboxOpen.value) return inbox.selectedInboxKey.value === key
     if (source.kind === 'ai') {
       const { threadId, view } = state.aiRail
@@ -104,7 +104,9 @@ export function createInboxNotifier(
       // What an agent reports stands in the thread that called it.
       return kind === 'aiCompletion' && [...visible].some(id => hasCalled(id, source.threadId))
     }
-    const panes = source.kind === 'script' ? store.getOpenPanesForScript(source.leafId) : []
+    if (source.kind !== 'script') return false
+    // All terminals of a place share one item.
+    const panes = store.getOpenPanesForScript(newestKeyOfOccurrence(occurrence) ?? source.leafId)
     return panes.some(
       ({ paneId, tabId }) => tabId === state.activeTabId && store.visiblePaneIds.value.has(paneId),
     )

@@ -11,6 +11,11 @@ function findSettingsDialog(): HTMLElement | null {
   return content?.closest<HTMLElement>('[role="dialog"]') ?? content
 }
 
+/** What is typed from now on is meant for what comes, which may take a moment. */
+function letGoOfKeyboard(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
   const toasts = useToastQueue()
@@ -49,14 +54,17 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     openSettings: handledAction(store, () => {
-      if (!state.settingsOpen) return store.openSettings()
+      if (!state.settingsOpen) {
+        letGoOfKeyboard()
+        return store.openSettings()
+      }
       const dialog = findSettingsDialog()
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()
     }),
     newWorkspace: handledActionOutsideModal(() => {
       // The new tab leaves the keyboard to lists and fields beside it, but who makes it by key goes on there.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      letGoOfKeyboard()
       return store.newWorkspace()
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),

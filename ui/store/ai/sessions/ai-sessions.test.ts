@@ -239,7 +239,10 @@ test('an answer that comes after another one leaves the thread at work', async (
   expect(session()).toMatchObject({ status: 'streaming', error: null })
 })
 
-test('what is written while the backend is away is kept by the next one', async () => {
+test.each<[string, () => unknown]>([
+  ['when it is asked', () => store.retryAiSessionRecovery(KEY)],
+  ['when it tells first', () => store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({}) })],
+])('what is written while the backend is away is kept by the next one, %s', async (_, comeBack) => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   store.markBackendSessionsLost('The backend ended.')
@@ -249,7 +252,7 @@ test('what is written while the backend is away is kept by the next one', async 
   store.updateAiSessionComposer(KEY, { text: 'half a thought', document: null })
   const kept: unknown[] = []
   backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
-  await store.retryAiSessionRecovery(KEY)
+  await comeBack()
   expect(kept).toMatchObject([{ threadId: 't1', text: 'half a thought' }])
   expect(session().composer).toMatchObject({ text: 'half a thought' })
 })
