@@ -26,7 +26,7 @@ export interface SidecarOptions {
 const MORE_TRIES = 2
 /** For whoever waits for an answer that won't come: of processes and our question to them they know nothing. */
 const STOPPED_RESPONDING = 'Backend stopped responding. Reconnecting.'
-const ENDED = 'Backend ended unexpectedly. Reconnecting.'
+const ENDED = "Orvo's backend ended before it answered. It starts again by itself."
 
 /** Keeps one backend process running: starts it, asks whether it is well, and starts it again when it isn't. */
 export class Sidecar {

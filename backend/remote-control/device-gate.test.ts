@@ -58,7 +58,16 @@ const states = [
   { paneId: 'script', key: 'script:s' },
   { paneId: 'shell', key: 'shell:project:p' },
 ]
-const pending = { threadId: 't', backendSessionId: 'run', pendingQuestions: [{ requestId: 'question' }] }
+const options = [
+  { id: 'yes', kind: 'allow_once' },
+  { id: 'no', kind: 'reject_once' },
+]
+const pending = {
+  threadId: 't',
+  backendSessionId: 'run',
+  pendingQuestions: [{ requestId: 'question' }],
+  pendingPermissions: [{ requestId: 'plan', options }],
+}
 const free = {
   permissionMode: 'yolo',
   configOptions: [
@@ -159,6 +168,13 @@ test.each<Row>([
     ['allowAiSessions'],
     false,
   ],
+  ...(['yes', 'no'] as const).map((optionId): Row => [
+    `answers ${optionId} to a plan`,
+    'respond_ai_pending_input',
+    { sessionId: 'ai:t', requestId: 'plan', action: 'accept', optionId },
+    ['allowAiSessions'],
+    optionId === 'no',
+  ]),
   [
     'declines what an agent asks',
     'respond_ai_pending_input',

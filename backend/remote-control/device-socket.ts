@@ -43,8 +43,8 @@ export interface Doorkeeper {
     key: DeviceKey,
     client: RemoteClient,
   ): KnownDevice | null
-  /** Asks the person. */
-  ask(key: DeviceKey, client: RemoteClient, gone: AbortSignal): Promise<KnownDevice | null>
+  /** Asks the person; `from` is the address. */
+  ask(key: DeviceKey, client: RemoteClient, from: string, gone: AbortSignal): Promise<KnownDevice | null>
   /** A device is in, until the answer is called. */
   enter(client: Client, tell: TellPage, leave: () => void): () => void
   answer(name: string, payload: unknown, from: Client): Promise<{ result: unknown } | { error: string }>
@@ -60,7 +60,7 @@ function toMessage(event: string, payload: unknown): string | Buffer {
 }
 
 /** Lets a page in that proves who it is, and answers it from then on. */
-export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper): void {
+export function serveSocket(socket: WebSocket, origin: string, from: string, door: Doorkeeper): void {
   const nonce = randomBytes(32).toString('base64')
   const gone = new AbortController()
   let client: Client | undefined
@@ -94,7 +94,7 @@ export function serveSocket(socket: WebSocket, origin: string, door: Doorkeeper)
     const about = readClient(asked.client)
     if (asked === pair) return door.redeem(String(asked.proof), nonce, origin, key, about)
     clearTimeout(limit)
-    return door.ask(key, about, gone.signal)
+    return door.ask(key, about, from, gone.signal)
   }
   async function greet(text: string): Promise<void> {
     if (isGreeted || text.length > MAX_GREETING) return refuse()

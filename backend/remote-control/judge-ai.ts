@@ -77,13 +77,17 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
       const isFree = choices.some(one => one.value === value && one.autoAcceptPermissionMode)
       return isFree || isFullAccessModeValue(String(value)) ? GRANT : USE
     },
-    async respond_ai_pending_input({ sessionId, requestId, action }) {
+    async respond_ai_pending_input({ sessionId, requestId, action, optionId }) {
       if (action !== 'accept') return USE
       const views = await invoke('list_ai_session_views', null)
       const key = sessionId.replace(/^ai:/, '')
       const view = views.find(one => one.threadId === key || one.backendSessionId === key)
-      // An answer to a question allows nothing.
-      return view?.pendingQuestions.some(asked => asked.requestId === requestId) ? USE : GRANT
+      const options = view?.pendingPermissions?.find(asked => asked.requestId === requestId)?.options
+      // Neither an answer to a question nor a no allows anything.
+      const isHarmless =
+        view?.pendingQuestions.some(asked => asked.requestId === requestId) ||
+        options?.find(({ id }) => id === optionId)?.kind.startsWith('reject')
+      return isHarmless ? USE : GRANT
     },
     respond_agent_call: ({ decision }) => (decision === 'deny' ? USE : GRANT),
   } satisfies Partial<Judges>

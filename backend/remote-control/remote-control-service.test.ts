@@ -59,13 +59,18 @@ const client = { browser: 'Chrome', os: 'Android' }
 const certificateOf = () => backend.database.documents.get<Certificate>('remote-control', 'authority')!.cert
 
 /** A page on another device, as far as it is let in. */
-async function connect(link: string, headers: { origin?: string; host?: string } = {}) {
+async function connect(
+  link: string,
+  headers: { origin?: string; host?: string } = {},
+  localAddress = ADDRESS,
+) {
   const { host, origin } = new URL(link)
   const socket = new WebSocket(`wss://${host}/remote`, {
     ca: certificateOf(),
     checkServerIdentity: () => undefined as never,
     origin,
     headers,
+    localAddress,
     ...headers,
   })
   const heard: Record<string, unknown>[] = []
@@ -79,6 +84,7 @@ async function connect(link: string, headers: { origin?: string; host?: string }
     closed,
     heard,
     say,
+    leave: () => socket.close(),
     pair(secret: string, { key }: Phone) {
       const bytes = Buffer.from(secret, 'base64url')
       const proof = createHmac('sha256', bytes)
@@ -199,7 +205,10 @@ test('a link ends with its time, and with a few wrong tries', async () => {
     page.pair('AAAAAAAAAAAAAAAAAAAAAA', makePhone())
     await page.closed
   }
-  const late = await connect(url)
+  expect(events.at(-1)).toEqual(['remote-pairing:link-ended', null])
+  const again = await run('create_remote_pairing_link', null)
+  expect(again.url).not.toBe(url)
+  const late = await connect(again.url)
   late.pair(secretOf(url), makePhone())
   expect(await late.closed).toBe(REFUSED)
   const { url: next } = await run('create_remote_pairing_link', null)
@@ -275,7 +284,7 @@ test('another website, and a foreign name that points here, get nothing', async 
     expect((await read(path))[0]).toBe(404)
 })
 
-test('who has no link may ask, one at a time, and the person decides', async () => {
+test('who has no link may ask, one of each address, and the person decides', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   const [one, two] = [await connect(url), await connect(url)]
   one.say({ ask: { key: makePhone().key, client: { browser: 'Chrome <b>', os: 'Android' } } })
@@ -284,14 +293,42 @@ test('who has no link may ask, one at a time, and the person decides', async () 
   expect(shown).toEqual({ browser: 'Chrome b', os: 'Android' })
   two.say({ ask: { key: makePhone().key, client } })
   expect(await two.closed).toBe(REFUSED)
-  await run('respond_pairing_request', { requestId, approve: true })
-  expect(await one.ready()).toMatch(/^[\da-f]{24}$/)
+  // A stranger who asks doesn't keep the person's own phone out.
+  const own = await connect(url, {}, '127.0.0.2')
+  own.say({ ask: { key: makePhone().key, client } })
+  const other = () => (events.at(-1)![1] as { requestId: string }).requestId
+  await expect.poll(other).not.toBe(requestId)
+  await run('respond_pairing_request', { requestId, approve: false })
+  expect(await one.closed).toBe(REFUSED)
+  await run('respond_pairing_request', { requestId: other(), approve: true })
+  expect(await own.ready()).toMatch(/^[\da-f]{24}$/)
+  await run('create_remote_pairing_link', null)
   const three = await connect(url)
   three.say({ ask: { key: makePhone().key, client } })
   await expect.poll(() => events.at(-1)?.[0]).toBe('remote-pairing:request')
   await run('respond_pairing_request', { ...(events.at(-1)![1] as { requestId: string }), approve: false })
   expect(await three.closed).toBe(REFUSED)
   expect(await run('list_remote_devices', null)).toHaveLength(1)
+})
+
+test('a device that nobody has used for a month has to be paired again', async () => {
+  const { device, page, url } = await pair()
+  const { documents } = backend.database
+  const forgetUse = () =>
+    documents.put('remote-device', device, {
+      ...documents.get<object>('remote-device', device),
+      lastSeenAtMs: 0,
+    })
+  const look = async () => {
+    forgetUse()
+    await run('retry_remote_control_connection', null)
+    return (await run('list_remote_devices', null)).map(({ isConnected }) => isConnected)
+  }
+  expect(await look()).toEqual([true])
+  page.leave()
+  await page.closed
+  await expect.poll(() => documents.get('remote-device', device)).not.toMatchObject({ lastSeenAtMs: 0 })
+  expect([await look(), await isListening(url)]).toEqual([[], false])
 })
 
 test('without a network it says so, and comes back to the same port with it', async () => {

@@ -18,6 +18,10 @@ const ASK_MS = 60_000
 /** After a refusal nobody is asked again for so long, and after each further one for twice as long. */
 const REST_MS = 60_000
 const LONGEST_REST_MS = 60 * 60_000
+/** So many browsers may wait for an answer, from different addresses: nobody keeps the person's own phone out. */
+const MAX_QUESTIONS = 3
+/** A phone that was lost doesn't stay paired for ever. */
+const UNUSED_MS = 30 * 24 * 60 * 60_000
 const LOOK_MS = 30_000
 /** The program's own window comes first. */
 const FIRST_LOOK_MS = 500
@@ -57,7 +61,8 @@ export function createRemoteControlService(
   const present = new Map<Client, () => void>()
   let link: PairingSecret | undefined
   let linkTimer: NodeJS.Timeout | undefined
-  let question: Question | undefined
+  /** By the address that asks. */
+  const questions = new Map<string, Question>()
   let restsUntil = 0
   let rest = REST_MS
   let server: RemoteServer | undefined
@@ -118,8 +123,29 @@ export function createRemoteControlService(
     server = undefined
   }
 
+  function forgetDevice(id: string): void {
+    documents().delete(DEVICE, id)
+    for (const part of ['workspace', 'explorer']) documents().delete('ui', `${part}:${id}`)
+    for (const [client, showOut] of present) if (client.device === id) showOut()
+    backend.emit('remote-devices:changed', null)
+  }
+  const isPresent = (id: string) => [...present.keys()].some(({ device }) => device === id)
+  function noteSeen(id: string): void {
+    const device = documents().get<StoredDevice>(DEVICE, id)
+    if (device) documents().put(DEVICE, id, { ...device, lastSeenAtMs: Date.now() })
+  }
+  function noteGone(id: string): void {
+    try {
+      noteSeen(id)
+    } catch {
+      // The records are being repaired; it was seen when it came.
+    }
+  }
+
   /** Brings the server in line with who may come and with the network that there is. */
   async function settle(): Promise<void> {
+    for (const { id, lastSeenAtMs } of isClosed ? [] : listDevices())
+      if (lastSeenAtMs < Date.now() - UNUSED_MS && !isPresent(id)) forgetDevice(id)
     const isWanted = !isClosed && (listDevices().length > 0 || link?.isOpen === true)
     const addresses = isWanted ? listAddresses() : []
     if (server && isWanted && servedAt === addresses.join()) return
@@ -168,20 +194,24 @@ export function createRemoteControlService(
   const door: Doorkeeper = {
     find: id => documents().get<StoredDevice>(DEVICE, id),
     redeem(proof, nonce, origin, key, client) {
-      if (!link?.isProvenBy(proof, nonce, origin, key)) return null
-      return add(key, client)
+      if (link?.isProvenBy(proof, nonce, origin, key)) return add(key, client)
+      if (link && !link.isOpen) {
+        closeLink()
+        backend.emit('remote-pairing:link-ended', null)
+      }
+      return null
     },
-    async ask(key, client, gone) {
-      if (question || Date.now() < restsUntil) return null
+    async ask(key, client, from, gone) {
+      if (questions.has(from) || questions.size >= MAX_QUESTIONS || Date.now() < restsUntil) return null
       const requestId = randomBytes(12).toString('hex')
       const expiresAtMs = Date.now() + ASK_MS
       const isAllowed = await new Promise<boolean>(answer => {
-        question = { requestId, answer }
+        questions.set(from, { requestId, answer })
         setTimeout(answer, ASK_MS, false).unref()
         gone.addEventListener('abort', () => answer(false))
         backend.emit('remote-pairing:request', { requestId, expiresAtMs, client })
       })
-      question = undefined
+      questions.delete(from)
       if (!isAllowed) {
         restsUntil = Date.now() + rest
         rest = Math.min(2 * rest, LONGEST_REST_MS)
@@ -189,8 +219,7 @@ export function createRemoteControlService(
       return isAllowed && !gone.aborted ? add(key, client) : null
     },
     enter(client, tell, showOut) {
-      const device = documents().get<StoredDevice>(DEVICE, client.device!)
-      if (device) documents().put(DEVICE, device.id, { ...device, lastSeenAtMs: Date.now() })
+      noteSeen(client.device!)
       const leave = backend.connect(client, (event, payload) => {
         const translated = translate(event, payload)
         // Of some events it is all that they happened.
@@ -208,7 +237,9 @@ export function createRemoteControlService(
       tellStatus()
       return () => {
         goOut()
-        if (!isClosed) backend.emit('remote-devices:changed', null)
+        if (isClosed) return
+        noteGone(client.device!)
+        backend.emit('remote-devices:changed', null)
       }
     },
     async answer(name, payload, from) {
@@ -256,22 +287,23 @@ export function createRemoteControlService(
         return null
       },
       respond_pairing_request({ requestId, approve }) {
-        if (question?.requestId !== requestId) throw new Error('This request is over.')
+        const question = [...questions.values()].find(asked => asked.requestId === requestId)
+        if (!question) throw new Error('This request is over.')
         question.answer(approve)
         return null
       },
       list_remote_devices: () =>
         listDevices()
-          .map(({ id, client, pairedAtMs, lastSeenAtMs }): RemoteDevice => {
-            const isConnected = [...present.keys()].some(({ device }) => device === id)
-            return { id, client, pairedAtMs, lastSeenAtMs, isConnected }
-          })
+          .map(({ id, client, pairedAtMs, lastSeenAtMs }): RemoteDevice => ({
+            id,
+            client,
+            pairedAtMs,
+            lastSeenAtMs,
+            isConnected: isPresent(id),
+          }))
           .toSorted((one, other) => other.lastSeenAtMs - one.lastSeenAtMs),
       async remove_remote_device({ deviceId }) {
-        documents().delete(DEVICE, deviceId)
-        for (const part of ['workspace', 'explorer']) documents().delete('ui', `${part}:${deviceId}`)
-        for (const [client, showOut] of present) if (client.device === deviceId) showOut()
-        backend.emit('remote-devices:changed', null)
+        forgetDevice(deviceId)
         await follow()
         return null
       },

@@ -47,8 +47,8 @@ export class RemoteServer {
       verifyClient: ({ origin, req }: { origin: string; req: { headers: { host?: string } } }) =>
         this.isOwn(req.headers.host) && origin === `https://${req.headers.host}`,
     })
-    this.sockets.on('connection', (socket, { headers }) =>
-      serveSocket(socket, `https://${headers.host}`, door),
+    this.sockets.on('connection', (socket, { headers, socket: { remoteAddress = '' } }) =>
+      serveSocket(socket, `https://${headers.host}`, remoteAddress, door),
     )
     this.sockets.on('error', () => {})
     this.secure.on('tlsClientError', (_, socket) => socket.destroy())

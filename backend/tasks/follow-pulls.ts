@@ -1,10 +1,12 @@
 import type { Task, TaskPullRequestRef } from '@shared/contract/task-records.ts'
-import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { putAnew } from './move-task.ts'
 import { isSamePull, linkPull } from './task-pulls.ts'
 import type { TaskRecords } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 import type { TaskCompletion } from './workflow/task-completion.ts'
 import type { TaskPlaces } from './workflow/task-places.ts'
+import { isAtWork } from './workflow/task-workflow.ts'
 
 /** What tasks want to hear of pull requests. */
 export interface PullListener {
@@ -12,6 +14,8 @@ export interface PullListener {
   /** May be told more than once. */
   merged: (pull: TaskPullRequestRef) => void
 }
+
+const isInReview = ({ status }: Task) => roleOfStatus(TASK_STATUSES, status) === 'humanReview'
 
 /** Ties tasks to the pull requests of their worktrees, and ends those that only waited for the merge. */
 export function followPulls(
@@ -25,15 +29,21 @@ export function followPulls(
     opened(cwd, pull) {
       for (const task of listTasks())
         if (places.worktreeOf(task) === cwd && places.ownerOf(task).id === task.id)
-          records.edit(task.projectId, edit => linkPull(edit, task.id, pull, 'system'))
+          records.edit(task.projectId, edit => {
+            linkPull(edit, task.id, pull, 'system')
+            // The work is done as far as its person is concerned. From here the merge ends it.
+            if (!isAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
+              putAnew(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
+          })
     },
     merged(pull) {
-      for (const { id, pullRequests, status } of listTasks()) {
+      for (const task of listTasks()) {
+        const { pullRequests } = task
         // Of several the others may still be open.
         const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
-        if (!isIts || roleOfStatus(TASK_STATUSES, status) !== 'humanReview') continue
+        if (!isIts || !isInReview(task)) continue
         completion
-          .complete(id, false)
+          .complete(task.id, false)
           .catch(error => console.error('[tasks] a task could not follow its pull request:', error))
       }
     },

@@ -147,6 +147,8 @@ function __orvo_empty
 end
 bind -M default \\ce\\cu __orvo_empty
 bind -M insert \\ce\\cu __orvo_empty
+# Without this, tabs are left out of what is pasted.
+bind -M paste \\t 'commandline -i \\t'
 `
 
 export interface ShellStart {

@@ -51,5 +51,7 @@ export interface MobileEvents {
   'remote-control-connection:changed': RemoteControlConnectionStatus
   'remote-pairing:request': PairingRequest
   'remote-pairing:redeemed': PairingRedemption
+  /** Somebody has tried too often with a wrong one. */
+  'remote-pairing:link-ended': null
   'remote-devices:changed': null
 }

@@ -603,6 +603,7 @@ export const EVENT_RIGHTS = {
   'remote-control-connection:changed': 'read',
   'remote-pairing:request': 'desktop',
   'remote-pairing:redeemed': 'desktop',
+  'remote-pairing:link-ended': 'desktop',
   'remote-devices:changed': 'desktop',
   'forge-accounts:changed': 'read',
   'github-auth:changed': 'read',

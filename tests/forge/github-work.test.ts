@@ -123,12 +123,6 @@ test('the pull request of a task is known to it, and its merge ends the task', a
   writeFileSync(join(worktree.path, 'dark.txt'), 'dark\n')
   git(worktree.path, 'add', '--all')
   git(worktree.path, 'commit', '--quiet', '--message', 'Go dark')
-  await backend.invoke('move_task', {
-    taskId: id,
-    status: 'humanReview',
-    beforeTaskId: null,
-    afterTaskId: null,
-  })
   const draft = {
     base: 'main',
     head: worktree.branch!,
@@ -140,7 +134,10 @@ test('the pull request of a task is known to it, and its merge ends the task', a
   const { pullRequest } = await backend.invoke('create_pull_request', { cwd: worktree.path, draft })
   const { number } = pullRequest.summary
   const task = async () => (await backend.invoke('get_task', { taskId: id }))!.task
-  expect(await task()).toMatchObject({ pullRequests: [{ repoFullName: 'acme/app', number }], closedAt: null })
+  expect(await task()).toMatchObject({
+    pullRequests: [{ repoFullName: 'acme/app', number }],
+    status: 'humanReview',
+  })
 
   const request = { method: 'merge', commitTitle: '', commitMessage: '', deleteBranch: false } as const
   await backend.invoke('merge_pull_request', {

@@ -34,13 +34,15 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   })
   const { page: desk } = app
   await desk.setViewportSize({ width: 1280, height: 800 })
-  await desk.evaluate(async path => {
+  const script = await desk.evaluate(async path => {
     const bridge = window.sidecar!
     const { projects } = (await bridge.invoke('add_project', { path })) as { projects: { id: string }[] }
-    await bridge.invoke('scan_project', { projectId: projects[0]!.id })
+    const { id } = projects[0]!
+    await bridge.invoke('scan_project', { projectId: id })
     await bridge.invoke('save_settings', {
       settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
     })
+    return `${id}:node::console`
   }, project)
   await desk.reload()
 
@@ -68,7 +70,12 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   expect(await tab('Agents').count()).toBe(0)
   await desk.getByText('Phone connected', { exact: true }).waitFor()
   await desk.keyboard.press('Escape')
-  for (const name of ['Run terminals', 'Use AI sessions', 'Approve AI permission requests'])
+  for (const name of [
+    'Run terminals',
+    'Use AI sessions',
+    'Approve AI permission requests',
+    'Use App AI assistant',
+  ])
     await desk.getByRole('checkbox', { name }).click()
   await tab('Agents').waitFor()
   await settings.click()
@@ -102,6 +109,19 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await phone.locator('.xterm').tap()
   await phone.keyboard.type('echo phone $(tput cols)\r')
   await expect.poll(() => terminalText(desk)).toContain(`phone ${columns}`)
+
+  // The assistant asks where it was asked, also when that page was loaded anew meanwhile.
+  const back = phone.getByRole('button', { name: 'Back to tree' })
+  while (await back.isVisible()) await back.tap()
+  await tab('Orvo').tap()
+  await phone.getByRole('textbox', { name: 'Message Orvo…' }).tap()
+  await phone.keyboard.type(`use stop_script {"script_id":"${script}"}`)
+  await phone.getByRole('button', { name: 'Send message' }).tap()
+  const question = phone.getByRole('alertdialog', { name: 'Stop "console"?' })
+  await question.waitFor()
+  await phone.reload()
+  await question.getByRole('button', { name: 'Run' }).tap()
+  await phone.getByText('"stopped"').first().waitFor()
 
   process.kill(app.backendPid(), 'SIGKILL')
   const ask = () =>

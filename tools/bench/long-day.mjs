@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { makeProfile } from '../make-profile.mjs'
@@ -9,7 +10,7 @@ const ROUNDS = Number(process.env.BENCH_ROUNDS ?? 500)
 const SETTLED = Math.min(50, ROUNDS / 2)
 
 /** Opens one pane of each kind in a tab of its own, uses it, and closes it. */
-async function playRound(round) {
+async function playRound([round, web]) {
   const { store, sidecar } = window
   const rest = time => new Promise(done => setTimeout(done, time))
   const { projects, automations } = store.state.data
@@ -31,6 +32,9 @@ async function playRound(round) {
     { kind: 'gitCommitGraph', branchMode: 'auto', branchRefs: [], ...git },
     { kind: 'gitFileHistory', path: 'package.json', ...git },
     { kind: 'gitBlame', path: 'package.json', rev: null, ...git },
+    { kind: 'gitRefDiff', baseRef: 'HEAD~1', headRef: 'HEAD', mergeBase: false, path: null, ...git },
+    { kind: 'browser', browserId: `round-${round}`, url: web },
+    { kind: 'libraryContent', projectId, filter: { type: 'screenshot' }, label },
     { kind: 'taskBoard', projectId: projects[0].id, label },
     { kind: 'task', projectId: projects[0].id, taskId: 'task-0', draftId: null, label },
     { kind: 'automation', automationId: automations[0].id, projectId: automations[0].projectId, label },
@@ -57,6 +61,9 @@ async function readFigures({ page, devTools, read, host, backend }) {
   await pause(70_000)
   for (let n = 0; n < 3; n++) await devTools.send('HeapProfiler.collectGarbage')
   const { nodes, jsEventListeners } = await devTools.send('Memory.getDOMCounters')
+  const browser = await page.context().browser().newBrowserCDPSession()
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+  await browser.detach()
   const [ofHost, ofBackend] = [readProcess(host.pid), readProcess(backend)]
   return {
     'heap of the page, MB': (await read('JSHeapUsedSize')) / 1e6,
@@ -65,6 +72,7 @@ async function readFigures({ page, devTools, read, host, backend }) {
     'memory of the backend, MB': ofBackend.memory,
     'open files of host and backend': ofHost.files + ofBackend.files,
     'processes of the backend': childrenOf(backend).length,
+    'processes of the browser': processInfo.length,
     'known terminals': await page.evaluate(
       async () => (await window.sidecar.invoke('list_pane_statuses')).length,
     ),
@@ -73,12 +81,16 @@ async function readFigures({ page, devTools, read, host, backend }) {
 
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+  const server = createServer((_, response) => response.end('A page'))
+  await new Promise(done => server.listen(0, '127.0.0.1', done))
+  const web = `http://127.0.0.1:${server.address().port}/`
   try {
     await Promise.all([makeProfile(folder, 1), buildMeasuredApp()])
     const app = await openMeasuredApp(folder)
     let settled
     for (let round = 1; round <= ROUNDS; round++) {
-      await app.page.evaluate(playRound, round)
+      await app.page.evaluate(playRound, [round, web])
+      if (round % 50 === 0) console.log(`  ${round} rounds`)
       if (round === SETTLED) settled = await readFigures(app)
     }
     const end = await readFigures(app)
@@ -88,6 +100,7 @@ export async function measure() {
       `${settled[what].toFixed(0)}, ${now.toFixed(0)}`,
     ])
   } finally {
+    server.close()
     rmSync(folder, { recursive: true, force: true })
   }
 }

@@ -37,7 +37,8 @@ export function createDesktopPlatformAdapter(
     command: N,
     payload?: CommandPayload<N>,
   ): Promise<CommandResult<N>> {
-    if (!isReady()) throw new BackendUnavailableError(health)
+    if (!isReady())
+      throw new BackendUnavailableError(health, bridge!.isRemote ? 'The computer is out of reach.' : undefined)
     return ask(command, payload) as Promise<CommandResult<N>>
   }
 

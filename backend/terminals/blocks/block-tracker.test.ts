@@ -40,7 +40,9 @@ function play({ key, events }: Recording) {
 }
 
 test.each(recordings)('$name: every command has its block', recording => {
-  const found = play(recording).map(({ command, status, exitCode }) => {
+  const blocks = play(recording)
+  expect(blocks.map(({ cwd }) => cwd).join('')).not.toContain(';')
+  const found = blocks.map(({ command, status, exitCode }) => {
     if (!command) return ['printed', '']
     // Its end and its removal come together.
     if (status === 'running') return ['cleared', command]
@@ -84,6 +86,15 @@ test('a line is taken back only while the shell wants more of it, however long i
   expect(takenBack).toEqual(['echo "'])
 })
 
+test('the sign that zsh overwrites before its first prompt is nothing to show, whatever its hooks add', () => {
+  const tracker = new BlockTracker()
+  const sign = '\x1b[1m\x1b[7m%\x1b[27m\x1b[1m\x1b[0m'.padEnd(100)
+  const text = `${sign}\r \r\x1b]0;~/shop\x07\r\n`
+  const { length } = text
+  tracker.take(Buffer.from(text), [{ letter: 'P', rest: '', start: length, end: length }], 0)
+  expect(tracker.snapshot(1, 0).blocks).toEqual([])
+})
+
 test('a greeting that comes again and a prompt that is drawn again are no news', () => {
   const play = (tracker: BlockTracker) => {
     const print = (text: string, at: number, letter?: string) =>
@@ -93,7 +104,8 @@ test('a greeting that comes again and a prompt that is drawn again are no news',
         at,
       )
     print('Welcome\r\n', 0, 'P')
-    print('\x1b[?2004h\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 1)
+    print('\x1b[?2004h', 1)
+    print('[I] \x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 300)
     // bash draws the last line alone, late on a busy machine.
     print('\r\x1b[K\r> \x1b]633;B\x07', 500)
     return tracker.snapshot(1, 0).blocks.length

@@ -222,7 +222,10 @@ export class BlockTracker {
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
     const isPrompt = this.isTyped || now - this.drawnAt < DRAWING_MS
-    const own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
+    let own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
+    // fish writes its mode in front of the prompt, which may take a theme long to make.
+    const isUnfinished = !this.gap.slice(0, -text.length).includes(PROMPT_END)
+    if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
     if (this.piece || hasVisibleText(own)) this.extendPiece(own, at)
     if (drawnAgain < 0) return
     this.drawnAt = now
@@ -286,7 +289,7 @@ export class BlockTracker {
     else if (letter === 'P') this.prepare(start, end)
   }
   private begin(rest: string, at: number): void {
-    const cwd = unescapeMarkText(/OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '')
+    const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
     const running = this.blocks.at(-1)
     this.piece = null
     if (running?.status === 'running') {

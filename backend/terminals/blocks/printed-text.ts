@@ -10,10 +10,13 @@ const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27
 /** zsh and fish mark a line without its end: a sign, blanks to the edge, and back over it. */
 const OPEN_LINE =
   /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?$/
+/** Before its first prompt zsh also writes that sign where no line was open, and overwrites it. Hooks may print behind it. */
+const ERASED_SIGN = /(?<=^|[\r\n\x07])(?:\x1b\[[\d;]*m)*[^\x1b\r\n ](?:\x1b\[[\d;]*m)* +\r \r/g
 /** The screen and all that has scrolled off it are emptied. */
 const EMPTIED = /\x1b\[3J|\x1bc/
 
-export const visibleText = (text: string): string => text.replace(CONTROL, '').replace(/\s+/g, ' ').trim()
+export const visibleText = (text: string): string =>
+  text.replace(ERASED_SIGN, '').replace(CONTROL, '').replace(/\s+/g, ' ').trim()
 export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
 
 /** The end of what was typed that a shell shows behind its prompt: a program has read the rest. */

@@ -370,10 +370,16 @@ export class GitHubForge extends ForgeServer {
 
   /** Somebody may have pushed since; who pushes past our server says so here. */
   headsMoved = true
-  private async followAll(): Promise<void> {
-    if (!this.headsMoved) return
-    this.headsMoved = false
-    for (const repo of this.repositories.values()) await this.followHeads(repo)
+  private following = Promise.resolve()
+  /** All that is asked at once waits for it. */
+  private followAll(): Promise<void> {
+    if (this.headsMoved) {
+      this.headsMoved = false
+      this.following = this.following.then(async () => {
+        for (const repo of this.repositories.values()) await this.followHeads(repo)
+      })
+    }
+    return this.following
   }
   protected override async beforeGit(writes: boolean): Promise<void> {
     await this.followAll()

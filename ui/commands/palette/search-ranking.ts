@@ -1,10 +1,17 @@
 import type { CommandPaletteItem, PaletteFieldKey } from './palette-item.ts'
 import {
-  boundedTypoDistance,
+  askFor,
+  BEST_PART_SCORE,
+  BEST_SCORE,
+  matchText,
+  rangesOfMatch,
+  takeSearchWords,
+} from './search-match.ts'
+import {
+  type AskedWord,
   cachedSearchText,
-  countMissing,
   type NormalizedPaletteText,
-  type SearchWord,
+  type TextMatch,
   type TextRange,
 } from './search-text.ts'
 
@@ -36,139 +43,13 @@ export interface RankedItem {
   ranges: Record<ShownKey, TextRange[]>
 }
 
-interface PaletteFieldMatch {
-  score: number
-  start: number
-  /** The letters are only scattered over the text. */
-  isLoose?: true
-  /** A word like it, not the word itself. */
-  isTypo?: true
-  /** Asked only of what is shown. */
-  getRanges: () => TextRange[]
-}
-/** The most that a match can score: with all of the text, and with a part of it. */
-const BEST_SCORE = 120
-const BEST_PART_SCORE = 95
-const LOOSE_SCORE = 25
 const WHOLE_BONUS = 25
 const IN_ORDER_BONUS = 15
-
-function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
-  const first = origins[start]
-  const last = origins[start + length - 1]
-  return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
-}
-/** How many slips of the finger a word may hold. */
-const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
-
-/** Of each word of a search to the words it was compared with: many texts are made of few words. */
-const knownDistances = new Map<SearchWord, Map<string, number | null>>()
-
-function matchTypo(
-  asked: SearchWord,
-  searched: NormalizedPaletteText,
-  isLabel: boolean,
-): PaletteFieldMatch | null {
-  const { text: word, letters: wanted } = asked
-  const budget = typoBudget(word)
-  let best: { distance: number; start: number; length: number } | null = null
-  if (!budget) return null
-  let known = knownDistances.get(asked)
-  if (!known) knownDistances.set(asked, (known = new Map()))
-  for (const { text, start, letters } of searched.words) {
-    if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
-    let distance = known.get(text)
-    if (distance === undefined) known.set(text, (distance = boundedTypoDistance(text, word, budget)))
-    if (distance !== null && (!best || distance < best.distance))
-      best = { distance, start, length: text.length }
-  }
-  if (!best) return null
-  const { distance, start, length } = best
-  const bonus = isLabel && distance === 1 ? 6 : 0
-  return {
-    score: 45 + bonus - 12 * distance - Math.min(start, 8),
-    start,
-    isTypo: true,
-    getRanges: () => originalRange(searched.origins, start, length),
-  }
-}
-/** The characters one after the other, with others between them. */
-function matchSubsequence(word: string, text: NormalizedPaletteText): PaletteFieldMatch | null {
-  const places: number[] = []
-  for (const character of word) {
-    const place = text.compact.indexOf(character, (places.at(-1) ?? -1) + 1)
-    if (place < 0) return null
-    places.push(place)
-  }
-  const skipped = places.at(-1)! - places[0]! - places.length + 1
-  // In a long text any letters can be found.
-  if (skipped >= LOOSE_SCORE) return null
-  return {
-    score: LOOSE_SCORE - skipped,
-    start: places[0]!,
-    isLoose: true,
-    getRanges() {
-      const { compactOrigins } = text
-      return places.flatMap(place => originalRange(compactOrigins, place, 1))
-    },
-  }
-}
-/** How well one word of the query fits a text: the first kind that fits counts. */
-function matchPaletteField(
-  wanted: SearchWord,
-  text: NormalizedPaletteText,
-  isLabel: boolean,
-): PaletteFieldMatch | null {
-  // Only a slip of the finger can ask for a letter that isn't there.
-  const word = wanted.text
-  const missing = countMissing(wanted.letters, text.letters)
-  if (missing) return missing > typoBudget(word) ? null : matchTypo(wanted, text, isLabel)
-  const { normalized, compact, words, acronym } = text
-  const found = (score: number, start: number, length = word.length) => ({
-    score: score - (score < BEST_PART_SCORE ? Math.min(start, 15) : 0),
-    start,
-    getRanges: () => originalRange(text.origins, start, length),
-  })
-  if (normalized === word || compact === word) return found(BEST_SCORE, 0, normalized.length)
-  if (normalized.startsWith(word)) return found(BEST_PART_SCORE, 0)
-  const inCompact = compact.indexOf(word)
-  if (inCompact === 0)
-    return {
-      score: BEST_PART_SCORE,
-      start: 0,
-      getRanges: () => originalRange(text.compactOrigins, 0, word.length),
-    }
-  const start = words.find(({ text: own }) => own.startsWith(word))?.start
-  if (start !== undefined) return found(80, start)
-  const inside = normalized.indexOf(word)
-  if (inside >= 0) return found(55, inside)
-  if (inCompact > 0)
-    return {
-      score: 55 - Math.min(inCompact, 15),
-      start: inCompact,
-      getRanges: () => originalRange(text.compactOrigins, inCompact, word.length),
-    }
-  const typo = matchTypo(wanted, text, isLabel)
-  if (typo) return typo
-  const initial = acronym.indexOf(word)
-  if (initial >= 0)
-    return {
-      score: acronym === word ? 60 : 40,
-      start: initial,
-      getRanges() {
-        const { origins } = text
-        return words
-          .slice(initial, initial + word.length)
-          .flatMap(own => originalRange(origins, own.start, 1))
-      },
-    }
-  return matchSubsequence(word, text)
-}
 
 interface PaletteMatch {
   item: CommandPaletteItem
   /** Where each word was found in what is shown. */
-  marks: { key: ShownKey; match: PaletteFieldMatch }[]
+  marks: { key: ShownKey; text: NormalizedPaletteText; word: string; match: TextMatch }[]
   score: number
   labelMatches: number
   isExact: boolean
@@ -180,31 +61,59 @@ interface PaletteSearchField {
   key: PaletteFieldKey
   text: NormalizedPaletteText
 }
-/** What counts most goes first: the others then seldom have to be looked at. */
-const itemFields = new WeakMap<CommandPaletteItem, PaletteSearchField[]>()
-function getItemSearchFields(item: CommandPaletteItem): PaletteSearchField[] {
-  let known = itemFields.get(item)
+/** An item with its texts; what counts most goes first: the others then seldom have to be looked at. */
+interface SearchedItem {
+  item: CommandPaletteItem
+  fields: readonly PaletteSearchField[]
+  /** The word for which it was left out last: with the next key it mostly still stands in the query. */
+  missed: AskedWord | null
+}
+const searchedItems = new WeakMap<CommandPaletteItem, SearchedItem>()
+function toSearchedItem(item: CommandPaletteItem): SearchedItem {
+  let known = searchedItems.get(item)
   if (!known) {
     const { label, description, suffix, search } = item
     const all = Object.entries({ label, description, suffix, ...search?.fields }) as [
       PaletteFieldKey,
       string | readonly (string | undefined)[] | undefined,
     ][]
-    known = all
+    const fields = all
       .flatMap(([key, texts]) => [texts].flat().map(text => ({ key, text: text?.trim() })))
       .flatMap(({ key, text }) => (text ? [{ key, text: cachedSearchText(text) }] : []))
       .toSorted((a, b) => WEIGHTS[b.key] - WEIGHTS[a.key])
-    itemFields.set(item, known)
+    searchedItems.set(item, (known = { item, fields, missed: null }))
+  }
+  return known
+}
+/** A list as it is searched key after key. */
+interface SearchedList {
+  items: readonly SearchedItem[]
+  /**
+   * The first character of each label, 0 for a setting: looking into thousands of items takes longer than searching them.
+   */
+  initials: Uint16Array
+}
+const searchedLists = new WeakMap<readonly CommandPaletteItem[], SearchedList>()
+function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
+  let known = searchedLists.get(items)
+  if (!known) {
+    const searched = items.map(toSearchedItem)
+    const initials = Uint16Array.from(searched, ({ fields, item }) =>
+      item.kind === 'setting' ? 0 : (fields[0]?.text.compact.charCodeAt(0) ?? 0),
+    )
+    searchedLists.set(items, (known = { items: searched, initials }))
   }
   return known
 }
 
 function scorePaletteItem(
-  item: CommandPaletteItem,
+  searched: SearchedItem,
   query: NormalizedPaletteText,
+  words: readonly AskedWord[],
   index: number,
 ): PaletteMatch | null {
-  const fields = getItemSearchFields(item)
+  const { fields, item, missed } = searched
+  if (missed && words.includes(missed)) return null
   const label = fields[0]?.key === 'label' ? fields[0].text : undefined
   // What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for.
   const bracket = label?.normalized.indexOf(' (') ?? -1
@@ -214,34 +123,45 @@ function scorePaletteItem(
   let total = 0
   let isLoose = false
   let hasTypo = false
-  for (const word of query.words) {
-    let best: { key: PaletteFieldKey; match: PaletteFieldMatch; value: number } | null = null
-    for (const { key, text } of fields) {
+  for (let place = 0; place < words.length; place++) {
+    const word = words[place]!
+    let best: { field: PaletteSearchField; match: TextMatch; value: number } | null = null
+    for (const field of fields) {
+      const { key, text } = field
       const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
       if (best && most + WEIGHTS[key] <= best.value) continue
-      const match = matchPaletteField(word, text, key === 'label')
-      const weight = match && key === 'label' && isAside(match.start) ? 'description' : key
-      const value = match && match.score + WEIGHTS[weight]
-      if (match && value !== null && (!best || value > best.value)) best = { key, match, value }
+      const match = matchText(word, place, text)
+      if (!match) continue
+      const isLabel = key === 'label'
+      const value =
+        match.score +
+        WEIGHTS[isLabel && isAside(match.start) ? 'description' : key] +
+        (isLabel && match.kind === 'slip' ? 6 : 0)
+      if (!best || value > best.value) best = { field, match, value }
     }
-    if (!best) return null
-    total += best.value
-    isLoose ||= best.match.isLoose === true
-    hasTypo ||= best.match.isTypo === true
-    if (SHOWN_KEYS.includes(best.key as ShownKey))
-      marks.push({ key: best.key as ShownKey, match: best.match })
-    if (best.key === 'label' && !isAside(best.match.start)) labelStarts.push(best.match.start)
+    if (!best) {
+      searched.missed = word
+      return null
+    }
+    const { field, match, value } = best
+    total += value
+    isLoose ||= match.kind === 'scattered'
+    hasTypo ||= match.kind === 'slip' || match.kind === 'slips'
+    if (SHOWN_KEYS.includes(field.key as ShownKey))
+      marks.push({ key: field.key as ShownKey, text: field.text, word: word.text, match })
+    if (field.key === 'label' && !isAside(match.start)) labelStarts.push(match.start)
   }
   const isExact = label?.normalized === query.normalized || label?.compact === query.compact
   if (isExact) total += 40
   const whole = query.normalized.length > 1 ? (label?.normalized.indexOf(query.normalized) ?? -1) : -1
   if (whole >= 0) {
     if (!isAside(whole)) total += WHOLE_BONUS
-    const getRanges = () => originalRange(label!.origins, whole, query.normalized.length)
-    marks.push({ key: 'label', match: { score: 0, start: whole, getRanges } })
+    const { length } = query.normalized
+    const match: TextMatch = { kind: 'plain', score: 0, start: whole, length }
+    marks.push({ key: 'label', text: label!, word: query.normalized, match })
   }
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
-  if (labelStarts.length === query.words.length && inOrder) total += IN_ORDER_BONUS
+  if (labelStarts.length === words.length && inOrder) total += IN_ORDER_BONUS
   return {
     item,
     marks,
@@ -258,22 +178,37 @@ function scorePaletteItem(
 /** Touches most of the search: words that begin alike, a slip of the finger, letters that are scattered. */
 const TRIAL = 'te rnu oe'
 const TRIED_ITEMS = 2000
+const PREPARED_AT_ONCE = 20
 
 /**
  * Prepares the search while nothing else is to do, so that the first key doesn't wait for it: the items, and by trying it
  * on some also the code, which the browser makes fast only once it has run for a while.
  */
-export function prepareInIdleTime(items: readonly CommandPaletteItem[]): () => void {
-  const trials = cachedSearchText(TRIAL).words.map(({ text }) => cachedSearchText(text))
-  let next = 0
-  const prepare = (deadline: IdleDeadline) => {
-    for (; next < items.length && deadline.timeRemaining() > 1; next++)
-      if (next >= TRIED_ITEMS) getItemSearchFields(items[next]!)
-      else if (!itemFields.has(items[next]!))
-        for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
-    if (next < items.length) request = requestIdleCallback(prepare)
+export function prepareInIdleTime(lists: readonly (readonly CommandPaletteItem[])[]): () => void {
+  const trials = cachedSearchText(TRIAL).words.map(word => ({
+    query: cachedSearchText(word.text),
+    words: [askFor(word)],
+  }))
+  const waiting = lists.filter(list => !searchedLists.has(list))
+  let [list, next, tried] = [0, 0, 0]
+  function prepare(deadline: IdleDeadline): void {
+    while (list < waiting.length && deadline.timeRemaining() > 1) {
+      const items = waiting[list]!
+      for (const item of items.slice(next, next + PREPARED_AT_ONCE)) {
+        const isNew = !searchedItems.has(item)
+        const searched = toSearchedItem(item)
+        if (isNew && ++tried <= TRIED_ITEMS)
+          for (const { query, words } of trials) scorePaletteItem(searched, query, words, 0)
+      }
+      next += PREPARED_AT_ONCE
+      if (next < items.length) continue
+      toSearchedList(items)
+      list++
+      next = 0
+    }
+    if (list < waiting.length) request = requestIdleCallback(prepare)
   }
-  let request = requestIdleCallback(prepare)
+  let request = waiting.length ? requestIdleCallback(prepare) : 0
   return () => cancelIdleCallback(request)
 }
 
@@ -302,9 +237,12 @@ function keepBest(
   best.length = Math.min(best.length, limit)
 }
 
-/** The items that fit every word of the query, the best first; among equals the order given. */
-export function searchPaletteItems(
-  items: readonly CommandPaletteItem[],
+/**
+ * The items of all lists that fit every word of the query, the best first; among equals the order given. A list that was
+ * searched before needn't be prepared again.
+ */
+export function searchPaletteLists(
+  lists: readonly (readonly CommandPaletteItem[])[],
   query: string,
   { limit = DEFAULT_LIMIT, projectId = null as string | null } = {},
 ): RankedItem[] {
@@ -329,18 +267,24 @@ export function searchPaletteItems(
   const only = text.words.length === 1 ? text.words[0]!.text : null
   const beginning =
     BEST_PART_SCORE + WEIGHTS.label + IN_ORDER_BONUS + (text.normalized.length > 1 ? WHOLE_BONUS : 0)
-  const isHopeless = (item: CommandPaletteItem) =>
-    only !== null &&
-    item.kind !== 'setting' &&
-    (others[limit - 1]?.score ?? 0) >= beginning &&
-    !getItemSearchFields(item)[0]?.text.compact.startsWith(only)
-  knownDistances.clear()
-  items.forEach((item, index) => {
-    if (isHopeless(item)) return
-    const scored = scorePaletteItem(item, text, index)
-    if (scored && item.kind === 'setting') keepBest(settings, scored, MAX_SETTINGS, comparePaletteMatches)
-    else if (scored) keepBest(others, scored, limit, comparePaletteMatches)
-  })
+  const isHopeless = ({ fields, item }: SearchedItem) =>
+    item.kind !== 'setting' && !fields[0]?.text.compact.startsWith(only!)
+  const words = takeSearchWords(text)
+  const initial = only?.charCodeAt(0)
+  let hasEnough = false
+  let index = 0
+  for (const { initials, items } of lists.map(toSearchedList))
+    for (let at = 0; at < items.length; at++, index++) {
+      if (hasEnough && initials[at] && initials[at] !== initial) continue
+      const searched = items[at]!
+      if (hasEnough && isHopeless(searched)) continue
+      const scored = scorePaletteItem(searched, text, words, index)
+      if (!scored) continue
+      const isSetting = searched.item.kind === 'setting'
+      if (isSetting) keepBest(settings, scored, MAX_SETTINGS, comparePaletteMatches)
+      else keepBest(others, scored, limit, comparePaletteMatches)
+      hasEnough = only !== null && (others[limit - 1]?.score ?? 0) >= beginning
+    }
   const ranked = [...others, ...settings].toSorted(comparePaletteMatches)
   // Scattered letters are a guess, for when there is nothing better.
   const good = ranked.filter(({ isLoose }) => !isLoose)
@@ -351,7 +295,11 @@ export function searchPaletteItems(
     // What is searched may say more than the text that is shown, and its places mean nothing there.
     const rangesOf = (shown: ShownKey) =>
       item.search?.fields?.[shown] === undefined
-        ? mergeRanges(marks.flatMap(({ key, match }) => (key === shown ? match.getRanges() : [])))
+        ? mergeRanges(
+            marks.flatMap(({ key, match, text: found, word }) =>
+              key === shown ? rangesOfMatch(match, word, found) : [],
+            ),
+          )
         : []
     return {
       item,
@@ -363,3 +311,9 @@ export function searchPaletteItems(
     }
   })
 }
+
+export const searchPaletteItems = (
+  items: readonly CommandPaletteItem[],
+  query: string,
+  options?: Parameters<typeof searchPaletteLists>[2],
+): RankedItem[] => searchPaletteLists([items], query, options)

@@ -3,6 +3,19 @@ export interface SearchWord {
   start: number
   letters: number
 }
+/** A word of the query. */
+export interface AskedWord extends SearchWord {
+  /** From the words it was compared with: many texts are made of few words. */
+  distances: Map<string, number | null>
+}
+/** How a word was found in a text: as it is, over blanks, by the words' first letters, as a slip of the finger or two, or scattered. */
+type MatchKind = 'plain' | 'compact' | 'initials' | 'slip' | 'slips' | 'scattered'
+export interface TextMatch {
+  kind: MatchKind
+  score: number
+  start: number
+  length: number
+}
 export interface TextRange {
   start: number
   end: number
@@ -74,6 +87,8 @@ export class NormalizedPaletteText {
   readonly words: readonly SearchWord[]
   readonly letters: number
   readonly acronym: string
+  /** Of the words last asked for, by their place in the query. */
+  readonly answers: { asked: AskedWord; match: TextMatch | null }[] = []
 
   constructor(private readonly original: string) {
     this.normalized = simplifyText(original)

@@ -22,6 +22,7 @@ export function useSpokenAnswers(thread: AiThreadSession): void {
     const last = messages.value.findLast(({ role }) => role !== 'system')
     const answer = last?.role === 'assistant' ? last.parts.findLast(part => part.type === 'text') : undefined
     const beginning = answer && 'text' in answer ? answerBeginning(String(answer.text)) : ''
-    announce(before === 'cancelling' ? 'The agent was stopped.' : `The agent has answered. ${beginning}`)
+    const isStopped = before === 'cancelling' || last?.metadata.stopped
+    announce(isStopped ? 'The agent was stopped.' : `The agent has answered. ${beginning}`)
   })
 }

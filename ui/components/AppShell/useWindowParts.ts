@@ -8,6 +8,8 @@ const PARTS = [
   '[data-window-part="explorer"]',
   '[aria-label="Workspace tabs"]',
   '[data-workspace-active-leaf]',
+  // A tab without panes.
+  '[data-pane-focus-target][data-shortcut-scope="emptyPane"]',
   '.velmora-toast-overlay:has(li)',
 ]
 /** Where the keyboard begins in a part, the best first. */

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, type Ref, shallowRef, watch } from 'vue'
 import type { CommandPaletteGroup, CommandPaletteItem } from '@/commands/palette/palette-item.ts'
-import { prepareInIdleTime, type RankedItem, searchPaletteItems } from '@/commands/palette/search-ranking.ts'
+import { prepareInIdleTime, type RankedItem, searchPaletteLists } from '@/commands/palette/search-ranking.ts'
 
 /** Of each group, while nothing is typed. */
 const BROWSE_LIMIT = 32
@@ -23,6 +23,16 @@ const asFound = (item: CommandPaletteItem): RankedItem => ({
   ranges: { label: [], description: [], suffix: [] },
 })
 
+/** A setting is only listed when it is searched for. */
+function listFirst(items: readonly CommandPaletteItem[]): CommandPaletteItem[] {
+  const first: CommandPaletteItem[] = []
+  for (const item of items) {
+    if (first.length === BROWSE_LIMIT) break
+    if (item.kind !== 'setting') first.push(item)
+  }
+  return first
+}
+
 /** What a palette shows for what is typed, at the level at which the person is. */
 export function useShownPalette(
   content: () => PaletteContent,
@@ -38,26 +48,22 @@ export function useShownPalette(
     const level = levels.value.at(-1)
     return level ? [{ id: level.id, label: level.label, items: level.children ?? [] }] : content().groups
   })
+  /** Group by group: a change in one leaves the others as they were prepared. */
   const searched = computed(() =>
-    groups.value
-      .toSorted((a, b) => (a.searchOrder ?? 0) - (b.searchOrder ?? 0))
-      .flatMap(({ items }) => items),
+    groups.value.toSorted((a, b) => (a.searchOrder ?? 0) - (b.searchOrder ?? 0)).map(({ items }) => items),
   )
-  watch(searched, (items, _, onCleanup) => onCleanup(prepareInIdleTime(items)), { immediate: true })
+  watch(searched, (lists, _, onCleanup) => onCleanup(prepareInIdleTime(lists)), { immediate: true })
 
   function browse(): { id: string; label: string; entries: RankedItem[] }[] {
     return groups.value.map(({ id, label, items }) => ({
       id,
       label,
-      entries: items
-        .filter(({ kind }) => kind !== 'setting')
-        .slice(0, BROWSE_LIMIT)
-        .map(asFound),
+      entries: listFirst(items).map(asFound),
     }))
   }
   function search(): ReturnType<typeof browse> {
     const { leadGroup, prioritizedProjectId, searchFallback } = content()
-    const found = searchPaletteItems(searched.value, term.value, { projectId: prioritizedProjectId })
+    const found = searchPaletteLists(searched.value, term.value, { projectId: prioritizedProjectId })
     if (levels.value.length) return [{ id: 'results', label: 'Results', entries: found }]
     const help = new Set(groups.value.find(({ id }) => id === 'help')?.items)
     const fallback = searchFallback?.(

@@ -1,5 +1,6 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import type { GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { expect, test } from 'vitest'
 import {
@@ -82,4 +83,13 @@ test('a forge that is down is told once above the tree, and in place of lists th
   ])
   expect(buildPullRequestPanelNotice([shop], null, 0)).toMatchObject({ title: 'Can’t reach GitHub' })
   expect(buildPullRequestPanelNotice([entry('shop')], null, 0)).toBeNull()
+  const work = {
+    ...entry('work'),
+    repo: { forge: 'gitlab', instance: 'gitlab.com', repoFullName: 'acme/work' },
+  }
+  const down = { ...work, availability: { ...offline, projectId: 'work' } } as PullRequestProjectEntry
+  const signedOut = { authenticated: false } as GitHubAuthStatus
+  expect(buildPullRequestPanelNotice([entry('shop'), down], signedOut, 0)).toMatchObject({
+    title: 'Not connected to GitHub',
+  })
 })

@@ -62,6 +62,10 @@ function buildAgentNotificationItem(
   }
 }
 
+/** Whether a thread has something to tell, whatever it is called by now. */
+export const hasInboxItems = (thread: AiThreadSummary): boolean =>
+  isAttentionEligibleThread(thread) && !!(thread.agentNotification || inboxKindOfThread(thread))
+
 export function buildThreadInboxItems(thread: AiThreadSummary, findProject: FindProject): UndatedInboxItem[] {
   if (!isAttentionEligibleThread(thread)) return []
   const items = [buildThreadItem(thread, findProject), buildAgentNotificationItem(thread, findProject)]

@@ -42,7 +42,8 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
       if (!isCurrent()) return
       state.backendRecoveredGeneration = generation
       // What failed meanwhile says that we reconnect, which is over.
-      if (state.error.endsWith('Reconnecting.')) state.error = ''
+      if (/^Backend is not ready|Reconnecting\.$|starts again by itself\.$/.test(state.error))
+        state.error = ''
       appendAppLog(state, { level: 'info', source: 'backend', message: 'Backend recovered.' })
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)

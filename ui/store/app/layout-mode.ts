@@ -1,5 +1,5 @@
 import { createSharedComposable, useMediaQuery } from '@vueuse/core'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, shallowRef } from 'vue'
 import { state } from './state.ts'
 
 export interface LayoutMode {
@@ -11,6 +11,9 @@ export interface LayoutMode {
   /** Fingers can't hover. */
   hasTouchInput: ComputedRef<boolean>
 }
+
+/** What stands for the phone's screen while its layout is tried on a wide one: whatever opens stays within. */
+export const previewFrame = shallowRef<HTMLElement | null>(null)
 
 /** The one answer to how much room there is, and to what points at it. */
 export const useLayoutMode = createSharedComposable((): LayoutMode => {

@@ -263,7 +263,11 @@ export function createRepositoryReads(
       )
       return reply ?? stored()
     } catch (error) {
-      fail(error, { silent: rethrow })
+      // One that is being deleted, or was meanwhile, is missed by nobody.
+      const isLeaving =
+        git.busyWorktreeKeys.has(key) ||
+        git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
+      fail(error, { silent: rethrow || isLeaving })
       if (rethrow) throw error
       return null
     }

@@ -56,11 +56,11 @@ export function useGitBranchActions(): GitBranchActions {
     return answer === true
   }
 
-  /** Asks before an agent that is at work goes on with other files. */
+  /** Asks before an agent that is at work, or waits for an answer, goes on with other files. */
   async function mayLeaveBranch(projectId: string, branch: string): Promise<boolean> {
     const folder = store.getProjectById(projectId)?.path
     const worker = Object.values(store.state.aiThreadSummaries).find(
-      thread => thread.cwd === folder && thread.activity === 'streaming',
+      ({ busy, cwd }) => busy && cwd === folder,
     )
     if (!worker) return true
     const answer = await askConfirmation({

@@ -6,6 +6,7 @@ import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
+import { whileLoading } from '../app/while-loading.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
@@ -169,9 +170,12 @@ export function createWorktreeEnvsSlice(
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })
         const unasked = !asked
-        const { worktrees } = await invokeBackend('delete_git_worktree', { ...request, unasked })
+        const key = linkedWorktreeKey(projectId, worktreePath)
+        const { worktrees } = await whileLoading(git.busyWorktreeKeys, key, () =>
+          invokeBackend('delete_git_worktree', { ...request, unasked }),
+        )
         // Another one may be made at the same place.
-        delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
+        delete git.linkedWorktreeSnapshots[key]
         forgetMergePreviews(git, projectId, worktreePath)
         publishChange(projectId, worktrees)
         store.closeDeletedGitWorktreeTabs(worktreePath)

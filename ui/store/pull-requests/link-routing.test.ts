@@ -56,3 +56,15 @@ test.each([
   expect(opened).toEqual([address])
   expect(shown()).toEqual([])
 })
+
+test('who asks twice for a checkout while it is fetched gets one', async () => {
+  const { checkoutPullRequest, isCheckingOutPullRequest } = await import('./pull-request-envs.ts')
+  backend.answers.checkout_pull_request = () => ({ branch: 'cards', headSha: 'a1' })
+  const release = backend.hold('checkout_pull_request')
+  const asked = [1, 2].map(() => checkoutPullRequest('id:/shop', 7))
+  expect(isCheckingOutPullRequest('id:/shop', 7)).toBe(true)
+  release()
+  expect(await Promise.all(asked)).toEqual(['cards', 'cards'])
+  expect(backend.countCalls('checkout_pull_request')).toBe(1)
+  expect(isCheckingOutPullRequest('id:/shop', 7)).toBe(false)
+})

@@ -1,4 +1,7 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
+import { reactive } from 'vue'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { state } from '../app/state.ts'
@@ -12,23 +15,39 @@ interface CheckoutOptions {
 
 /** The worktree in which a pull request is checked out. */
 export function findPullRequestEnvId(projectId: string, number: number): string | null {
-  const worktrees = state.git.linkedWorktrees[projectId] ?? []
-  const found = worktrees.find(({ prunable, pullRequest }) => pullRequest === number && !prunable)
+  const found = findPullRequestWorktree(state, projectId, number)
   return found ? worktreeEnvId(found.path) : null
 }
 
+/** Fetching may take long: who asks again meanwhile gets the same answer, not a refusal. */
+const running = reactive(new Map<string, Promise<unknown>>())
+const PLACES = ['folder', 'environment'] as const
+const keyOf = (place: (typeof PLACES)[number], projectId: string, number: number) =>
+  `${place}:${pullRequestKey(projectId, number)}`
+export const isCheckingOutPullRequest = (projectId: string, number: number): boolean =>
+  PLACES.some(place => running.has(keyOf(place, projectId, number)))
+
 async function attempt<T>(
   projectId: string,
+  key: string,
   { rethrow = false }: CheckoutOptions,
   checkOut: (cwd: string) => Promise<T>,
 ): Promise<T | null> {
   const store = useVelmora()
   const cwd = store.getProjectById(projectId)?.path
   if (!cwd) return null
+  async function run(): Promise<T> {
+    try {
+      const result = await checkOut(cwd!)
+      await store.refreshProjectEnvs(projectId)
+      return result
+    } finally {
+      running.delete(key)
+    }
+  }
   try {
-    const result = await checkOut(cwd)
-    await store.refreshProjectEnvs(projectId)
-    return result
+    if (!running.has(key)) running.set(key, Promise.resolve().then(run))
+    return (await running.get(key)) as T
   } catch (error) {
     if (rethrow) throw error
     recordError(state, 'git', error)
@@ -42,7 +61,7 @@ export async function checkoutPullRequest(
   number: number,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
-  const done = await attempt(projectId, options, cwd =>
+  const done = await attempt(projectId, keyOf('folder', projectId, number), options, cwd =>
     invokeBackend('checkout_pull_request', { cwd, number }),
   )
   return done?.branch ?? null
@@ -59,7 +78,7 @@ export async function checkoutPullRequestEnv(
   const tabId = store.activeTab.value?.id
   const envId =
     findPullRequestEnvId(projectId, number) ??
-    (await attempt(projectId, options, async cwd => {
+    (await attempt(projectId, keyOf('environment', projectId, number), options, async cwd => {
       const { path } = await runWithWorktreeSpaceCheck(state, projectId, allowance =>
         invokeBackend('create_pull_request_worktree', {
           cwd,

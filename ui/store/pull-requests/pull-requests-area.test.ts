@@ -162,3 +162,25 @@ test('a project that goes takes its pull requests along, and no answer brings th
     'This project is not available on this device.',
   )
 })
+
+test('a file that is marked as viewed stays so, whatever was read before the forge knew', async () => {
+  backend.answers.get_pull_request_viewed_files = () => ({ viewedPaths: ['a.ts'], fetchedAtMs: 1 })
+  backend.answers.set_pull_request_file_viewed = () => null
+  const viewed = () => store.getPullRequestViewedFiles(shop, 7)?.viewedPaths
+  const read = backend.hold('get_pull_request_viewed_files')
+  const loading = store.loadPullRequestViewedFiles(shop, 7)
+  await vi.waitFor(() => expect(backend.countCalls('get_pull_request_viewed_files')).toBe(1))
+  await store.setPullRequestFileViewed(shop, 7, 'b.ts', true)
+  read()
+  await loading
+  expect(viewed()).toEqual(['a.ts', 'b.ts'])
+
+  const sent = backend.hold('set_pull_request_file_viewed')
+  const marks = [true, false].map(isViewed => store.setPullRequestFileViewed(shop, 7, 'c.ts', isViewed))
+  await store.loadPullRequestViewedFiles(shop, 7, { forceRefresh: true })
+  expect(viewed()).toEqual(['a.ts'])
+  expect(backend.countCalls('set_pull_request_file_viewed')).toBe(2)
+  sent()
+  await Promise.all(marks)
+  expect(backend.calls.at(-1)).toMatchObject(['set_pull_request_file_viewed', { viewed: false }])
+})

@@ -211,8 +211,12 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       if (hasPreviousPage && before && page < TIMELINE_PAGES) continue
       for (const { __typename, id, fullDatabaseId } of items)
         if (__typename === 'IssueComment') nodeIds.set(`issueComment ${fullDatabaseId}`, id!)
+      // GitHub tells of each merge a second time, as its closing.
+      const told = items.filter(
+        ({ __typename }, i) => __typename !== 'ClosedEvent' || items[i - 1]?.__typename !== 'MergedEvent',
+      )
       return {
-        entries: items.map(readTimelineItem),
+        entries: told.map(readTimelineItem),
         truncated: hasPreviousPage,
         viewerLogin: answer.viewer?.login ?? null,
         bodyReactions: readReactions(reactionGroups),

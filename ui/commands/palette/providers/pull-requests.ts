@@ -1,5 +1,6 @@
 import { resolveForgeRef } from '@shared/forge-refs.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
+import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { formatPullRequestNoun, formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
 import {
   collectProjectPullRequests,
@@ -113,9 +114,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
   const checkouts = recent.flatMap(one => {
     const { project, pullRequest } = one
     const { number } = pullRequest
-    const hasEnv = state.git.linkedWorktrees[project.id]?.some(
-      worktree => worktree.pullRequest === number && !worktree.prunable,
-    )
+    const hasEnv = findPullRequestWorktree(state, project.id, number) !== null
     const envLabel = hasEnv
       ? `Switch to environment for ${refOf(one)}`
       : `Check out ${refOf(one)} in new environment`

@@ -1,6 +1,8 @@
 import { palette } from '@/commands/palette/palette-store.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
@@ -15,8 +17,25 @@ function letGoOfKeyboard(): void {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  const undo = handledAction(store, store.undo)
-  const redo = handledAction(store, store.redo)
+  const toasts = useToastQueue()
+  /** A step may take a tab away in which something runs on: who didn't mean that must see it, and the way back. */
+  const travel = (step: () => Promise<void>, back: string) => async () => {
+    const before = state.tabs
+      .filter(({ root }) => root)
+      .map(({ id, name }) => ({ id, name: store.getTabLabel(id) ?? name }))
+    await step()
+    const gone = before.filter(({ id }) => !state.tabs.some(tab => tab.id === id))
+    if (!gone.length) return
+    const key = formatShortcutLabel(useShortcutBindings().value[back])
+    toasts.add({
+      id: 'layout-step',
+      title: `Closed ${gone.map(({ name }) => `“${name}”`).join(', ')}`,
+      ...(key && { description: `${key} brings it back.` }),
+      icon: 'i-lucide-undo-2',
+    })
+  }
+  const undo = handledAction(store, travel(store.undo, 'redo'))
+  const redo = handledAction(store, travel(store.redo, 'undo'))
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()

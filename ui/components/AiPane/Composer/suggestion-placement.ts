@@ -1,16 +1,20 @@
+import { previewFrame } from '@/store/app/layout-mode.ts'
+
 const [MARGIN, GAP] = [8, 6]
 
 export interface ViewportBox {
+  left: number
   width: number
   top: number
   bottom: number
 }
 /** What of the page can be seen, also while a phone's keyboard covers a part of it. */
 export function visibleViewportBox(): ViewportBox {
+  if (previewFrame.value) return previewFrame.value.getBoundingClientRect()
   const { innerHeight, innerWidth: width, visualViewport: seen } = window
   return seen
-    ? { width, top: seen.offsetTop, bottom: seen.offsetTop + seen.height }
-    : { width, top: 0, bottom: innerHeight }
+    ? { left: 0, width, top: seen.offsetTop, bottom: seen.offsetTop + seen.height }
+    : { left: 0, width, top: 0, bottom: innerHeight }
 }
 
 /** Above the line that is being written, or below it where there is no room. */
@@ -22,6 +26,7 @@ export function placeSuggestionMenu(
   const above = caret.top - menu.height - GAP
   const wanted = above < viewport.top + MARGIN ? caret.bottom + GAP : above
   const top = Math.max(viewport.top + MARGIN, Math.min(wanted, viewport.bottom - menu.height - MARGIN))
-  const left = Math.max(MARGIN, Math.min(caret.left, viewport.width - menu.width - MARGIN))
+  const right = viewport.left + viewport.width
+  const left = Math.max(viewport.left + MARGIN, Math.min(caret.left, right - menu.width - MARGIN))
   return { top: Math.round(top), left: Math.round(left) }
 }

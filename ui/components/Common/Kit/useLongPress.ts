@@ -3,11 +3,23 @@ import { onScopeDispose } from 'vue'
 const HOLD_MS = 500
 const TOLERANCE_PX = 8
 
+/** The click that ends the press comes right after the finger is lifted, or not at all, and on whatever has opened below it. */
+function swallowClick(): void {
+  const after = new AbortController()
+  const once = { capture: true, once: true, signal: after.signal }
+  const stop = (event: Event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('click', stop, once)
+  const end = () => void setTimeout(() => after.abort(), 100)
+  for (const name of ['pointerup', 'pointercancel']) addEventListener(name, end, once)
+}
+
 /** Listeners for an element that answers to a finger held on it, or to a right click. */
 export function useLongPress(onPress: (event: Event) => void): Record<string, (event: never) => void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   let [x, y, lastPress] = [0, 0, -Infinity]
-  let swallowsClick = false
 
   const cancel = (): void => clearTimeout(timer)
   function press(event: Event): void {
@@ -17,12 +29,11 @@ export function useLongPress(onPress: (event: Event) => void): Record<string, (e
   onScopeDispose(cancel)
   return {
     pointerdown(event: PointerEvent) {
-      swallowsClick = false
       if (event.button !== 0 || !event.isPrimary) return
       cancel()
       ;[x, y] = [event.clientX, event.clientY]
       timer = setTimeout(() => {
-        swallowsClick = true
+        swallowClick()
         navigator.vibrate?.(10)
         // As a right click would: what lies there says by that event what it offers. It comes back to us below.
         event.target?.dispatchEvent(
@@ -33,18 +44,8 @@ export function useLongPress(onPress: (event: Event) => void): Record<string, (e
     pointermove(event: PointerEvent) {
       if (Math.hypot(event.clientX - x, event.clientY - y) > TOLERANCE_PX) cancel()
     },
-    pointerup() {
-      cancel()
-      // The click that ends the press comes right after this, or not at all.
-      if (swallowsClick) setTimeout(() => (swallowsClick = false), 100)
-    },
+    pointerup: cancel,
     pointercancel: cancel,
-    clickCapture(event: MouseEvent) {
-      if (!swallowsClick) return
-      swallowsClick = false
-      event.preventDefault()
-      event.stopPropagation()
-    },
     contextmenu(event: MouseEvent) {
       event.preventDefault()
       cancel()

@@ -2,10 +2,14 @@ import { useDocumentVisibility, useIntervalFn } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import type { PairingLink, PairingRedemption } from '@shared/contract/mobile.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import type { RemoteClient } from '@shared/remote-control/handshake.ts'
 import { invokeBackend, subscribeBackendEvent, useToastQueue } from '@/platform/backend-bridge.ts'
 import { usePairingState } from '@/store/mobile/pairing-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { formatCountdown } from './countdown.ts'
+
+export const describeRemoteClient = ({ browser, os }: RemoteClient): string =>
+  [browser, os].filter(Boolean).join(' on ')
 
 /** A link that lets one device in; an old one is replaced as long as somebody looks. */
 export function useRemotePairingLink(): {
@@ -65,6 +69,10 @@ export function useRemotePairingLink(): {
   )
   useIntervalFn(tick, 1000)
 
+  const ended = subscribeBackendEvent('remote-pairing:link-ended', () => {
+    link.value = null
+    tick()
+  })
   const subscription = subscribeBackendEvent('remote-pairing:redeemed', redemption => {
     if (redemption.atMs === pairing.paired?.atMs) return
     cancel()
@@ -73,6 +81,7 @@ export function useRemotePairingLink(): {
     Object.assign(pairing, { hasPaired: true, paired: redemption })
     useToastQueue().add({
       title: 'Phone connected to Orvo',
+      description: describeRemoteClient(redemption.client),
       color: 'success',
       duration: 5000,
       onClick: () => void openSettingsAt('remote-control.permissions'),
@@ -80,7 +89,7 @@ export function useRemotePairingLink(): {
   })
   onScopeDispose(() => {
     cancel()
-    void subscription.then(stop => stop())
+    for (const one of [subscription, ended]) void one.then(stop => stop())
     // What nobody sees any more lets nobody in.
     void invokeBackend('cancel_remote_pairing_link').catch(() => {})
   })

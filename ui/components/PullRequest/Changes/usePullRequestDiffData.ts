@@ -66,11 +66,13 @@ export function usePullRequestDiffData(source: {
         store.loadPullRequestReviewThreads(...at, { forceRefresh }),
         store.loadPullRequestViewedFiles(...at, { forceRefresh }),
       ])
-    // Side by side while nothing is known: parts are dropped only when they belong to another commit than a known one.
-    const early = isFirst && !pullRequest.value ? loadParts() : null
+    // Side by side: what was kept of the changes needn't wait for a forge that is slow.
+    const early = isFirst ? loadParts() : null
     await store.loadPullRequest(...at, { forceRefresh }).catch(() => null)
     if (isFirst && (!enabled() || key.value !== begun)) return
-    await (early ?? loadParts())
+    await early
+    // They are dropped when they belong to another commit than the one that was known.
+    if (!early || (!diff.value && !diffError.value)) await loadParts()
     if (key.value === begun) settledKey.value = begun
   }
   // What is out of sight may have changed until it is shown again.

@@ -58,9 +58,12 @@ export function usePullRequestConversationData(source: {
 
   async function load(forceRefresh: boolean, isWanted = () => true): Promise<void> {
     await of(async (project, pull) => {
-      await store.loadPullRequest(project, pull, { forceRefresh })
+      const reading = store.loadPullRequest(project, pull, { forceRefresh })
+      // Once it is known, what was kept of the rest needn't wait for a forge that is slow.
+      if (!pullRequest.value) await reading
       if (!isWanted()) return
       await Promise.allSettled([
+        reading,
         store.loadPullRequestTimeline(project, pull, { forceRefresh }),
         store.loadPullRequestCommits(project, pull, { forceRefresh }),
         store.loadPullRequestChecks(project, pull, { forceRefresh }),

@@ -7,12 +7,16 @@ import {
   buildAddressThreadsPrompt,
   buildPullRequestReviewPrompt,
 } from '@/model/pull-requests/ai-context-texts.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { checkoutPullRequestEnv, findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
+import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import { type PullRequestAiSource, usePullRequestAiContexts } from './usePullRequestAiContexts.ts'
+
+type Place = NonNullable<ReturnType<PullRequestAiSource['place']>>
 
 /** Brings a pull request to an agent. */
 export interface PullRequestAiReview {
@@ -41,6 +45,7 @@ export function usePullRequestAiReview(
   const store = useVelmora()
   const routing = useContextRouting()
   const contexts = usePullRequestAiContexts(source)
+  const flow = createPullRequestActionFlow(useToastQueue())
 
   const canCapture = computed(() => place() !== null && pullRequest() !== null)
   const canAddressComments = computed(
@@ -72,11 +77,17 @@ export function usePullRequestAiReview(
     )
   }
 
+  /** What is missing may take long to load, and nobody who presses twice wants two agents. */
+  async function openOnce(action: string, open: (at: Place) => Promise<void>): Promise<void> {
+    const at = place()
+    if (at) await flow.guard(action, at.projectId, at.number, () => attempt(store.state, () => open(at)))
+  }
   async function reviewWithAi({ diffOnly = false } = {}): Promise<void> {
-    await attempt(store.state, async () => {
-      const at = place()
-      if (!at || !canCapture.value) return
-      await ensureData()
+    await openOnce('reviewWithAi', async at => {
+      if (!canCapture.value) return
+      // While the person decides, and while it is checked out.
+      const loading = ensureData()
+      loading.catch(() => {})
       let folder = findFolder()
       if (!folder && !diffOnly) {
         const answer = await askConfirmation({
@@ -90,6 +101,7 @@ export function usePullRequestAiReview(
         if (answer !== true) return
         folder = await checkOut()
       }
+      await loading
       await openThread(
         folder ?? at.cwd,
         `AI · PR #${at.number} review`,
@@ -99,9 +111,7 @@ export function usePullRequestAiReview(
     })
   }
   async function addressReviewComments(): Promise<void> {
-    await attempt(store.state, async () => {
-      const at = place()
-      if (!at) return
+    await openOnce('addressReviewComments', async at => {
       await ensureData()
       const { context, threadCount } = contexts.buildThreadsContext()
       if (!threadCount) {

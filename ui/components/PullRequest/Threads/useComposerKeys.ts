@@ -1,6 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 
 /** The keys of a field in which a comment is written. Each answers whether it acted. */
 export function useComposerKeys(keys: {
@@ -27,8 +28,9 @@ export function useComposerKeys(keys: {
 /** Such as "Reply (Ctrl+Enter to post)". */
 export function useComposerPlaceholder(text: string, purpose: string): ComputedRef<string> {
   const bindings = useShortcutBindings()
+  const { hasTouchInput } = useLayoutMode()
   return computed(() => {
-    const keys = formatShortcutLabel(bindings.value.submitPullRequestComment)
+    const keys = !hasTouchInput.value && formatShortcutLabel(bindings.value.submitPullRequestComment)
     return keys ? `${text} (${keys} to ${purpose})` : text
   })
 }

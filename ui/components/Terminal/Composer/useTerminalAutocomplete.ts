@@ -5,6 +5,8 @@ import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const LIMIT = 200
+/** A letter typed behind a long paste must not wait for all of it to be looked up. */
+const MAX_COMPLETED = 10_000
 const ROOM_BELOW = 240
 
 /** What is written, and where the cursor stands in it. */
@@ -94,7 +96,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   }
   async function query(manual = false): Promise<void> {
     const runtimeKey = options.runtimeKey()
-    if (!options.enabled() || !runtimeKey || !hasBackend()) return close()
+    const isLong = line.value.text.length > MAX_COMPLETED && !manual
+    if (!options.enabled() || !runtimeKey || !hasBackend() || isLong) return close()
     const request = ++requests
     const asked = {
       sessionId: options.sessionId(),

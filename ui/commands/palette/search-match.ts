@@ -1,0 +1,124 @@
+import {
+  type AskedWord,
+  boundedTypoDistance,
+  countMissing,
+  type NormalizedPaletteText,
+  type SearchWord,
+  type TextMatch,
+  type TextRange,
+} from './search-text.ts'
+
+/** The most that a match can score: with all of the text, and with a part of it. */
+export const BEST_SCORE = 120
+export const BEST_PART_SCORE = 95
+const LOOSE_SCORE = 25
+
+/** How many slips of the finger a word may hold. */
+const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
+
+export const askFor = (word: SearchWord): AskedWord => ({ ...word, distances: new Map() })
+let lastWords: readonly AskedWord[] = []
+/** The words of a query. One that stood there at the last key is the same one, so what is known of it counts on. */
+export function takeSearchWords({ words }: NormalizedPaletteText): readonly AskedWord[] {
+  lastWords = words.map((word, at) => (lastWords[at]?.text === word.text ? lastWords[at] : askFor(word)))
+  return lastWords
+}
+
+function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch | null {
+  const { distances, text: word, letters: wanted } = asked
+  const budget = typoBudget(word)
+  if (!budget || countMissing(wanted, searched.letters) > budget) return null
+  let best: { distance: number; start: number; length: number } | null = null
+  for (const { text, start, letters } of searched.words) {
+    if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
+    let distance = distances.get(text)
+    if (distance === undefined) distances.set(text, (distance = boundedTypoDistance(text, word, budget)))
+    if (distance !== null && (!best || distance < best.distance))
+      best = { distance, start, length: text.length }
+  }
+  if (!best) return null
+  const { distance, start, length } = best
+  const score = 45 - 12 * distance - Math.min(start, 8)
+  return { kind: distance === 1 ? 'slip' : 'slips', score, start, length }
+}
+/** The places of the characters one after the other, with others between them. */
+function findScattered(word: string, compact: string): number[] | null {
+  const places: number[] = []
+  let place = -1
+  for (const character of word) {
+    place = compact.indexOf(character, place + 1)
+    if (place < 0) return null
+    places.push(place)
+  }
+  return places
+}
+function matchSubsequence(word: string, { compact }: NormalizedPaletteText): TextMatch | null {
+  const places = findScattered(word, compact)
+  if (!places) return null
+  const skipped = places.at(-1)! - places[0]! - places.length + 1
+  // In a long text any letters can be found.
+  if (skipped >= LOOSE_SCORE) return null
+  return { kind: 'scattered', score: LOOSE_SCORE - skipped, start: places[0]!, length: word.length }
+}
+
+function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | null {
+  // Only a slip of the finger can ask for a letter that isn't there.
+  const word = wanted.text
+  if (wanted.letters & ~text.letters) return matchTypo(wanted, text)
+  const { acronym, compact, normalized, words } = text
+  const { length } = word
+  const inCompact = compact.indexOf(word)
+  if (inCompact >= 0) {
+    if (compact.length === length)
+      return { kind: 'plain', score: BEST_SCORE, start: 0, length: normalized.length }
+    if (normalized.startsWith(word)) return { kind: 'plain', score: BEST_PART_SCORE, start: 0, length }
+    if (inCompact === 0) return { kind: 'compact', score: BEST_PART_SCORE, start: 0, length }
+    const start = words.find(({ text: own }) => own.startsWith(word))?.start
+    if (start !== undefined) return { kind: 'plain', score: 80 - Math.min(start, 15), start, length }
+    const inside = normalized.indexOf(word)
+    if (inside >= 0) return { kind: 'plain', score: 55 - Math.min(inside, 15), start: inside, length }
+    return { kind: 'compact', score: 55 - Math.min(inCompact, 15), start: inCompact, length }
+  }
+  const typo = matchTypo(wanted, text)
+  if (typo) return typo
+  const initial = acronym.indexOf(word)
+  if (initial >= 0) return { kind: 'initials', score: acronym === word ? 60 : 40, start: initial, length }
+  return matchSubsequence(word, text)
+}
+/**
+ * How well one word of the query, the one at that place, fits a text: the first kind that fits counts. Many items share
+ * their texts, and a further letter changes only one word, so a text keeps what it answered last.
+ */
+export function matchText(asked: AskedWord, place: number, text: NormalizedPaletteText): TextMatch | null {
+  const last = text.answers[place]
+  if (last?.asked === asked) return last.match
+  // What didn't fit doesn't fit with a letter more, unless that makes it long enough for another slip.
+  const cannotFit = last?.match === null && asked.text.startsWith(last.asked.text)
+  const match = cannotFit ? matchTypo(asked, text) : findMatch(asked, text)
+  if (last) {
+    last.asked = asked
+    last.match = match
+  } else text.answers[place] = { asked, match }
+  return match
+}
+
+const originalRange = (origins: readonly number[], start: number, length: number): TextRange[] => {
+  const first = origins[start]
+  const last = origins[start + length - 1]
+  return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
+}
+/** The parts of the original text that a match means: of thousands, only the few shown are asked. */
+export function rangesOfMatch(
+  { kind, length, start }: TextMatch,
+  word: string,
+  text: NormalizedPaletteText,
+): TextRange[] {
+  if (kind === 'compact') return originalRange(text.compactOrigins, start, length)
+  if (kind === 'scattered') {
+    const { compactOrigins } = text
+    return (findScattered(word, text.compact) ?? []).flatMap(place => originalRange(compactOrigins, place, 1))
+  }
+  const { origins } = text
+  if (kind !== 'initials') return originalRange(origins, start, length)
+  return text.words.slice(start, start + length).flatMap(own => originalRange(origins, own.start, 1))
+}
