@@ -5,6 +5,7 @@ import { dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { FileDiff } from '@shared/ai/session-records.ts'
+import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
 import { resolveInside } from './resolve-inside.ts'
@@ -13,23 +14,10 @@ import { toolDiffs } from './tool-texts.ts'
 const INVALID_PARAMS = -32602
 const NOT_FOUND = -32002
 
-const REASONS: Record<string, string> = {
-  ENOENT: 'does not exist',
-  EACCES: 'is closed to Orvo: check its access rights',
-  EPERM: 'is closed to Orvo: check its access rights',
-  EROFS: 'lies on a disk that takes no changes',
-  EISDIR: 'is a folder',
-  ENOTDIR: 'lies in something that is no folder',
-  ENOSPC: 'has no room: the disk is full',
-}
 /** What the agent is told, in words that it can pass on. */
 function toFileRefusal(path: string, error: unknown): AgentRefusal {
   const { code = '', message } = error as NodeJS.ErrnoException
-  const reason = REASONS[code]
-  return new AgentRefusal(
-    code === 'ENOENT' ? NOT_FOUND : INVALID_PARAMS,
-    reason ? `${path} ${reason}.` : message,
-  )
+  return new AgentRefusal(code === 'ENOENT' ? NOT_FOUND : INVALID_PARAMS, explainFile(error, path) ?? message)
 }
 
 /** Begins the id under which a write that we do for the agent is told. */

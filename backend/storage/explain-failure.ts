@@ -1,3 +1,5 @@
+import { explainFile } from '../explain-file.ts'
+
 const codeOf = (error: unknown) => (error as { code?: string } | null)?.code ?? ''
 /** SQLite adds the details to the end of a code. */
 const belongsTo = (code: string, families: readonly string[]) =>
@@ -34,5 +36,5 @@ const SENTENCES: [codes: readonly string[], sentence: string][] = [
 /** A failure in words that a person can act on. */
 export function explainFailure(error: unknown): string {
   const sentence = SENTENCES.find(([codes]) => belongsTo(codeOf(error), codes))?.[1]
-  return sentence ?? ((error as Error | null)?.message || String(error))
+  return sentence ?? explainFile(error ?? {}) ?? ((error as Error | null)?.message || String(error))
 }

@@ -1,0 +1,24 @@
+import { dirname } from 'node:path'
+import { explainFolder } from './explain-folder.ts'
+
+const REASONS: Record<string, string> = {
+  ENOENT: 'does not exist',
+  EEXIST: 'is there already',
+  EACCES: 'is closed to Orvo: check its access rights',
+  EPERM: 'is closed to Orvo: check its access rights',
+  EROFS: 'lies on a disk that takes no changes',
+  EISDIR: 'is a folder',
+  ENOTDIR: 'lies in something that is no folder',
+  ENOSPC: 'has no room: the disk is full',
+}
+
+/** Why a file could be neither read nor written, in words; null when the system has said something else. */
+export function explainFile(error: unknown, about?: string): string | null {
+  const { code = '', dest, path, syscall } = error as NodeJS.ErrnoException & { dest?: string }
+  const named = about ?? dest ?? path
+  const reason = REASONS[code]
+  if (!named || !reason) return null
+  if (syscall === 'mkdir' && code === 'EEXIST') return `${named} is no folder, and Orvo needs one there.`
+  if (dest && code === 'ENOENT') return explainFolder(dirname(dest)) ?? `${path} ${reason}.`
+  return `${named} ${reason}.`
+}
