@@ -34,4 +34,18 @@ test('a paired device has a layout of its own, and the inbox of the desktop', as
   await save!({ workspace: { tabs: ['phone'] }, explorer: {} }, phone)
   expect(await read!(null, phone)).toMatchObject({ workspace: { tabs: ['phone'], inbox: { done: ['a'] } } })
   expect(await read!(null)).toMatchObject({ workspace: { tabs: ['desk'] }, explorer: { open: true } })
+
+  const [one, two] = [
+    { id: 'one', name: 'One' },
+    { id: 'two', name: 'Two' },
+  ]
+  const saveTabs = (stamp: string, since: string | undefined, ...tabs: unknown[]) =>
+    save!({ workspace: { tabs }, stamp, since })
+  await saveTabs('first', undefined, one, two)
+  expect(await saveTabs('second', 'first', 'two', { ...one, name: 'Uno' })).toBeNull()
+  const changed = { workspace: { tabs: [two, { ...one, name: 'Uno' }] }, explorer: { open: true } }
+  expect(await read!(null)).toMatchObject(changed)
+  // Another page has saved meanwhile, or this one's save was lost.
+  expect(await saveTabs('third', 'first', 'two')).toEqual({ needsAll: true })
+  expect(await read!(null)).toMatchObject(changed)
 })

@@ -1,8 +1,7 @@
 import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
-import type { StoredUiState } from '@shared/contract/app.ts'
-import { type Client, OWN_WINDOW } from '../clients.ts'
+import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
@@ -10,14 +9,14 @@ import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
 import { createOpenHandlers, expandHome } from './open-local.ts'
 import { getSystemAccentColor } from './system-accent-color.ts'
-
-type Workspace = StoredUiState['workspace']
+import { createUiStateSaves, type StoredWorkspace, uiKeys } from './ui-state-saves.ts'
 
 const CAPABILITIES = [
   'terminal-interest-v1',
   'task-summaries-v1',
   'ai-event-interest-v1',
   'pull-request-demand-v1',
+  'ui-state-changes-v1',
 ]
 
 const exists = (path: string) =>
@@ -25,12 +24,6 @@ const exists = (path: string) =>
     () => true,
     () => false,
   )
-
-/** Where the layout of a page is kept: what one shows is nothing to the others. */
-const uiKeys = ({ device }: Client) => {
-  const end = device === null ? '' : `:${device}`
-  return { workspace: `workspace${end}`, explorer: `explorer${end}` }
-}
 
 /** Start-up, the page's own records, and small questions about this machine. */
 export function createAppService(backend: Backend): Service {
@@ -41,9 +34,9 @@ export function createAppService(backend: Backend): Service {
       get_app_state(_, from = OWN_WINDOW) {
         const { documents } = backend.database
         const keys = uiKeys(from)
-        const workspace = documents.get<Workspace>('ui', keys.workspace) ?? {}
+        const workspace = documents.get<StoredWorkspace>('ui', keys.workspace) ?? {}
         // What was settled in the inbox is settled everywhere.
-        const { inbox } = documents.get<Workspace>('ui', 'workspace') ?? {}
+        const { inbox } = documents.get<StoredWorkspace>('ui', 'workspace') ?? {}
         const settings = readSettings(documents)
         // It may lie elsewhere than at its last start.
         if (settings.launchAtLogin) setLaunchAtLogin(true)
@@ -54,18 +47,7 @@ export function createAppService(backend: Backend): Service {
           explorer: documents.get('ui', keys.explorer) ?? {},
         }
       },
-      save_ui_state({ workspace, explorer }, from = OWN_WINDOW) {
-        const { database } = backend
-        const keys = uiKeys(from)
-        database.transaction(() => {
-          // A phone has no inbox, and says nothing of it.
-          const before = workspace.inbox ? undefined : database.documents.get<Workspace>('ui', keys.workspace)
-          const inbox = before?.inbox
-          database.documents.put('ui', keys.workspace, inbox ? { ...workspace, inbox } : workspace)
-          database.documents.put('ui', keys.explorer, explorer)
-        })
-        return null
-      },
+      save_ui_state: createUiStateSaves(backend),
       take_storage_notices: () => storageNotices.splice(0),
       get_home_directory: () => homedir(),
       async check_paths_exist({ cwd, paths }) {

@@ -10,6 +10,17 @@ export interface StoredUiState {
   explorer: Record<string, unknown>
 }
 
+/** What a page saves: all of it or, if it says since which save, only what has changed. */
+export interface UiStateSave {
+  /** With `since`, a tab that is as it was is named by its id alone. */
+  workspace: Record<string, unknown>
+  /** With `since`, absent when nothing in it has changed. */
+  explorer?: Record<string, unknown>
+  /** Names this save. */
+  stamp?: string
+  since?: string
+}
+
 export interface StorageNotice {
   title: string
   message: string
@@ -49,8 +60,11 @@ export interface AppCommands {
   get_backend_capabilities: Command<null, string[]>
   get_app_state: Command<null, { data: AppData; settings: Partial<AppSettings> } & StoredUiState>
   save_ui_state: Command<
-    StoredUiState,
-    { workspace: { gitCommitMessageDrafts: Record<string, string> } } | null
+    UiStateSave,
+    | { workspace: { gitCommitMessageDrafts: Record<string, string> } }
+    /** The save that it builds on isn't the last one, so nothing was stored. */
+    | { needsAll: true }
+    | null
   >
   get_settings: Command<null, Partial<AppSettings>>
   save_settings: Command<{ settings: AppSettings }, AppSettings>

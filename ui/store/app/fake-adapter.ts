@@ -49,6 +49,7 @@ export class FakeBackend {
       this.setProjects(this.stored.data.projects.filter(({ id }) => id !== projectId)),
   }
   health = createInitialBackendHealthSnapshot()
+  readonly capabilities = ['task-summaries-v1']
   pickedFolder: string | null = null
   private readonly healthListeners = new Set<Listener<BackendHealthSnapshot>>()
   private readonly listeners = new Map<string, Set<Listener<never>>>()
@@ -128,7 +129,7 @@ export class FakeBackend {
           return isReady()
         },
         getVersion: async () => '1.2.3',
-        backendCapabilities: ['task-summaries-v1'],
+        backendCapabilities: this.capabilities,
         waitForBackendCapabilities: async () => {},
       },
       backend: { invoke: (command: string, payload: unknown) => this.invoke(command, payload) },

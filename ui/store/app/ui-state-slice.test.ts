@@ -113,3 +113,26 @@ test('a save that fails is told, and made up for without another change', async 
   await vi.advanceTimersByTimeAsync(10_000)
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 33 } })
 })
+
+test('only changed tabs are sent, and all of them where the backend asks for them', async () => {
+  const backend = new FakeBackend()
+  backend.capabilities.push('ui-state-changes-v1')
+  const { init, state } = await backend.openPage()
+  await init()
+  const sentTabs = () => {
+    const saves = backend.calls.filter(([command]) => command === 'save_ui_state')
+    const { workspace } = saves.at(-1)![1] as { workspace: { tabs: (string | { name: string })[] } }
+    return workspace.tabs.map(tab => (typeof tab === 'string' ? tab : tab.name))
+  }
+  const first = state.tabs[0]!
+  state.tabs.push({ ...first, id: 'second', name: 'Second' })
+  await settle()
+  state.tabs[1]!.name = 'Other'
+  await settle()
+  expect(sentTabs()).toEqual([first.id, 'Other'])
+
+  backend.answers.save_ui_state = ({ since }: { since?: string }) => (since ? { needsAll: true } : null)
+  state.tabs[1]!.name = 'Third'
+  await settle()
+  expect(sentTabs()).toEqual(['Workspace', 'Third'])
+})

@@ -1,9 +1,9 @@
-import type { StoredUiState } from '@shared/contract/app.ts'
+import type { StoredUiState, UiStateSave } from '@shared/contract/app.ts'
 import { computed, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/ui-state.ts'
 import { capTriage } from '@/model/inbox/triage-state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, hasBackendCapability, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
 import { computedEach } from './computed-each.ts'
 import { useLayoutMode } from './layout-mode.ts'
@@ -18,13 +18,28 @@ export interface UiStateSlice {
   flushUiState: () => void
 }
 
+/** What is saved, as text. */
+interface ArrangementText {
+  tabs: readonly (readonly [id: string, text: string])[]
+  /** The rest of the workspace's record, without its braces. */
+  workspace: string
+  explorer: string
+}
+const isSame = (one: ArrangementText, other: ArrangementText) =>
+  one.workspace === other.workspace &&
+  one.explorer === other.explorer &&
+  one.tabs.length === other.tabs.length &&
+  one.tabs.every(([id, text], index) => id === other.tabs[index]![0] && text === other.tabs[index]![1])
+
 /** Saves how the person has arranged the window shortly after each change, and brings it back. */
 export function createUiStateSlice(state: AppState): UiStateSlice {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let stored = ''
+  /** What was sent last, and hasn't failed. */
+  let stored: { text: ArrangementText; inbox: string; stamp?: string } | null = null
   let isFailing = false
+  const page = crypto.randomUUID()
+  let saves = 0
   const retry = createRetryLadder(flushUiState)
-  const listText = (records: readonly object[]) => `[${records.map(textOf).join()}]`
   const textOf = computedEach((record: object) => JSON.stringify(record))
   const { isDesktop } = useLayoutMode()
   /**
@@ -35,27 +50,52 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     state.inbox && isDesktop.value ? `"inbox":${JSON.stringify(capTriage(state.inbox))},` : '',
   )
   /** Tabs are most of it and seldom change, so each is written anew only when it has. */
-  const current = computed(() => {
+  const current = computed<ArrangementText>(before => {
     const { workspace, explorer } = buildUiState(state)
-    const { tabs, recentlyClosedWorkspaces, ...rest } = workspace
-    return `"tabs":${listText(tabs)},"recentlyClosedWorkspaces":${listText(recentlyClosedWorkspaces)},${JSON.stringify(rest).slice(1)},"explorer":${JSON.stringify(explorer)}}`
+    const { tabs, recentlyClosedWorkspaces: closed, ...rest } = workspace
+    const next = {
+      tabs: tabs.map(tab => [tab.id, textOf(tab)] as const),
+      workspace: `"recentlyClosedWorkspaces":[${closed.map(textOf).join()}],${JSON.stringify(rest).slice(1, -1)}`,
+      explorer: JSON.stringify(explorer),
+    }
+    return before && isSame(before, next) ? before : next
   })
-  const writeAll = () => `{"workspace":{${inbox.value}${current.value}`
   onAppStateReset(state, retry.succeeded, { detached: true })
 
-  async function save(text: string): Promise<void> {
+  /** All of it, or what has changed since another save. */
+  function writeSave(next: NonNullable<typeof stored>, since: typeof stored): UiStateSave {
+    const known = new Map(since?.text.tabs)
+    const tabs = next.text.tabs.map(([id, text]) => (known.get(id) === text ? JSON.stringify(id) : text))
+    const workspace = `{${next.inbox}"tabs":[${tabs.join()}],${next.text.workspace}}`
+    const explorer = since?.text.explorer === next.text.explorer ? undefined : next.text.explorer
+    return {
+      workspace: JSON.parse(workspace) as UiStateSave['workspace'],
+      ...(explorer && { explorer: JSON.parse(explorer) as UiStateSave['explorer'] }),
+      ...(next.stamp && { stamp: next.stamp }),
+      ...(since && { since: since.stamp }),
+    }
+  }
+  async function save(text: ArrangementText, isWhole: boolean): Promise<void> {
     const drafts = { ...state.git.commitMessageDrafts }
-    stored = text
+    const before = !isWhole && stored?.stamp ? stored : null
+    const stamp = hasBackendCapability('ui-state-changes-v1') ? `${page}:${++saves}` : undefined
+    const next = { text, inbox: inbox.value, stamp }
+    stored = next
     try {
-      const reply = await invokeBackend('save_ui_state', JSON.parse(text) as StoredUiState)
+      const reply = await invokeBackend('save_ui_state', writeSave(next, stamp ? before : null))
+      if (reply && 'needsAll' in reply) {
+        // A newer one hears the same.
+        if (stored === next) await save(text, true)
+        return
+      }
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
       // A newer one may have failed meanwhile.
-      if (stored !== text) return
+      if (stored !== next) return
       isFailing = false
       retry.succeeded()
     } catch (error) {
-      if (stored === text) stored = ''
+      if (stored === next) stored = null
       // A backend that went away is told of elsewhere, and everything is saved when it is back.
       if (!hasBackend()) return
       if (!isFailing) recordError(state, 'workspace', error)
@@ -63,11 +103,14 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
       retry.schedule()
     }
   }
-  function flushUiState(): void {
+  function flush(isWhole: boolean): void {
     clearTimeout(timer)
     if (!state.ready || !hasBackend()) return
-    const text = writeAll()
-    if (text !== stored) void save(text)
+    const { value: text } = current
+    if (!stored || !isSame(text, stored.text) || inbox.value !== stored.inbox) void save(text, isWhole)
+  }
+  function flushUiState(): void {
+    flush(false)
   }
   watch(
     () => [state.ready && current.value, state.inbox, isDesktop.value],
@@ -76,13 +119,14 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
       timer = setTimeout(flushUiState, SAVE_DELAY_MS)
     },
   )
-  if (typeof window !== 'undefined') window.addEventListener('pagehide', flushUiState)
+  // Nobody will be there to hear that something is missing.
+  if (typeof window !== 'undefined') window.addEventListener('pagehide', () => flush(true))
 
   return {
     flushUiState,
     restorePersistedState(record, projectIds) {
       restoreUiState(state, record, projectIds)
-      stored = writeAll()
+      stored = { text: current.value, inbox: inbox.value }
     },
   }
 }

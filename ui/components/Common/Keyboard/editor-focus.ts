@@ -2,12 +2,14 @@ import type { Editor } from '@tiptap/vue-3'
 import { nextTick, type ShallowRef, watch } from 'vue'
 
 /**
- * Gives the keyboard to an editor as soon as it stands in the page. Its own focus comes a frame later, when the person may
- * be elsewhere; until then a dialog's first button has the keyboard, and a blank typed by then presses it.
+ * For an editor with `autofocus: 'end'`, by which its caret begins there. It gets the keyboard, if it is wanted there, as
+ * soon as it stands in the page: its own focus comes a frame later, when the person may be elsewhere, and until then a
+ * dialog's first button has the keyboard, and a blank typed by then presses it.
  */
-export function focusOnceMade(editor: ShallowRef<Editor | undefined>): void {
+export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted = true): void {
   const focusMade = (made: Editor) => {
     made.options.autofocus = false
+    if (!isWanted) return
     focusInPage(made)
     // A dialog that opens around it gives the keyboard to a place of its own.
     setTimeout(() => {

@@ -100,12 +100,11 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     const { model, effort, speed, mode, permissionMode, extendedContext } = view
     const where = { threadId, cwd, projectRootPath, target, provider }
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
-    // What was typed while no backend was there is known to the page alone.
-    const isLost = isAiSessionView(held) && held.revision < 0
-    const draft = held && (isLost || !isAiSessionView(held)) ? held.composer : null
+    // What was typed while the thread was on its way is known to the page alone.
+    const draft = held && !isAiSessionView(held) ? held.composer : null
     const attachments = held?.pendingAttachments
     ai.applyView(view)
-    if (draft && (isLost || draft.text || draft.attachments.length))
+    if (draft && (draft.text || draft.attachments.length))
       ai.updateAiSessionComposer(threadKey, { text: draft.text, document: draft.document, attachments })
     await ai.applyEarlySettings(threadKey)
     await readNewWorktree(view, target)

@@ -100,7 +100,12 @@ export function createSessionViews(context: AiContext): SessionViews {
     const next = carryOptimisticTurn(held, carryPageFields(held, view))
     const before = isAiSessionView(held) ? held.cwd : view.cwd
     ai.stopSettingsWatch(key)
+    const isLost = isAiSessionView(held) && held.revision < 0
+    const { composer: draft, pendingAttachments: attachments } = held ?? {}
     holdSession(state, key, answers.carry(key, held, next))
+    // What was typed while no backend was there is known to the page alone.
+    if (isLost && draft)
+      ai.updateAiSessionComposer(key, { text: draft.text, document: draft.document, attachments })
     if (before !== view.cwd) void ai.followMovedThread(key, view)
     return true
   }
