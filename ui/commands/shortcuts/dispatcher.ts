@@ -99,7 +99,7 @@ let steppingKey: string | null = null
  * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
 const LEADS_AWAY =
-  /^(?:close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|newAiPane|(?:next|previous)WorkspaceTab|open(?:AddPane|GitCommitPane)|reopenClosed)/
+  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed)/
 const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null

@@ -1,4 +1,5 @@
 import { palette } from '@/commands/palette/palette-store.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
@@ -18,13 +19,14 @@ function letGoOfKeyboard(): void {
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
   const toasts = useToastQueue()
-  /** A step may take a tab away in which something runs on: who didn't mean that must see it, and the way back. */
+  const listPanes = () =>
+    state.tabs.flatMap(({ root }) => listLayoutPanes(root).flatMap(({ binding, id }) => (binding ? id : [])))
+  /** A step may take a pane away in which something runs on: who didn't mean that must see it, and the way back. */
   const travel = (step: () => Promise<void>, back: string) => async () => {
-    const before = state.tabs
-      .filter(({ root }) => root)
-      .map(({ id, name }) => ({ id, name: store.getTabLabel(id) ?? name }))
+    const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
     await step()
-    const gone = before.filter(({ id }) => !state.tabs.some(tab => tab.id === id))
+    const left = new Set(listPanes())
+    const gone = before.filter(({ id }) => !left.has(id))
     if (!gone.length) return
     const key = formatShortcutLabel(useShortcutBindings().value[back])
     toasts.add({
