@@ -9,6 +9,9 @@ export function findOwnShell({ SHELL }: Environment): string {
   return (SHELL && findProgram(SHELL)) || findProgram('powershell') || process.env.ComSpec || 'cmd.exe'
 }
 
+/** Terminals of macOS are login shells: only these learn of tools that were installed since. */
+export const terminalArguments = (): string[] => (process.platform === 'darwin' ? ['-l'] : [])
+
 /** Runs a command line of the person's. A login shell knows the tools that they have added to their path. */
 export function byOwnShell(command: string, { SHELL }: Environment): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)

@@ -8,7 +8,14 @@ import { openerOf } from './opening.ts'
 import { withoutTerminal } from './own-start.ts'
 import { applicationData } from './places.ts'
 import { findProgram, startOf } from './programs.ts'
-import { byOwnShell, byPlainShell, findOwnShell, programHere, quoteWord } from './shells.ts'
+import {
+  byOwnShell,
+  byPlainShell,
+  findOwnShell,
+  programHere,
+  quoteWord,
+  terminalArguments,
+} from './shells.ts'
 import { meetingPlaces } from './sockets.ts'
 
 const { platform } = process
@@ -41,7 +48,8 @@ function describeSystem() {
   const line = ({ file, args }: { file: string; args: string[] }) => own([file, ...args].join(' '))
   return {
     browser: own(findBrowser('').path),
-    shell: [findOwnShell({ SHELL: '/bin/zsh' }), line(byPlainShell('a "b"'))],
+    terminal: [findOwnShell({ SHELL: '/bin/zsh' }), ...terminalArguments()].join(' '),
+    shell: line(byPlainShell('a "b"')),
     script: line(byOwnShell(`${programHere('gradlew')} ${quoteWord('build all')}`, { SHELL: '/bin/zsh' })),
     links: [own(openerOf(URL).join(' ')), openerOf('/a b').join(' ')],
     opened: own(withoutTerminal(HOST, { SHELL: '/bin/zsh' }).join(' ')),
@@ -59,7 +67,8 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
     'linux',
     {
       browser: '~/bin/google-chrome',
-      shell: ['/bin/zsh', '/bin/sh -c a "b"'],
+      terminal: '/bin/zsh',
+      shell: '/bin/sh -c a "b"',
       script: "/bin/zsh -lc ./gradlew 'build all'",
       links: [`xdg-open ${URL}`, 'xdg-open /a b'],
       opened: 'node main.js',
@@ -74,7 +83,8 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
     'darwin',
     {
       browser: '~/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-      shell: ['/bin/zsh', '/bin/sh -c a "b"'],
+      terminal: '/bin/zsh -l',
+      shell: '/bin/sh -c a "b"',
       script: "/bin/zsh -lc ./gradlew 'build all'",
       links: [`open ${URL}`, 'open /a b'],
       opened: '/bin/zsh -lc exec "$0" "$@" node main.js',
@@ -89,7 +99,8 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
     'win32',
     {
       browser: String.raw`~/Google\Chrome\Application\chrome.exe`,
-      shell: ['cmd.exe', 'cmd.exe /d /s /c "a "b""'],
+      terminal: 'cmd.exe',
+      shell: 'cmd.exe /d /s /c "a "b""',
       script: String.raw`cmd.exe /d /s /c ".\gradlew "build all""`,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',

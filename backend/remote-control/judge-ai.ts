@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
@@ -32,8 +33,12 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
   purpose === 'orvo' || purpose === 'orvoCompanion' ? ['allowAppAiAssistant'] : []
 /** An agent in no project works in the home folder, and most read there without asking. */
-const readsHome = ({ cwd, purpose }: { cwd: string; purpose?: AiSessionPurpose }) =>
-  (!cwd || cwd === homedir()) && !ofPurpose(purpose).length
+const readsHome = ({
+  cwd,
+  projectRootPath,
+  purpose,
+}: Pick<AiSessionSpec, 'cwd' | 'projectRootPath' | 'purpose'>) =>
+  (!cwd || (cwd === homedir() && projectRootPath !== cwd)) && !ofPurpose(purpose).length
 /** One of the person's own agents works by its own rules, and may ask for nothing. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { findOwnShell } from '@system/shells.ts'
+import { findOwnShell, terminalArguments } from '@system/shells.ts'
 
 // Our start-up files read the person's own first and change none of them. Each prompt is framed by marks: A before it,
 // B behind it, E with the command line, C before the output, D with the exit code behind it. A small "e" says that the
@@ -180,16 +180,14 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   const file = findOwnShell(env)
   const own = join(folder, 'shell')
   mkdirSync(own, { recursive: true, mode: 0o700 })
-  // Terminals of macOS are login shells: only these learn of tools that were installed since.
-  const asksForLogin = process.platform === 'darwin'
-  const login = asksForLogin ? ['-l'] : []
+  const login = terminalArguments()
   switch (basename(file)) {
     case 'bash': {
       const init = join(own, 'bashrc')
       writeFileSync(init, BASH)
       const key = makeKey(own)
       // It reads no file of ours as a login shell, so ours does what such a shell would.
-      const bash = { ORVO_KEY: key.file, ...(asksForLogin && { ORVO_LOGIN: '1' }) }
+      const bash = { ORVO_KEY: key.file, ...(login.length && { ORVO_LOGIN: '1' }) }
       return { file, args: ['--init-file', init, '-i'], env: bash, markKey: key.markKey }
     }
     case 'zsh': {

@@ -38,7 +38,10 @@ export function createDesktopPlatformAdapter(
     payload?: CommandPayload<N>,
   ): Promise<CommandResult<N>> {
     if (!isReady())
-      throw new BackendUnavailableError(health, bridge!.isRemote ? 'The computer is out of reach.' : undefined)
+      throw new BackendUnavailableError(
+        health,
+        bridge!.isRemote ? 'The computer is out of reach.' : undefined,
+      )
     return ask(command, payload) as Promise<CommandResult<N>>
   }
 

@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { announce } from '@/platform/announcer.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
-const WORKING = new Set(['submitted', 'streaming', 'cancelling'])
+const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling'])
 /** Enough to know what the answer is about; the rest is read in the transcript. */
 const LONGEST = 200
 

@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, type CSSProperties, type Ref, watchEffect } from 'vue'
 import { useObservedSize } from '@/components/Common/useObservedSize.ts'
 import { useRailWidth } from '@/components/Rail/useRailWidth.ts'
+import { LEAST_EXPLORER_PX } from '@/model/explorer/explorer-pane.ts'
 import { fitPinnedRail } from '@/model/explorer/pinned-rail-fit.ts'
 import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
 import { resolvePinnedRailSide } from '@/settings/setting-options.ts'
@@ -22,12 +23,17 @@ export interface ShellGeometry {
 /** The measures that everything around the workspace shares. */
 export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
   const { state, pinnedRailShown } = useVelmora()
-  const { railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
+  const { explorerCollapsed, railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
   // It fills the window.
   const { width: shellPx } = useObservedSize(shell, { width: window.innerWidth, height: window.innerHeight })
   const railWidth = useRailWidth()
   /** What the rail takes from the row. */
   const railPx = computed(() => (railInFloatingExplorer.value ? 0 : railWidth.value))
+  const besideRailPx = computed(() => Math.max(0, shellPx.value - railPx.value))
+  const explorerShare = computed(() => {
+    const least = explorerCollapsed.value ? 0 : LEAST_EXPLORER_PX / (besideRailPx.value || Infinity)
+    return Math.min(1, Math.max(least, splitSidebarSize.value / 100))
+  })
 
   const activeView = () => {
     const { pinnedRailActive: view } = state.explorer
@@ -37,7 +43,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
     fitPinnedRail({
       shellPx: shellPx.value,
       railPx: railPx.value,
-      explorerShare: splitSidebarSize.value / 100,
+      explorerShare: explorerShare.value,
       storedPx: state.explorer.pinnedRailSizes[activeView() ?? ''],
       narrowBehavior: state.settings.pinnedRailNarrowBehavior === 'squeeze' ? 'squeeze' : 'autoHide',
     }),
@@ -76,7 +82,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
   return {
     style,
     shelf,
-    explorerReferenceWidthPx: computed(() => Math.max(0, shellPx.value - railPx.value)),
+    explorerReferenceWidthPx: besideRailPx,
     setShelfWidth(widthPx) {
       const view = activeView()
       if (view && widthPx > 0) state.explorer.pinnedRailSizes[view] = Math.round(widthPx)

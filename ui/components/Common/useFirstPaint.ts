@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, onMounted, onScopeDispose, ref, type Ref, watch } from 'vue'
+import { computed, type ComputedRef, onMounted, ref, type Ref, watch } from 'vue'
 
 /** True once the component was painted: what takes long to draw then comes after what is looked for first. */
 export function useFirstPaint(): Readonly<Ref<boolean>> {
@@ -7,26 +7,26 @@ export function useFirstPaint(): Readonly<Ref<boolean>> {
   return isPainted
 }
 
-const STEP = 20
-/**
- * Of a long list at first only as many as there is room for, counted from the item that will be scrolled to. The others
- * follow in small steps once these were painted.
- */
-export function useFirstItems<Item>(
+/** Of a long list only as many as somebody has scrolled to, with the selected one and what follows it. */
+export function useReachedItems<Item>(
   items: () => readonly Item[],
+  /** How many there is room for. */
   room: () => number,
   isSelected: (item: Item) => boolean,
-): ComputedRef<readonly Item[]> {
-  const drawn = ref(items().findIndex(isSelected) + Math.ceil(room()))
-  let timer: ReturnType<typeof setTimeout> | undefined
-  function grow(): void {
-    if (drawn.value >= items().length) drawn.value = Infinity
-    else {
-      drawn.value += STEP
-      timer = setTimeout(grow)
-    }
+): {
+  drawn: ComputedRef<readonly Item[]>
+  reachTo: (count: number) => void
+  /** The list begins anew, as it does with other items in it. */
+  restart: () => void
+} {
+  const reach = ref(0)
+  const selected = computed(() => items().findIndex(isSelected))
+  const count = computed(() => Math.max(reach.value, selected.value + 1 + Math.ceil(room())))
+  // What is drawn stays when an earlier one is selected.
+  watch(count, drawn => (reach.value = drawn), { immediate: true })
+  return {
+    drawn: computed(() => (count.value < items().length ? items().slice(0, count.value) : items())),
+    reachTo: wanted => (reach.value = Math.max(reach.value, Math.ceil(wanted))),
+    restart: () => (reach.value = 0),
   }
-  watch(useFirstPaint(), grow)
-  onScopeDispose(() => clearTimeout(timer))
-  return computed(() => (drawn.value < items().length ? items().slice(0, drawn.value) : items()))
 }

@@ -3,13 +3,13 @@ import { onScopeDispose, shallowRef, watch } from 'vue'
 
 const TOLERANCE_PX = 0.5
 
-/** Keeps the selected tab of a strip on screen. */
+/** Keeps the selected tab of a strip on screen. The answer looks anew, for who shows other tabs beside the same one. */
 export function useScrollTabIntoView(options: {
   scroller: () => HTMLElement | null
   selectedKey: () => string | null
   findTab: (scroller: HTMLElement, key: string) => HTMLElement | null
   axis?: () => 'horizontal' | 'vertical'
-}): void {
+}): () => void {
   let frame = 0
   const selected = shallowRef<HTMLElement | null>(null)
   function check(): void {
@@ -34,4 +34,5 @@ export function useScrollTabIntoView(options: {
   // A tab grows when it gets another name, and the strip shrinks with the window.
   useResizeObserver([selected, options.scroller], checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))
+  return checkSoon
 }

@@ -2,6 +2,8 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { ExplorerPaneState } from './state.ts'
 
 const DEFAULT_SIZE = 25
+/** Names of rows can still be read, also when everything is larger. */
+export const LEAST_EXPLORER_PX = 200
 
 /** A share of the window's width in percent. */
 export function clampExplorerPaneSize(value: unknown, fallback = DEFAULT_SIZE): number {

@@ -232,22 +232,20 @@ export interface ScriptsLeaf {
   projectIds: readonly string[]
   statusKeys: readonly string[]
 }
-export function listScriptsLeaves(
+/** The places of terminals that the panel lists. */
+export function listShellLeaves(
   projects: readonly Project[],
-  explorer: Pick<ExplorerState, 'savedShellIds'>,
+  { savedShellIds }: Pick<ExplorerState, 'savedShellIds'>,
 ): ScriptsLeaf[] {
-  const shell = (binding: ShellBinding): ScriptsLeaf[] => {
-    const id = getShellLocationKey(binding)
-    const isSaved = explorer.savedShellIds.includes(id)
-    return isSaved ? [{ id, projectIds: [binding.projectId], statusKeys: [id] }] : []
-  }
-  return projects.flatMap(project => [
-    ...shell(createProjectShellBinding(project)),
-    ...project.scriptGroups.flatMap(group => [
-      ...shell(createPackageShellBinding(project, group)),
-      ...group.scripts.map(({ id }) => ({ id, projectIds: [project.id], statusKeys: [id] })),
-    ]),
-  ])
+  const saved = new Set(savedShellIds)
+  return projects
+    .flatMap(project => [
+      createProjectShellBinding(project),
+      ...project.scriptGroups.map(group => createPackageShellBinding(project, group)),
+    ])
+    .map(binding => ({ id: getShellLocationKey(binding), projectId: binding.projectId }))
+    .filter(({ id }) => saved.has(id))
+    .map(({ id, projectId }) => ({ id, projectIds: [projectId], statusKeys: [id] }))
 }
 export function listDashboardLeaves({
   dashboards,

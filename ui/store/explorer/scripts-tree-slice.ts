@@ -15,12 +15,13 @@ import {
   buildPackageNodes,
   buildScriptsNodes,
   listDashboardLeaves,
-  listScriptsLeaves,
+  listShellLeaves,
   type ScriptsLeaf,
   type ExplorerItem,
 } from '@/model/explorer/scripts-tree.ts'
 import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
 import { computedEach } from '../app/computed-each.ts'
+import type { OwnedScript } from '../workspace/base/project-resolvers.ts'
 import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
@@ -54,11 +55,18 @@ export function createScriptsTreeSlice(
   {
     getDashboardProject,
     getProjectForBinding,
+    getScriptById,
     getScriptDisplayStatus,
     getShellStatus,
+    listKeysWithStatus,
   }: Pick<
     WorkspaceSelectors,
-    'getDashboardProject' | 'getProjectForBinding' | 'getScriptDisplayStatus' | 'getShellStatus'
+    | 'getDashboardProject'
+    | 'getProjectForBinding'
+    | 'getScriptById'
+    | 'getScriptDisplayStatus'
+    | 'getShellStatus'
+    | 'listKeysWithStatus'
   >,
   { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ScriptsTreeSlice {
@@ -109,17 +117,23 @@ export function createScriptsTreeSlice(
     aggregateScriptStatus(
       keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
     )
-  // Dashboards change often and are few; scripts may be thousands.
-  const scripts = computed(() => listScriptsLeaves(state.data.projects, explorer))
+  const shells = computed(() => listShellLeaves(state.data.projects, explorer))
   const dashboards = computed(() =>
     listDashboardLeaves({ dashboards: state.data.dashboards, projectsOfDashboard }),
   )
-  function withStatus(status: DisplayStatus): ComputedRef<readonly ScriptsLeaf[]> {
-    const [ofScripts, ofDashboards] = [scripts, dashboards].map(leaves =>
+  const leafOfScript = computedEach(({ id, projectId }: OwnedScript): ScriptsLeaf => ({
+    id,
+    projectIds: [projectId],
+    statusKeys: [id],
+  }))
+  /** Scripts may be thousands: only those that ever ran are looked at. */
+  function withStatus(status: 'failed' | 'running'): ComputedRef<readonly ScriptsLeaf[]> {
+    const others = [shells, dashboards].map(leaves =>
       computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === status)),
     )
     return computed<readonly ScriptsLeaf[]>(before => {
-      const now = [...ofScripts!.value, ...ofDashboards!.value]
+      const scripts = listKeysWithStatus(status).flatMap(key => getScriptById(key) ?? [])
+      const now = [...scripts.map(leafOfScript), ...others.flatMap(leaves => leaves.value)]
       return before && sameList(before, now) ? before : now
     })
   }

@@ -2,6 +2,7 @@ import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.t
 import { nextTick } from 'vue'
 import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
 import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
+import { announce } from '@/platform/announcer.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
@@ -29,14 +30,16 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     store.setExplorerActivePanel(panel)
     explorer.revealFloatingExplorer()
     await nextTick()
+    const findPanel = () => document.querySelector<HTMLElement>(`[data-explorer-panel="${panel}"]`)
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
       const tree = useExplorerTreeRegistry().get(panel)
       if (tree) return tree[how]()
       // Where there is nothing to list, a text says so, and what can be done.
-      const shown = document.querySelector(`[data-explorer-panel="${panel}"]`)
+      const shown = findPanel()
       if (focusFirstMatching(shown, ['button:enabled', '[tabindex]'])) return
       await new Promise(requestAnimationFrame)
     }
+    if (request === newest) announce(findPanel()?.innerText.replace(/\n+/g, '. ') ?? '')
   }
   const focusPanel = (find: () => ExplorerTreeId | null) => () => {
     const panel = find()

@@ -3,6 +3,7 @@ import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
 import { discardedReviewDescription } from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
+import { announce } from '@/platform/announcer.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
@@ -68,6 +69,7 @@ export function usePullRequestReview(
     addToReview(comment) {
       pending.addDraft(comment)
       actions.clearAnchor()
+      announce('The comment waits for your review.')
     },
     discardReview() {
       const drafts = pending.drafts.value

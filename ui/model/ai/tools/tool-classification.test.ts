@@ -49,6 +49,7 @@ test.each([
   ['create_task', { title: 'Notes' }, 'Create Task · Notes'],
   ['set_setting', { key: 'theme', value: 'dark' }, 'Change Setting'],
   ['cancel_monitor', {}, 'Cancel Monitor'],
+  ['mcp__velmora-thread-0a1b2c__artifact_create', { title: 'Counter' }, 'Create artifact · Counter'],
 ])('%s with %j that was broken off reads as not done', (name, args, sentence) => {
   expect(presentUndone(call(name, args)).sentence).toBe(sentence)
 })

@@ -9,6 +9,7 @@ import {
   toolKindPresentation,
   toolServerAndName,
   toolTargetFromInput,
+  undoneVerb,
 } from './tool-kinds.ts'
 import { type ToolAction, toolOutputActions, type ToolRef } from './tool-refs.ts'
 import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
@@ -151,8 +152,10 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
 
 /** A call that failed or was broken off did nothing: "Create Task" in place of "Created Task". */
 export function presentUndone(call: ToolCallPresentation): ToolCallPresentation {
-  const done = pastTenseFirstWord(call.label)
-  const undone = (text = '') => (text.startsWith(done) ? call.label + text.slice(done.length) : call.label)
+  const [done, label] = call.family
+    ? [call.verb, undoneVerb(call.liveVerb)]
+    : [pastTenseFirstWord(call.label), call.label]
+  const undone = (text = '') => (text.startsWith(done) ? label + text.slice(done.length) : label)
   return {
     ...call,
     icon: 'i-lucide-wrench',

@@ -49,15 +49,20 @@ export const toolKindPresentation: Readonly<Record<ToolCallKind, KindPresentatio
 const PLAIN_VERBS: Readonly<Record<string, string>> = {
   Browsing: 'Browse',
   Calling: 'Call',
+  Creating: 'Create',
   Deleting: 'Delete',
   Editing: 'Edit',
   Exploring: 'Explore',
   Fetching: 'Fetch',
+  Listing: 'List',
   Moving: 'Move',
+  Opening: 'Open',
   Reading: 'Read',
   Running: 'Run',
   Searching: 'Search',
   Sending: 'Send',
+  Taking: 'Take',
+  Updating: 'Update',
   Using: 'Use',
 }
 /** Of what was refused or broken off, neither "Ran" nor "Running" is true: "Run npm test · declined". */

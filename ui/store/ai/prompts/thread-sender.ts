@@ -1,5 +1,6 @@
 import { newMessageId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import { until } from '@vueuse/core'
 import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
 import type { OptimisticSubmittedTurn, PageAiSession } from '@/model/ai/page-session.ts'
 import { chosenSettings } from '@/model/ai/models/pending-settings.ts'
@@ -8,6 +9,9 @@ import { sessionKeyOf } from '../sessions/held-sessions.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
 import { sendSessionPromptWithBudgetCheck } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
+
+/** So long is a connection waited for that was lost while something was sent. */
+const BACK_MS = 60_000
 
 /** Shows a prompt until the backend's turns hold it. */
 export function showOptimisticTurn(
@@ -53,6 +57,16 @@ const requestOf = (session: PageAiSession, sent: Submission): AiPromptRequest =>
 
 /** Sends to threads, which the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
+  /** A phone that loses its connection doesn't hear that its prompt has come, and must not send it twice. */
+  async function hasArrived(error: unknown, session: PageAiSession, turnId: string): Promise<boolean> {
+    if (!(error instanceof Error && 'remoteTransport' in error)) return false
+    await until(() => state.backendHealth.status).toBe('ready', { timeout: BACK_MS })
+    if (state.backendHealth.status !== 'ready') return false
+    const key = sessionKeyOf(state, session)
+    await ai.refreshAiSessionThread(session.threadId)
+    return state.aiSessions[key]?.turns.some(({ id }) => id === turnId) ?? false
+  }
+
   return {
     async begin(session, sent) {
       const shown = showOptimisticTurn(session, sent)
@@ -65,10 +79,14 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
         submittedAtMs: sent.submittedAtMs,
         turnIds: { userTurnId, assistantTurnId },
       }
-      const reply = await synced(() =>
-        sendSessionPromptWithBudgetCheck(state, { threadId, request }, sent.interactive),
-      )
-      ai.applyPromptReply(key, reply, shown)
+      try {
+        const reply = await synced(() =>
+          sendSessionPromptWithBudgetCheck(state, { threadId, request }, sent.interactive),
+        )
+        ai.applyPromptReply(key, reply, shown)
+      } catch (error) {
+        if (!(await hasArrived(error, session, userTurnId))) throw error
+      }
     },
     async join(session, sent, queuePolicy) {
       const key = sessionKeyOf(state, session)

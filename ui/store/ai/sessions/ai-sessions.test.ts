@@ -210,6 +210,19 @@ test('a prompt is not sent when it is stopped while its thread is on its way', a
   expect(sentPrompts()).toEqual([])
 })
 
+test.each([true, false])('a prompt sent as the connection broke counts if it has come: %s', async hasCome => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.send_ai_session_prompt = payload => {
+    const { turnIds } = (payload as unknown as { request: { turnIds: { userTurnId: string } } }).request
+    const turns = hasCome ? [turn(turnIds.userTurnId, 'user', 'hello')] : []
+    backend.answers.get_ai_session_view = () => viewOf({ revision: 30, turns })
+    throw Object.assign(new Error('The connection to the computer was lost.'), { remoteTransport: true })
+  }
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(hasCome)
+  expect(session().error).toBe(hasCome ? null : 'The connection to the computer was lost.')
+})
+
 test('what is written for a thread while it is on its way is kept with it', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_composer = () => null

@@ -44,6 +44,8 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
   getScriptRuntime: (key: string) => ScriptRuntimeEntry | null
   getScriptDisplayStatus: (key: string) => string
+  /** Of everything that runs or ran, by both spellings of its key. */
+  listKeysWithStatus: (status: string) => string[]
   /** Of all terminals at one place. */
   getShellStatus: (locationKey: string) => string
   /** Of all that the saved layout shows, open or not. */
@@ -200,6 +202,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus,
+    listKeysWithStatus: wanted =>
+      [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : [])),
     getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
     getShellStatus,
     getDashboardStatus,

@@ -97,3 +97,19 @@ test('a new terminal gets no row in the explorer, one that was asked for by its 
   await store.openShellInDedicatedTab(shell)
   expect(store.state.explorer.savedShellIds).toEqual(['shell:project:p'])
 })
+
+test('what an agent opens beside the person leaves them the keyboard', async () => {
+  await store.newTerminalInActiveTab()
+  const [here, request] = [panes()[0]!.id, store.state.paneFocusRequest]
+  const opened = await store.openArtifact('counter', 'Counter', { focus: false })
+  expect(opened).toMatchObject({ created: true, tabId: store.state.activeTabId })
+  expect(store.activePaneId.value).toBe(here)
+  expect(store.state.paneFocusRequest).toBe(request)
+  await store.openArtifact('clock', 'Clock', { focus: false })
+  // Next to the first one: the person's own pane keeps its room.
+  expect(
+    panes()
+      .map(({ id }) => id)
+      .slice(0, 2),
+  ).toEqual([here, opened!.paneId])
+})

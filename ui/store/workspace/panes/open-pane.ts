@@ -107,10 +107,13 @@ export function createOpenPaneResolver(
     }
     return null
   }
+  /** The pane that was opened last beside the person; the next one takes its room from there, not from theirs. */
+  let besidePaneId = ''
   function placeOnTab(
     tab: WorkspaceTab,
     binding: PaneBinding,
     placement: PanePlacement,
+    focus: boolean,
   ): MaybePromise<string | null> {
     if (placement.mode === 'paneTarget') {
       const { paneId, replace } = placement.target
@@ -124,7 +127,8 @@ export function createOpenPaneResolver(
       return placer.assignBindingToPane(tab.id, anchor, binding)
     if (placement.mode !== 'activeTab' || placement.defaultTemplateGate === false)
       return placer.placeBindingRaw(tab, binding)
-    return placer.placeBindingOnTab(tab, binding, anchor, placement.fallbackZone ?? 'right')
+    const beside = !focus && findLeaf(tab.root, besidePaneId) ? besidePaneId : anchor
+    return placer.placeBindingOnTab(tab, binding, beside, placement.fallbackZone ?? 'right')
   }
 
   function findOrPlace(
@@ -140,6 +144,8 @@ export function createOpenPaneResolver(
     const remember = (when: string) => {
       if (rememberShell?.when === when) context.rememberShellBinding(rememberShell.binding)
     }
+    const { activeTabId, paneFocusRequest } = state
+    const before = focus ? null : context.activePaneId.value
     const finish = (
       address: PaneAddress,
       via: OpenPaneVia,
@@ -149,6 +155,13 @@ export function createOpenPaneResolver(
       if (created) hooks.onPanePlaced?.(opening)
       // Who changed a tab has focused its pane already.
       if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
+      // The person goes on where they were, if that is still there.
+      const isLeft = via === 'placed' && before !== null && before !== address.paneId
+      if (isLeft && activeTabId === address.tabId && findLeaf(getTab(state, activeTabId).root, before)) {
+        context.focusPane(activeTabId, before, { keepKeyboard: true, skipNavigationHistory: true })
+        state.paneFocusRequest = paneFocusRequest
+        besidePaneId = address.paneId
+      }
       hooks.afterOpen?.(opening)
       return { ...address, created, via }
     }
@@ -167,7 +180,7 @@ export function createOpenPaneResolver(
     if (placement.mode === 'paneOverlay') return null
     remember('onCreate')
     if (tab)
-      return thenOrNow(placeOnTab(tab, binding, placement), paneId =>
+      return thenOrNow(placeOnTab(tab, binding, placement, focus), paneId =>
         paneId === null ? null : finish({ tabId: tab.id, paneId }, 'placed'),
       )
     return thenOrNow(placer.createWorkspaceForBinding(binding), ({ workspace, paneId }) =>
