@@ -25,6 +25,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const travel = (step: () => Promise<void>, back: string) => async () => {
     const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
     await step()
+    toasts.remove('layout-step')
     const left = new Set(listPanes())
     const gone = before.filter(({ id }) => !left.has(id))
     if (!gone.length) return

@@ -30,7 +30,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
   const repos = computed(() => store.state.pullRequests.forgeRepoByProjectId)
   // Most threads have no worktree, and need nothing of this.
   watch(
-    () => target()?.projectId,
+    () => store.state.ready && target()?.projectId,
     async projectId => {
       if (!projectId || repos.value[projectId] !== undefined) return
       const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
