@@ -15,7 +15,7 @@ test('a file that can be neither made nor copied is told of in words', () => {
       () => mkdirSync(join(file, 'in'), { recursive: true }),
       `${join(file, 'in')} lies in something that is no folder.`,
     ],
-    [() => copyFileSync(file, join(folder, 'gone', 'a.png')), `The folder ${join(folder, 'gone')} is gone.`],
+    [() => copyFileSync(file, join(folder, 'gone', 'a.png')), `The folder is gone: ${join(folder, 'gone')}`],
     [() => copyFileSync(file, folder), `${folder} is a folder.`],
   ]
   for (const [work, told] of failures) {
