@@ -74,6 +74,8 @@ export type BrowserViewAction =
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string }
   /** Answers with whether the page may give a file now, which the person may have to say first. */
   | { type: 'awaitDownload' }
+  /** Answers with whether the empty window that the page opened is in its place now. */
+  | { type: 'awaitWindow' }
   | { type: 'answerDownloads'; accept: boolean }
   | { type: 'cancelDownload'; id: string }
 

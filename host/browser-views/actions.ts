@@ -26,6 +26,7 @@ const JPEG_QUALITY = 80
 type Act<Type extends BrowserViewAction['type']> = (
   view: RegisteredView,
   action: Extract<BrowserViewAction, { type: Type }>,
+  registry: BrowserViewRegistry,
 ) => Promise<Omit<BrowserViewActionResult, 'state'> | void>
 
 /** What it shows is only for the eye, so its failures are nobody's. */
@@ -170,7 +171,11 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   },
   consoleLogs: async (view, { clear }) => ({ logs: view.console.read(clear) }),
   openDevTools: ({ guest }) => guest.openDevTools(),
-  answerDialog: ({ guest }, { accept, id, text }) => guest.answerDialog(id, accept, text),
+  async answerDialog({ guest, opener }, { accept, id, text }) {
+    // The page below may ask too.
+    await (opener?.dialog?.id === id ? opener.guest : guest).answerDialog(id, accept, text)
+  },
+  awaitWindow: async (view, _, registry) => ({ value: await registry.showOpened(view) }),
   awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),
   answerDownloads: async ({ leave }, { accept }) => leave.answer(accept),
   cancelDownload: async ({ guest }, { id }) => guest.cancelDownload(id),
@@ -180,6 +185,7 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'answerDialog',
   'answerDownloads',
   'awaitDownload',
+  'awaitWindow',
   'cancelDownload',
   'consoleLogs',
   'openDevTools',
@@ -217,6 +223,8 @@ export async function runBrowserViewAction(
       ? { asked: new Promise<never>(() => {}), off: () => {} }
       : untilDialog(view)
   const gone = view.guest.destroyed.then(() => {
+    // A window that a page opened closes once it has done its work.
+    if (view.opener && !view.opener.isGone) return
     throw new Error('The page was closed meanwhile')
   })
   let offCrash = () => {}
@@ -225,8 +233,8 @@ export async function runBrowserViewAction(
   })
   crashed.catch(() => {})
   try {
-    const result = await Promise.race([act?.(view, action), asked, gone, crashed])
-    return { ...result, state: registry.stateOf(view) }
+    const result = await Promise.race([act?.(view, action, registry), asked, gone, crashed])
+    return { ...result, state: registry.stateOf(view.isGone ? registry.get(browserId) : view) }
   } finally {
     off()
     offCrash()

@@ -12,6 +12,7 @@ import {
 import type { GuestDialog, GuestDownload, GuestPage, Off, Runtime } from '../runtime/index.ts'
 import { ConsoleBuffer } from './console-buffer.ts'
 import { DownloadLeave, sourceOf } from './download-leave.ts'
+import { rest } from './waits.ts'
 
 export interface RegisteredView {
   browserId: string
@@ -20,6 +21,11 @@ export interface RegisteredView {
   /** The first of those that the page waits for. */
   dialog: PageDialog | null
   leave: DownloadLeave
+  /** The page that opened this one and lies under it until it closes. */
+  opener: RegisteredView | null
+  /** The window that the page has opened. */
+  opened: GuestPage | null
+  isGone: boolean
 }
 export interface BrowserViewNews {
   state: (state: BrowserViewState) => void
@@ -32,6 +38,7 @@ export interface BrowserViewNews {
 }
 
 const ATTACH_MS = 10_000
+const WINDOW_MS = 5000
 
 /** Embedded pages by the names that the window's page gives them. */
 export class BrowserViewRegistry {
@@ -74,6 +81,12 @@ export class BrowserViewRegistry {
     const isArtifact = guest.partition === ARTIFACT_PARTITION
     if (url && !(isArtifact ? /^orvo-artifact:\/\/./.test(url) : isNavigableUrl(url)))
       throw new Error(`Cannot open ${url}`)
+    const view = this.show(browserId, guest, null)
+    // How it ends stands in the pane and among the page's last words.
+    if (url) guest.navigate(url).catch(() => {})
+    return this.stateOf(view)
+  }
+  private show(browserId: string, guest: GuestPage, opener: RegisteredView | null): RegisteredView {
     const leave = new DownloadLeave(guest, !browserId.startsWith(CAPTURE_VIEW), name =>
       this.news.download({
         browserId,
@@ -85,12 +98,30 @@ export class BrowserViewRegistry {
         path: null,
       }),
     )
-    const view = { browserId, guest, console: new ConsoleBuffer(), dialog: null, leave }
+    const view: RegisteredView = {
+      browserId,
+      guest,
+      console: new ConsoleBuffer(),
+      dialog: null,
+      leave,
+      opener,
+      opened: null,
+      isGone: false,
+    }
     this.views.set(browserId, view)
     this.wire(view)
-    // How it ends stands in the pane and among the page's last words.
-    if (url) guest.navigate(url).catch(() => {})
-    return this.stateOf(view)
+    return view
+  }
+  /** Puts the window that the page has opened in its place, until that closes. False when there is none. */
+  async showOpened(view: RegisteredView): Promise<boolean> {
+    for (const until = Date.now() + WINDOW_MS; !view.opened && Date.now() < until;) await rest(20)
+    if (!view.opened || view.opener || this.views.get(view.browserId) !== view) return false
+    this.news.state(this.stateOf(this.show(view.browserId, view.opened, view)))
+    return true
+  }
+  private isShown(view: RegisteredView): boolean {
+    const top = this.views.get(view.browserId)
+    return top === view || top?.opener === view
   }
 
   private wire(view: RegisteredView): void {
@@ -98,9 +129,11 @@ export class BrowserViewRegistry {
     const offs: Off[] = []
     /** A page whose name another one has taken is heard no more. */
     const hear = <Detail>(event: Parameters<GuestPage['on']>[0], take: (detail: Detail) => void) =>
-      offs.push(guest.on(event, (detail: never) => this.views.get(browserId) === view && take(detail)))
+      offs.push(guest.on(event, (detail: never) => this.isShown(view) && take(detail)))
     const fail = (message: string) => console.push({ level: 'error', message, at: Date.now() })
-    const tellState = () => this.news.state(this.stateOf(view))
+    const tellState = () => {
+      if (this.views.get(browserId) === view) this.news.state(this.stateOf(view))
+    }
 
     hear('state', tellState)
     hear('console', ({ level, source, text }: { level: string; text: string; source?: string }) =>
@@ -126,12 +159,24 @@ export class BrowserViewRegistry {
     hear('dialogClosed', (id: number) => {
       view.dialog = null
       this.news.dialogClosed({ browserId, id })
+      if (view.opener?.dialog) this.news.dialog(view.opener.dialog)
+    })
+    hear('opened', (opened: GuestPage) => {
+      view.opened = opened
+      void opened.destroyed.then(() => view.opened === opened && (view.opened = null))
     })
     hear('shortcut', (keys: GuestKeys) => this.news.shortcut({ ...keys, browserId }))
     hear('download', (download: GuestDownload) => this.news.download({ ...download, browserId }))
     void guest.destroyed.then(() => {
       offs.forEach(off => off())
-      if (this.views.get(browserId) === view) this.views.delete(browserId)
+      view.isGone = true
+      if (this.views.get(browserId) !== view) return
+      const { dialog, opener } = view
+      if (dialog) this.news.dialogClosed({ browserId, id: dialog.id })
+      if (!opener || opener.isGone) return void this.views.delete(browserId)
+      this.views.set(browserId, opener)
+      this.news.state(this.stateOf(opener))
+      if (opener.dialog) this.news.dialog(opener.dialog)
     })
   }
 }

@@ -63,6 +63,8 @@ export class Guest implements GuestPage {
     private readonly session: BrowserSession,
     private readonly pipe: BrowserPipe,
     private readonly downloads: Downloads,
+    /** Opened by another page, to which the way back leads. */
+    private readonly isWindow = false,
   ) {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
     const { events } = this
@@ -168,7 +170,7 @@ export class Guest implements GuestPage {
     this.change({
       url: schemeAddressOf(url),
       title: entry?.title ?? '',
-      canGoBack: currentIndex > 0,
+      canGoBack: currentIndex > 0 || this.isWindow,
       canGoForward: currentIndex < entries.length - 1,
     })
   }
@@ -183,7 +185,9 @@ export class Guest implements GuestPage {
   /** Without the address at which the page began, which only named it. */
   private async history(): Promise<History> {
     const { currentIndex, entries } = await this.session.send<History>('Page.getNavigationHistory')
-    const first = entries[0]?.url.startsWith(GUEST_START) ? 1 : 0
+    const begin = entries[0]?.url ?? ''
+    const isOver = this.isWindow ? begin === 'about:blank' && currentIndex > 0 : begin.startsWith(GUEST_START)
+    const first = isOver ? 1 : 0
     return { currentIndex: currentIndex - first, entries: entries.slice(first) }
   }
 
@@ -209,6 +213,8 @@ export class Guest implements GuestPage {
   async go(step: -1 | 1): Promise<void> {
     const { currentIndex, entries } = await this.history()
     const entry = entries[currentIndex + step]
+    if (!entry && step < 0 && this.isWindow)
+      await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
     if (!entry) return
     this.ledTo = entry.url.replace(/#.*/s, '')
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })

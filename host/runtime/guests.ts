@@ -17,6 +17,8 @@ export class GuestPages {
   private readonly events = new EventEmitter()
 
   private readonly downloads: Downloads
+  /** Windows that pages opened have no number from our page; theirs lie below zero. */
+  private lastWindow = 0
 
   constructor(
     private readonly pipe: BrowserPipe,
@@ -28,15 +30,24 @@ export class GuestPages {
       return guest && (download => guest.tell('download', download))
     })
     const meet = ({ targetInfo }: Params) => {
-      const { targetId, type, url } = targetInfo as Target
+      const { targetId, type, url, openerId, openerFrameId } = targetInfo as Target & Record<string, string>
       const known = this.byTarget.get(targetId)
       if (known) return known.refresh()
-      const [, id, partition = ''] = /^about:blank#g(\d+)(?:,(.*))?$/.exec(url) ?? []
-      if (!id || this.coming.has(targetId)) return
+      if (this.coming.has(targetId)) return
+      // A window that a page opened may have any address, so it never gets its store by that.
+      const opener = openerId
+        ? [...this.byTarget.values()].find(one => one.holds(openerId) || one.holds(openerFrameId ?? ''))
+        : undefined
+      const [, id, partition = ''] = (!openerId && /^about:blank#g(\d+)(?:,(.*))?$/.exec(url)) || []
+      if (!id && !opener) return
       this.coming.add(targetId)
       this.isEmbedded(targetId, type)
         .then(isOurs =>
-          isOurs ? this.adopt(targetId, Number(id), decodeURIComponent(partition)) : undefined,
+          !isOurs
+            ? undefined
+            : opener
+              ? this.adoptWindow(targetId, opener)
+              : this.adopt(targetId, Number(id), decodeURIComponent(partition)),
         )
         .catch(error => console.error('[window] guest page lost:', error))
         .finally(() => this.coming.delete(targetId))
@@ -71,6 +82,17 @@ export class GuestPages {
     await guest.start()
     this.byTarget.set(targetId, guest)
     this.events.emit('guest', guest)
+  }
+
+  private async adoptWindow(targetId: string, opener: Guest): Promise<void> {
+    const session = await this.pipe.attach(targetId)
+    const { partition } = opener
+    const guest = new Guest(--this.lastWindow, partition, targetId, session, this.pipe, this.downloads, true)
+    // It may close at any time.
+    this.byTarget.set(targetId, guest)
+    await guest.start()
+    opener.tell('opened', guest)
+    void guest.destroyed.then(() => opener.refresh())
   }
 
   /** An embedded page may not go there itself; whoever shows it can open the address elsewhere. */

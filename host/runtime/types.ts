@@ -125,7 +125,8 @@ export interface GuestDownload {
  *
  * What comes with the events: `state` GuestState, `console` {level, text, source?}, `loadFailed` {url, error}, `openUrl`
  * {url, userGesture} for a window it wanted to open, `shortcut` the keys it left unused {key, code, ctrlKey, metaKey,
- * altKey, shiftKey}, `gone` nothing, after a crash, `dialog` GuestDialog, `dialogClosed` its id, `download` GuestDownload.
+ * altKey, shiftKey}, `gone` nothing, after a crash, `dialog` GuestDialog, `dialogClosed` its id, `download` GuestDownload, `opened`
+ * the GuestPage of an empty window that it opened and that was given a frame.
  */
 export interface GuestPage {
   readonly id: number
@@ -165,7 +166,8 @@ export interface GuestPage {
       | 'shortcut'
       | 'dialog'
       | 'dialogClosed'
-      | 'download',
+      | 'download'
+      | 'opened',
     listener: (detail: never) => void,
   ): Off
 }

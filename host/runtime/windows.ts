@@ -15,6 +15,8 @@ export interface Target {
   targetId: string
   type: string
   url: string
+  /** The page that opened it, if one did. */
+  openerId?: string
 }
 
 /** Knows what is open in the browser, and makes windows of our own out of those that show our page. */
@@ -49,6 +51,8 @@ export class Windows {
   private meet(target: Target): void {
     const { targetId, type, url } = target
     const known = this.targets.get(targetId)
+    // The browser forgets it when that page goes.
+    if (known?.openerId) target.openerId ??= known.openerId
     this.targets.set(targetId, target)
     if (this.ours.has(targetId) || url === `${this.pageOrigin}${ZOOM_PATH}`) return
     if ((type === 'app' || type === 'page') && `${url}/`.startsWith(`${this.pageOrigin}/`)) {
@@ -148,8 +152,11 @@ export class Windows {
   initiatorOf(frame: string): Initiator {
     if (this.open.has(frame)) return { kind: 'window', origin: 'app://bundle' }
     const target = this.targets.get(frame)
+    const origin = schemeOrigin(target?.url ?? '', this.pageOrigin)
+    // What a page opened is none of our own frames, which are empty too before their first address.
+    if (target?.openerId) return { kind: 'guest', origin: origin.startsWith('about:') ? 'null' : origin }
     const kind = target?.type === 'webview' ? 'guest' : target?.type === 'iframe' ? 'frame' : 'unknown'
-    return { kind, origin: schemeOrigin(target?.url ?? '', this.pageOrigin) }
+    return { kind, origin }
   }
   /** The one in front, where a dialog belongs. */
   front(): BrowserWindow | undefined {

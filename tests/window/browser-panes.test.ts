@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { connectPage, makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
@@ -21,11 +21,27 @@ const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
   <button style="display:block;width:300px;height:40px" onclick="window.open('/two', 'sign-in', 'width=400,height=500')">Sign in</button>
   <button id="buy" onclick="out.textContent = 'Bought'">Buy</button><p id="out"></p>`
 
+/** Its window is empty at first, as those are that wait for an answer before they know where to go. */
+const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
+  <button style="display:block;width:300px;height:40px" onclick="setTimeout(() => {
+    const opened = window.open('about:blank', 'account', 'width=400,height=500')
+    opened.document.write('One moment')
+    // Refused: else the window would belong to that artifact for good.
+    opened.location = 'https://orvo-a-11111111-1111-4111-8111-111111111111.localhost/'
+    setTimeout(() => (opened.location = '/account'), 400)
+  }, 1500)">Sign in</button>
+  <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
+
 beforeEach(async () => {
   server = createServer(({ url }, response) => {
+    const pages: Record<string, string> = {
+      '/two': '<title>Second</title>',
+      '/sign-in': SIGN_IN,
+      '/account': '<title>Account</title>Who are you?',
+    }
     const file = url === '/report.csv' && { 'content-disposition': 'attachment; filename="report.csv"' }
     response.writeHead(200, { 'content-type': 'text/html', ...file })
-    response.end(file ? 'a,b' : url === '/two' ? '<title>Second</title>' : SHOP)
+    response.end(file ? 'a,b' : (pages[url!] ?? SHOP))
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   web = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
@@ -128,6 +144,31 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   // Last, for what looks on here stops each new window and with it the page that opened it.
   await press(170)
   await expect.poll(() => address().inputValue()).toBe(`${web}two`)
+})
+
+test('an empty window is filled later, talks with the page that opened it, and leads back there', async () => {
+  await openShop()
+  await address().fill(`${web}sign-in`)
+  await address().press('Enter')
+  const openWindow = async () => {
+    await page.getByRole('region', { name: 'Sign in' }).waitFor()
+    await press(20)
+    await new Promise(done => setTimeout(done, 500))
+    // What looks on here would stop the new window, and with it the page that opened it.
+    await page.context().browser()!.close()
+    await new Promise(done => setTimeout(done, 3000))
+    page = await connectPage(app.folder)
+    await expect.poll(() => address().inputValue()).toBe(`${web}account`)
+  }
+  await openWindow()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+  expect(await page.getByRole('alert').count()).toBe(0)
+
+  await openWindow()
+  await inPage(`opener.postMessage('Ada', '*'); setTimeout(close, 100); 0`)
+  await page.getByRole('region', { name: 'Hello Ada' }).waitFor()
+  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
 })
 
 test('an agent asks once, then reads and clicks a page, also while another tab is in front', async () => {

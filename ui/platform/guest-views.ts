@@ -20,7 +20,8 @@ export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
 
 /** What the element tells that the language doesn't know yet. */
 interface GuestEvent extends Event {
-  window?: { discard: () => void }
+  window?: { attach: (frame: HTMLElement) => void; discard: () => void }
+  targetUrl?: string
   dialog?: unknown
   permission?: string
   request?: { allow: () => void; deny: () => void }
@@ -55,6 +56,58 @@ export function takeKeyboardFromPage(): HTMLElement | null {
   return holder
 }
 
+function createFrame(bridge: Bridge, browserId: string, partition: string): HTMLElement {
+  const element = document.createElement('controlledframe')
+  element.setAttribute('partition', partition)
+  element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
+  // The host asks the person; without anybody who holds it the question would be refused at once.
+  element.addEventListener('dialog', (event: GuestEvent) => {
+    event.preventDefault()
+    held.set(element, event.dialog)
+  })
+  element.addEventListener('permissionrequest', (event: GuestEvent) => {
+    const { permission, request } = event
+    if (permission !== 'download') return request?.deny()
+    event.preventDefault()
+    bridge.act(browserId, { type: 'awaitDownload' }).then(
+      ({ value }) => (value ? request?.allow() : request?.deny()),
+      () => request?.deny(),
+    )
+  })
+  return element
+}
+
+/**
+ * An empty window that a page fills later, as those for signing in. It lies over that page, unseen until the host watches
+ * over its keys, and ends when it closes.
+ */
+function coverWithWindow(bridge: Bridge, browserId: string, opener: HTMLElement, event: GuestEvent): void {
+  const frame = createFrame(bridge, browserId, BROWSER_PARTITION)
+  Object.assign(frame.style, {
+    position: 'absolute',
+    inset: '0',
+    clipPath: 'inset(100%)',
+    pointerEvents: 'none',
+  })
+  const end = () => {
+    const hadKeyboard = document.activeElement === frame
+    frame.remove()
+    if (hadKeyboard) opener.focus()
+  }
+  frame.addEventListener('close', end)
+  frame.addEventListener('newwindow', (inner: GuestEvent) => {
+    inner.preventDefault()
+    inner.window?.discard()
+  })
+  opener.after(frame)
+  event.window?.attach(frame)
+  bridge.act(browserId, { type: 'awaitWindow' }).then(({ value }) => {
+    if (!value) return end()
+    Object.assign(frame.style, { clipPath: '', pointerEvents: '' })
+    if (document.activeElement === opener) frame.focus()
+  }, end)
+}
+
 export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
   return {
     ...bridge,
@@ -65,29 +118,17 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
     createView(browserId, url, kind = 'browser') {
       const partition = kind === 'artifact' ? ARTIFACT_PARTITION : BROWSER_PARTITION
       const [id] = crypto.getRandomValues(new Uint32Array(1))
-      const element = document.createElement('controlledframe')
-      element.setAttribute('partition', partition)
+      const element = createFrame(bridge, browserId, partition)
       // By this address the host knows which one it is.
       element.setAttribute('src', `about:blank#g${id},${partition}`)
-      element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
       // The host leads the page itself to what it wanted to open.
       element.addEventListener('newwindow', (event: GuestEvent) => {
         event.preventDefault()
-        event.window?.discard()
-      })
-      // The host asks the person; without anybody who holds it the question would be refused at once.
-      element.addEventListener('dialog', (event: GuestEvent) => {
-        event.preventDefault()
-        held.set(element, event.dialog)
-      })
-      element.addEventListener('permissionrequest', (event: GuestEvent) => {
-        const { permission, request } = event
-        if (permission !== 'download') return request?.deny()
-        event.preventDefault()
-        bridge.act(browserId, { type: 'awaitDownload' }).then(
-          ({ value }) => (value ? request?.allow() : request?.deny()),
-          () => request?.deny(),
-        )
+        const isEmpty = /^(about:blank)?$/.test(event.targetUrl ?? '-')
+        // One at a time, or a page could fill the memory with them.
+        if (kind === 'browser' && isEmpty && !element.nextElementSibling)
+          coverWithWindow(bridge, browserId, element, event)
+        else event.window?.discard()
       })
       return { element, ready: bridge.attach(browserId, id!, url).catch(plainly) }
     },

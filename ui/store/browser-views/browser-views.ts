@@ -42,7 +42,7 @@ export const getBrowserViewEntry = (browserId: string): BrowserViewHostEntry | u
   browserViewEntries.get(browserId)
 /** Gives the page the keyboard: it lies elsewhere in the document than its pane. */
 export function focusBrowserView(browserId: string): void {
-  const frame = browserViewEntries.get(browserId)?.wrapper.firstElementChild
+  const frame = browserViewEntries.get(browserId)?.wrapper.lastElementChild
   if (frame instanceof HTMLElement) frame.focus()
 }
 
