@@ -131,7 +131,7 @@ export function createBackgroundFreezer(
   let isWorking = false
   const tried = new Set<string>()
 
-  const freeze = (block: HeldTerminalBlock) => freezer.freeze(block, width).then(onFrozen, onError)
+  const freeze = (block: HeldTerminalBlock) => freezer.freeze(block, width).then(() => {}, onError)
   function takeNext(): HeldTerminalBlock[] {
     const batch: HeldTerminalBlock[] = []
     let size = 0
@@ -152,6 +152,8 @@ export function createBackgroundFreezer(
     await rest()
     for (let batch = takeNext(); batch.length; batch = takeNext()) {
       await Promise.all(batch.map(freeze))
+      // For each block alone, the whole list would be laid out again.
+      onFrozen()
       await rest()
     }
     isWorking = false
@@ -161,7 +163,7 @@ export function createBackgroundFreezer(
       width = cols
       freezer.hold(blocks, cols)
       for (const block of blocks)
-        if (block.status !== 'running' && !freezer.isFrozen(block, cols)) void freeze(block)
+        if (block.status !== 'running' && !freezer.isFrozen(block, cols)) void freeze(block).then(onFrozen)
     },
     schedule(blocks, cols) {
       width = cols
