@@ -1,7 +1,6 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
-import ToastErrorDetailsModal from './ToastErrorDetailsModal.vue'
 
 export interface ToastErrorDetails {
   title: string
@@ -32,10 +31,12 @@ export function useToastErrorDetails(): void {
   const queue = useToastQueue()
   const overlay = useOverlay()
 
-  function open(id: Toast['id']): void {
+  async function open(id: Toast['id']): Promise<void> {
     const toast = queue.toasts.value.find(shown => shown.id === id)
     const shown = toast && toastErrorDetails(toast)
-    if (shown) void overlay.create(ToastErrorDetailsModal, { destroyOnClose: true }).open(shown).result
+    if (!shown) return
+    const { default: ToastErrorDetailsModal } = await import('./ToastErrorDetailsModal.vue')
+    void overlay.create(ToastErrorDetailsModal, { destroyOnClose: true }).open(shown).result
   }
 
   function decorated(toast: Toast): Toast {
@@ -55,7 +56,7 @@ export function useToastErrorDetails(): void {
               variant: 'ghost' as const,
               onClick: (event?: Event) => {
                 event?.stopPropagation()
-                open(toast.id)
+                void open(toast.id)
               },
             },
           ]
