@@ -1,5 +1,5 @@
 import { effectScope } from 'vue'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useWriteOn } from './write-on.ts'
 
 test('who presses a button beside a sentence and writes on is back in it, unless the keyboard led to the button', () => {
@@ -7,6 +7,8 @@ test('who presses a button beside a sentence and writes on is back in it, unless
     <section data-shortcut-pane><textarea></textarea><button id="beside"></button></section>
     <section data-shortcut-pane><button id="elsewhere"></button></section>`
   Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
+  const insertText = vi.fn<(command: string, showsUi: boolean, text: string) => boolean>()
+  Object.assign(document, { execCommand: insertText })
   const field = document.querySelector('textarea')!
   const scope = effectScope()
   scope.run(() => useWriteOn())
@@ -27,12 +29,37 @@ test('who presses a button beside a sentence and writes on is back in it, unless
   type('w')
   expect(document.activeElement).toBe(field)
 
+  field.value = 'Say'
+  pressButton('beside')
+  type(' ')
+  expect(document.activeElement).toBe(field)
+  expect(insertText).toHaveBeenCalledWith('insertText', false, ' ')
+
   pressButton('beside')
   type('Tab')
   type('w')
   expect(document.activeElement).toBe(beside)
 
+  pressButton('beside').replaceWith()
+  expect(document.activeElement).toBe(document.body)
+  type('w')
+  expect(document.activeElement).toBe(field)
+
   const elsewhere = pressButton('elsewhere')
   type('w')
   expect(document.activeElement).toBe(elsewhere)
+})
+
+test('who sends a message away goes on where they were', () => {
+  document.body.innerHTML = `<textarea></textarea><ol class="velmora-toast-overlay"><li><button></button></li></ol>`
+  const [field, button] = [document.querySelector('textarea')!, document.querySelector('button')!]
+  button.addEventListener('click', event => event.stopPropagation())
+  const scope = effectScope()
+  scope.run(() => useWriteOn())
+  onTestFinished(() => scope.stop())
+  field.focus()
+  button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  button.focus()
+  button.click()
+  expect(document.activeElement).toBe(field)
 })
