@@ -24,6 +24,10 @@ interface Offer {
 }
 const lastOffers = new WeakMap<AppState, Offer>()
 
+/** For a message with an "Undo" of its own. */
+export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
+  lastOffers.set(state, { ...offer, at: performance.now() })
+}
 /** The way back from what was taken away last, if a message still offers it and it was taken away after that moment. */
 export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
   const last = lastOffers.get(state)
@@ -82,7 +86,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
     })
     pending.set(id, finalize)
-    lastOffers.set(state, { at: performance.now(), isOpen: () => pending.has(id), takeBack })
+    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack })
     watchToasts()
   }
 }

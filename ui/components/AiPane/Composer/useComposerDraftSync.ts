@@ -61,7 +61,18 @@ export function useComposerDraftSync(options: {
         timer = setTimeout(flush, SAVE_DELAY_MS)
       }
       editor.on('update', update)
-      onCleanup(() => editor.off('update', update))
+      editor.on('blur', flush)
+      // What comes next may close the pane, and with it the thread would be let go before its draft.
+      const flushBeforeCommand = ({ ctrlKey, metaKey }: KeyboardEvent): void => {
+        if (ctrlKey || metaKey) flush()
+      }
+      const { dom } = editor.view
+      dom.addEventListener('keydown', flushBeforeCommand)
+      onCleanup(() => {
+        editor.off('update', update)
+        editor.off('blur', flush)
+        dom.removeEventListener('keydown', flushBeforeCommand)
+      })
     },
     { immediate: true },
   )
