@@ -17,6 +17,19 @@ export interface UndoToast {
 }
 export type ShowUndoToast = (toast: UndoToast) => void
 
+interface Offer {
+  at: number
+  isOpen: () => boolean
+  takeBack: () => Promise<void>
+}
+const lastOffers = new WeakMap<AppState, Offer>()
+
+/** The way back from what was taken away last, if a message still offers it and it was taken away after that moment. */
+export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
+  const last = lastOffers.get(state)
+  return last && last.at >= moment && last.isOpen() ? last.takeBack : null
+}
+
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = new Map<string, () => void>()
@@ -69,6 +82,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
     })
     pending.set(id, finalize)
+    lastOffers.set(state, { at: performance.now(), isOpen: () => pending.has(id), takeBack })
     watchToasts()
   }
 }
