@@ -101,7 +101,6 @@ async function makeModels(data, home, paths) {
     const draft = { title: 'Model', body: 'Some words.\n\n- one\n- two\n', status: null, size: null }
     const task = await backend.invoke('create_task', { projectId: known.projects[0].id, draft })
     await backend.invoke('add_task_comment', { taskId: task.id, body: 'A comment', attachments: [] })
-    return (await backend.invoke('get_app_state', null)).data.projects
   } finally {
     await backend.end()
   }
@@ -348,8 +347,14 @@ function makeTabs(put, data, { projects, boards, automations }, times) {
 export async function makeProfile(folder, times) {
   const data = join(folder, 'profile', 'data')
   const paths = makeProjects(folder, times)
-  const projects = await makeModels(data, folder, paths)
+  await makeModels(data, folder, paths)
   const sql = new Sqlite(join(data, 'orvo.db'))
+  const projects = sql
+    .prepare("SELECT body FROM doc WHERE kind = 'project'")
+    .pluck()
+    .all()
+    .map(text => JSON.parse(text))
+    .toSorted((a, b) => a.order - b.order)
   const statement = sql.prepare('INSERT OR REPLACE INTO doc (kind, id, body) VALUES (?, ?, ?)')
   const put = (kind, id, body) => statement.run(kind, id, JSON.stringify(body))
   sql.transaction(() => {

@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import { packProjects } from '@shared/workspace/packed-projects.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
@@ -40,8 +41,9 @@ export function createAppService(backend: Backend): Service {
         const settings = readSettings(documents)
         // It may lie elsewhere than at its last start.
         if (settings.launchAtLogin) setLaunchAtLogin(true)
+        const data = readAppData(documents)
         return {
-          data: readAppData(documents),
+          data: { ...data, projects: packProjects(data.projects) },
           settings: from.device === null ? settings : hideFromDevices(settings),
           workspace: inbox ? { ...workspace, inbox } : workspace,
           explorer: documents.get('ui', keys.explorer) ?? {},

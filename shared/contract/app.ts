@@ -1,4 +1,5 @@
 import type { AppSettings } from '../settings/app-settings.ts'
+import type { PackedProject } from '../workspace/packed-projects.ts'
 import type { PaneBinding } from '../workspace/pane-binding-types.ts'
 import type { Command } from './define.ts'
 import type { DisplayStatus } from './terminals.ts'
@@ -58,7 +59,13 @@ export interface ActivityItem {
 export interface AppCommands {
   health_check: Command<null, { ok: true; appVersion: string }>
   get_backend_capabilities: Command<null, string[]>
-  get_app_state: Command<null, { data: AppData; settings: Partial<AppSettings> } & StoredUiState>
+  get_app_state: Command<
+    null,
+    {
+      data: Omit<AppData, 'projects'> & { projects: PackedProject[] }
+      settings: Partial<AppSettings>
+    } & StoredUiState
+  >
   save_ui_state: Command<
     UiStateSave,
     | { workspace: { gitCommitMessageDrafts: Record<string, string> } }

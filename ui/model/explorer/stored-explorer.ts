@@ -108,9 +108,9 @@ function followContainers(state: ExplorerAreaState, projects: readonly Project[]
   if (closed.some(isGone)) explorer.collapsedItemIds = closed.filter(id => !isGone(id))
 }
 
-function keepKnown(list: readonly string[], known: readonly string[]): string[] {
+function keepKnown(list: readonly string[], listKnown: () => readonly string[]): string[] {
   if (!list.length) return []
-  const ids = new Set(known)
+  const ids = new Set(listKnown())
   return filterKnownIds(list, id => ids.has(id))
 }
 
@@ -129,13 +129,13 @@ export function followAppData(state: ExplorerAreaState, data: AppData): void {
   const projectIds = projects.map(({ id }) => id)
   const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
   const groupIds = groups.map(({ id }) => id)
-  const scriptIds = groups.flatMap(({ scripts }) => scripts.map(({ id }) => id))
-  const shellKeys = listProjectShellKeys(projects)
+  const scriptIds = () => groups.flatMap(({ scripts }) => scripts.map(({ id }) => id))
+  const shellKeys = () => listProjectShellKeys(projects)
   const next = {
     projectOrder: mergeOrder(explorer.projectOrder, projectIds),
-    collapsedEnvProjectIds: keepKnown(explorer.collapsedEnvProjectIds, projectIds),
-    expandedListIds: keepKnown(explorer.expandedListIds, [...projectIds, ...groupIds]),
-    pinnedGroupIds: keepKnown(explorer.pinnedGroupIds, groupIds),
+    collapsedEnvProjectIds: keepKnown(explorer.collapsedEnvProjectIds, () => projectIds),
+    expandedListIds: keepKnown(explorer.expandedListIds, () => [...projectIds, ...groupIds]),
+    pinnedGroupIds: keepKnown(explorer.pinnedGroupIds, () => groupIds),
     pinnedScriptIds: keepKnown(explorer.pinnedScriptIds, scriptIds),
     savedShellIds: keepKnown(explorer.savedShellIds, shellKeys),
     pinnedShellIds: keepKnown(explorer.pinnedShellIds, shellKeys),

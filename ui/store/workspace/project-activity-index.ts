@@ -19,7 +19,7 @@ const RUNNABLE: readonly PaneBinding['kind'][] = ['script', 'shell', 'customScri
 
 export function createProjectActivityIndex(
   state: AppState,
-  { allScripts, getProjectForBinding, getProjectForCwd, getProjectIdForCwd }: WorkspaceSelectors,
+  { getScriptById, getProjectForBinding, getProjectForCwd, getProjectIdForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
   /** By runtime key, so that a new status costs one look-up and no walk through all panes. Scripts tell it themselves. */
   const owners = computed(() => {
@@ -31,14 +31,14 @@ export function createProjectActivityIndex(
             byKey.set(getBindingRuntimeKey(shown, id), getProjectForBinding(shown)?.id ?? null)
     // What runs on without a pane.
     for (const { key, kind, binding, cwd } of state.activity.items)
-      if (RUNNABLE.some(known => known === kind) && !byKey.has(key) && !allScripts.value.has(key))
+      if (RUNNABLE.some(known => known === kind) && !byKey.has(key) && !getScriptById(key))
         byKey.set(key, (getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd))?.id ?? null)
     return byKey
   })
   /** Undefined for what nobody knows. */
   function ownerOf(key: string): string | null | undefined {
     const owner = owners.value.get(key)
-    return owner === undefined ? allScripts.value.get(key)?.projectId : owner
+    return owner === undefined ? getScriptById(key)?.projectId : owner
   }
   const running = computed(() => {
     const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])

@@ -1,6 +1,7 @@
 import { palette } from '@/commands/palette/palette-store.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
@@ -48,7 +49,11 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     // Nobody sees the workspace behind the inbox, nor what the browser would take back in a field there.
-    undo: () => store.inboxOpen.value || undo(),
+    undo() {
+      if (!store.inboxOpen.value) return undo()
+      void undoOfferedSince(state, 0)?.()
+      return true
+    },
     redo: () => store.inboxOpen.value || redo(),
     captureAnnotatedScreenshot() {
       requestCapture()

@@ -1,4 +1,4 @@
-import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
+import type { Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { listProjectEnvs } from '@shared/project-envs.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
@@ -8,6 +8,7 @@ import { computed, type ComputedRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { dominantPaneBindingKey } from '@/model/workspace/tabs/dominant-key.ts'
 import { type EnvLocation, isSameEnvLocation } from '@/model/workspace/panes/pane-environments.ts'
+import { computedEach } from '../../app/computed-each.ts'
 
 export type OwnedScript = ProjectScript & { projectId: string }
 /** A place below the folder of a project or one of its worktrees. */
@@ -31,17 +32,32 @@ export interface ProjectResolvers {
   resolveWorkspaceLocation: (path: string | null | undefined) => WorkspacePlace | null
 }
 
+function ownedScripts(projectId: string, groups: readonly ScriptGroup[]): Map<string, OwnedScript> {
+  return new Map(
+    groups.flatMap(({ scripts }) => scripts.map(script => [script.id, { ...script, projectId }] as const)),
+  )
+}
+
 /** Which project something belongs to. */
 export function createProjectResolvers(state: AppState): ProjectResolvers {
   const projects = computed(() => new Map(state.data.projects.map(project => [project.id, project])))
-  const allScripts = computed(() => {
-    const scripts = new Map<string, OwnedScript>()
-    for (const { id: projectId, scriptGroups } of state.data.projects)
-      // A project's scripts are replaced together: following each of thousands would take longer than all the rest.
-      for (const group of toRaw(scriptGroups))
-        for (const script of group.scripts) scripts.set(script.id, { ...script, projectId })
-    return scripts
-  })
+  const scriptsOf = computedEach(({ id: projectId, scriptGroups }: Project) =>
+    // A project's scripts are replaced together: following each of thousands would take longer than all the rest.
+    ownedScripts(projectId, toRaw(scriptGroups)),
+  )
+  const allScripts = computed(() => new Map(state.data.projects.flatMap(project => [...scriptsOf(project)])))
+  /** The person's own: their ids don't tell the project. */
+  const customScripts = computed(
+    () =>
+      new Map(
+        state.data.projects.flatMap(({ id, scriptGroups }) => [
+          ...ownedScripts(
+            id,
+            toRaw(scriptGroups).filter(group => !group.id.startsWith(`${id}:`)),
+          ),
+        ]),
+      ),
+  )
   /** Where each project lies, also in its worktrees; the folder deepest down first. */
   const roots = computed<readonly EnvLocation[]>(before => {
     const now = state.data.projects
@@ -54,7 +70,11 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     return isSame ? before : now
   })
 
-  const getScriptById = (id: string) => allScripts.value.get(id) ?? null
+  /** Looks into no more projects than it must: the scripts of the others may not even be unpacked. */
+  function getScriptById(id: string): OwnedScript | null {
+    const project = projects.value.get(id.slice(0, id.indexOf(':')))
+    return (project ? scriptsOf(project) : customScripts.value).get(id) ?? null
+  }
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
   /** What was asked for before, by path; begun anew with the folders. Every thread asks at each change of one. */
   const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, string | null>() }))

@@ -63,7 +63,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const activeTab = computed(() => findWorkspaceTab(state, state.activeTabId) ?? state.tabs[0] ?? null)
   const activePaneId = computed(() => activeTab.value && getPreferredPaneId(state, activeTab.value))
   const resolvers = createProjectResolvers(state)
-  const { allScripts, getScriptById } = resolvers
+  const { getScriptById } = resolvers
   const visiblePaneIds = computed<ReadonlySet<string>>(before => {
     const { fullscreenPane: full, glances, paneOverlays, inboxPreview } = state
     const over = allTabs({ tabs: [], glances, paneOverlays, inboxPreview })
@@ -167,14 +167,15 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     )
     return aggregateScriptStatus(keys.map(key => (key ? getScriptDisplayStatus(key) : 'idle')))
   }
-  const leafStatuses = computed(() => [
-    ...state.explorer.savedShellIds.map(id => [id, getShellStatus(id)]),
-    ...[...allScripts.value.keys()].map(id => [id, getScriptDisplayStatus(id)]),
-    ...state.data.dashboards.map(({ id }) => [id, getDashboardStatus(id)]),
-  ])
+  const listKeysWithStatus = (wanted: string) =>
+    [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : []))
   const leavesThatAre = (wanted: string) =>
     computed<readonly string[]>(before => {
-      const ids = leafStatuses.value.flatMap(([id, status]) => (status === wanted ? id! : []))
+      const ids = [
+        ...state.explorer.savedShellIds.filter(id => getShellStatus(id) === wanted),
+        ...listKeysWithStatus(wanted).filter(getScriptById),
+        ...state.data.dashboards.flatMap(({ id }) => (getDashboardStatus(id) === wanted ? id : [])),
+      ]
       return keepEqual(before, ids, list => list)
     })
   const tabs = computed(() => new Map(state.tabs.map(tab => [tab.id, tab])))
@@ -202,8 +203,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus,
-    listKeysWithStatus: wanted =>
-      [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : [])),
+    listKeysWithStatus,
     getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
     getShellStatus,
     getDashboardStatus,

@@ -3,6 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { unpackProjects } from '@shared/workspace/packed-projects.ts'
 import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { followAppData, saveShownShells } from '@/model/explorer/stored-explorer.ts'
@@ -80,7 +81,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     const isCurrent = createStaleResultGuard(state)
     const { data, settings, workspace, explorer } = await invokeBackend('get_app_state')
     if (!isCurrent()) return false
-    state.data = normalizeAppData(data)
+    state.data = normalizeAppData({ ...data, projects: unpackProjects(data.projects) })
     const projectIds = state.data.projects.map(({ id }) => id)
     // After a restart of the backend, what is on screen is newer than what was stored.
     const isRestoring = !state.ready

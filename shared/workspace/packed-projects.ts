@@ -1,0 +1,81 @@
+import type { Project, ProjectScript, ScriptGroup } from '../contract/workspace.ts'
+
+/** Stands for each script's own label. */
+const LABEL = '\0'
+
+/** For each field one text that holds for all scripts, or a list with the text of each, null where there is none. */
+export type PackedScripts = Record<string, string | (string | null)[]> & { label: string[] }
+export interface PackedProject extends Omit<Project, 'scriptGroups'> {
+  scriptGroups: (Omit<ScriptGroup, 'scripts'> & { scripts: ProjectScript[] | PackedScripts })[]
+}
+
+function packField(texts: readonly (string | null)[], labels: readonly string[]): string | (string | null)[] {
+  const first = texts[0]!
+  if (first === null) return [...texts]
+  if (!first.includes(LABEL) && texts.every(text => text === first)) return first
+  const at = first.lastIndexOf(labels[0]!)
+  const [before, after] = [first.slice(0, at), first.slice(at + labels[0]!.length)]
+  const isSame = at >= 0 && !before.includes(LABEL) && !after.includes(LABEL)
+  return isSame && texts.every((text, n) => text === before + labels[n]! + after)
+    ? before + LABEL + after
+    : [...texts]
+}
+
+function packScripts(scripts: ProjectScript[]): ProjectScript[] | PackedScripts {
+  const fields = new Set(scripts.flatMap(script => Object.keys(script))) as Set<keyof ProjectScript>
+  const labels = scripts.map(({ label }) => label)
+  const packed: Record<string, string | (string | null)[]> = {}
+  for (const field of fields) {
+    const texts = scripts.map(script => script[field] ?? null)
+    // Only what is made of texts comes out of it as it went in.
+    if (texts.some((text, n) => (text === null ? field in scripts[n]! : typeof text !== 'string')))
+      return scripts
+    packed[field] = field === 'label' ? labels : packField(texts, labels)
+  }
+  return labels.length ? (packed as PackedScripts) : scripts
+}
+
+function unpackScripts(packed: PackedScripts): ProjectScript[] {
+  const fields = Object.entries(packed).map(([field, texts]) => {
+    if (typeof texts !== 'string') return [field, (_: string, n: number) => texts[n]] as const
+    const [before = '', after] = texts.split(LABEL)
+    return [field, (label: string) => (after === undefined ? before : before + label + after)] as const
+  })
+  return packed.label.map((label, n) => {
+    const script: Record<string, string> = {}
+    for (const [field, textOf] of fields) {
+      const text = textOf(label, n)
+      if (typeof text === 'string') script[field] = text
+    }
+    return script as unknown as ProjectScript
+  })
+}
+
+/** Thousands of scripts differ in little but their names: so they take a tenth of the room on their way to the page. */
+export function packProjects(projects: readonly Project[]): PackedProject[] {
+  return projects.map(project => ({
+    ...project,
+    scriptGroups: project.scriptGroups.map(group => ({ ...group, scripts: packScripts(group.scripts) })),
+  }))
+}
+
+/** The scripts of a group are made when somebody looks at them. */
+export function unpackProjects(projects: readonly PackedProject[]): Project[] {
+  return projects.map(project => ({
+    ...project,
+    scriptGroups: project.scriptGroups.map(group => {
+      const { scripts: given, ...rest } = group
+      if (Array.isArray(given)) return { ...rest, scripts: given }
+      let packed: PackedScripts | null = given
+      let scripts: ProjectScript[] = []
+      return {
+        ...rest,
+        get scripts() {
+          if (packed) scripts = unpackScripts(packed)
+          packed = null
+          return scripts
+        },
+      }
+    }),
+  }))
+}
