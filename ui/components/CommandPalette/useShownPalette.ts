@@ -1,12 +1,14 @@
-import { computed, type ComputedRef, type Ref, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, type Ref, shallowRef, toValue, watch } from 'vue'
 import type { CommandPaletteGroup, CommandPaletteItem } from '@/commands/palette/palette-item.ts'
 import { prepareInIdleTime, type RankedItem, searchPaletteLists } from '@/commands/palette/search-ranking.ts'
+import { useSettledValue } from '@/store/app/settled-value.ts'
 
 /** Of each group, while nothing is typed. */
 const BROWSE_LIMIT = 32
 
 export interface PaletteContent {
-  groups: readonly CommandPaletteGroup[]
+  /** Asked for where they change by themselves: who hands them over needn't follow each change, too. */
+  groups: readonly CommandPaletteGroup[] | (() => readonly CommandPaletteGroup[])
   /** Whose items go first among equals. */
   prioritizedProjectId: string | null
   /** Goes before everything that is found. */
@@ -44,9 +46,11 @@ export function useShownPalette(
   items: ComputedRef<readonly CommandPaletteItem[]>
 } {
   const levels = shallowRef<readonly CommandPaletteItem[]>([])
+  /** Repositories and threads change while somebody types, and each key would look through all that they hang on. */
+  const offered = useSettledValue(() => toValue(content().groups))
   const groups = computed((): readonly CommandPaletteGroup[] => {
     const level = levels.value.at(-1)
-    return level ? [{ id: level.id, label: level.label, items: level.children ?? [] }] : content().groups
+    return level ? [{ id: level.id, label: level.label, items: level.children ?? [] }] : offered.value
   })
   /** Group by group: a change in one leaves the others as they were prepared. */
   const searched = computed(() =>

@@ -1,4 +1,5 @@
 import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
+import { toRaw } from 'vue'
 import { nodeIconName } from '@/model/automations/automation-menu.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
@@ -19,7 +20,10 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
   const projects = new Map(orderedProjects(store).map(project => [project.id, project]))
   const active = findProjectForNewAutomation()
-  const automations = state.data.automations.filter(({ projectId }) => !isProjectFolderMissing(projectId))
+  // One that changes is another record, so nothing in its graph has to be watched.
+  const automations = toRaw(state.data.automations).filter(
+    ({ projectId }) => !isProjectFolderMissing(projectId),
+  )
   const belonging = (projectId: string, context: string) => {
     const name = projects.get(projectId)?.name
     return { suffix: name ?? 'Automation', search: { projectId, fields: { context, project: name } } }

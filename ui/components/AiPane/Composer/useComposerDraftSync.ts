@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -77,6 +78,7 @@ export function useComposerDraftSync(options: {
     { immediate: true },
   )
   onScopeDispose(flush)
+  useEventListener(window, 'pagehide', flush)
 
   watch(
     () => {
