@@ -19,17 +19,21 @@ const replacements: Record<string, string> = {
   UTooltip: path('./ui/components/Common/Kit/UTooltip.ts'),
 }
 /** Icons and looks are most of what the kit's own components take their time for. */
+const NO_PLUGIN = '\0no-plugin'
 const partsOfTheKit: Plugin = {
   name: 'parts-of-the-kit',
   enforce: 'pre',
   resolveId(id, importer) {
     if (id.endsWith('/@nuxt/ui/dist/runtime/vue/plugins/icons.js')) return path('./ui/platform/icons.ts')
+    if (id.endsWith('/@nuxt/ui/dist/runtime/plugins/colors.js')) return path('./ui/plugins/kit-colors.ts')
+    if (id.endsWith('/@nuxt/ui/dist/runtime/vue/plugins/head.js')) return NO_PLUGIN
     if (!id.startsWith('.') || !importer?.includes('/@nuxt/ui/')) return null
     if (id.endsWith('/Icon.vue')) return replacements.UIcon
     if (id === './Link.vue' && importer.endsWith('/components/Button.vue'))
       return path('./ui/components/Common/Kit/ButtonLink.ts')
     return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
   },
+  load: id => (id === NO_PLUGIN ? 'export default { install() {} }' : null),
 }
 
 /** Each of the first files runs as soon as it is there, while those that build on it are still compiled. */

@@ -74,6 +74,7 @@ export class Poller {
     private readonly backend: Backend,
     private readonly reader: PullReader,
   ) {
+    reader.onReviewed = (place, number) => this.dropRequest(place, number)
     backend.onClientGone(client => this.demands.delete(client))
     // Who comes back sees what happened meanwhile.
     backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
@@ -198,7 +199,7 @@ export class Poller {
 
   private async takeSignals(place: Place, projectId: string, lists: Lists): Promise<void> {
     const { documents } = this.backend.database
-    const { reviewRequested, yours, allOpen } = lists
+    const { reviewRequested, yours, allOpen } = this.reader.given.leaveOut(place.repo, lists)
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
     const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
@@ -230,8 +231,22 @@ export class Poller {
     documents.put(KIND, projectId, signals)
     this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
   }
+  /** The person has answered what they were asked for. */
+  private dropRequest({ repo }: Place, number: number): void {
+    const { documents } = this.backend.database
+    for (const { id } of listProjects(documents)) {
+      const signals = documents.get<Signals>(KIND, id)
+      if (signals?.repoFullName !== repo.repoFullName) continue
+      const reviewRequested = signals.reviewRequested.filter(asked => asked.number !== number)
+      if (reviewRequested.length === signals.reviewRequested.length) continue
+      const fetchedAtMs = Math.max(Date.now(), signals.fetchedAtMs + 1)
+      const now = { ...signals, reviewRequested, fetchedAtMs }
+      documents.put(KIND, id, now)
+      this.backend.emit('git:pull-request-signals', this.toSignals({ repo }, now))
+    }
+  }
   private toSignals(
-    { repo }: Place,
+    { repo }: Pick<Place, 'repo'>,
     { own: _own, viewer: _viewer, lastNumber: _lastNumber, ...signals }: Signals,
   ): PullRequestSignals {
     return { ...signals, forge: repo.forge, instance: repo.instance }

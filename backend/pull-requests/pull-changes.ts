@@ -1,5 +1,5 @@
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
-import type { ReviewLineComment, ReviewSubmission } from '@shared/pull-requests/reviews.ts'
+import type { ReviewLineComment, ReviewSubmission, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import type { ChangeResult, Difference, PullRequestChange, PullRequestFacts } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Kept } from './kept-answers.ts'
@@ -146,9 +146,19 @@ export class PullChanges {
     await place.forge.change(place.repo.repoFullName, number, change)
     if (change.kind === 'viewed') return null
     const refreshed = this.refresh(place, number, change)
-    if (change.kind === 'review') void this.reader.factsAnew(place, number).catch(() => {})
+    if (change.kind === 'review') void this.followReview(place, number, change.submission).catch(() => {})
     await refreshed.catch(() => {})
     return null
+  }
+
+  private async followReview(
+    place: Place,
+    number: number,
+    { event }: { event: ReviewVerdict },
+  ): Promise<void> {
+    const { value } = await this.reader.factsAnew(place, number)
+    // Elsewhere a comment leaves the question open.
+    if (event !== 'comment' || place.repo.forge === 'github') this.reader.noteReview(place, value)
   }
 
   async react(cwd: string, number: number, change: PullRequestChange & { kind: 'react' }) {

@@ -17,6 +17,7 @@ import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { AvailabilityBook, Subject } from './availability.ts'
 import type { Forge, Lists, PullRequestFacts, ToldThread, ToldThreads, ToldTimeline } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
+import { GivenReviews } from './given-reviews.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 
@@ -68,6 +69,7 @@ function withRest(lists: Lists, before: Lists = {}): Lists {
 
 /** Reads pull requests: from what was kept first, from the forge behind it, and tells the page what changed. */
 export class PullReader {
+  readonly given = new GivenReviews()
   private readonly running = new Map<string, Promise<Kept<unknown>>>()
 
   /** Finds where the lines are now that a forge leaves where they were. */
@@ -86,6 +88,7 @@ export class PullReader {
   ) {}
 
   onMerged: PullListener['merged'] = () => {}
+  onReviewed: (place: Place, number: number) => void = () => {}
 
   /** Null for a folder at no forge that we know. */
   async find(cwd: string): Promise<Place | null> {
@@ -382,7 +385,7 @@ export class PullReader {
         })
         if (!lists || !Object.keys(lists).length)
           throw new ForgeError('notFound', `${repoFullName} wasn't found, or your account can't see it.`)
-        return lists
+        return this.given.leaveOut(place.repo, lists)
       },
       tell: now => this.tellLists(place, now),
     })
@@ -398,7 +401,7 @@ export class PullReader {
     try {
       const wanted = [{ repoFullName: place.repo.repoFullName, filters: PULL_REQUEST_FILTERS }]
       const [lists] = await place.forge.readLists(wanted, MOST)
-      if (lists) this.takeLists(place, lists)
+      if (lists) this.takeLists(place, this.given.leaveOut(place.repo, lists))
     } finally {
       this.completing.delete(key)
     }
@@ -414,7 +417,7 @@ export class PullReader {
       const lists = await places[0]!.forge.readLists(wanted, FIRST_PAGE)
       for (const [i, place] of places.entries()) {
         const key = this.keyOf(place, 'lists')
-        const found = lists[i]
+        const found = lists[i] && this.given.leaveOut(place.repo, lists[i])
         if (!found || !Object.keys(found).length || (this.answered.get(key) ?? 0) > question) continue
         this.answered.set(key, question)
         this.takeLists(place, withRest(found, this.kept.get<Lists>(key)?.value))
@@ -423,6 +426,13 @@ export class PullReader {
     } catch (error) {
       for (const place of places) this.availability.note(place, error)
     }
+  }
+  /** Tells at once that a pull request no longer waits for the person's review. */
+  noteReview(place: Place, { detail }: PullRequestFacts): void {
+    this.given.note(place.repo, detail.summary)
+    const kept = this.kept.get<Lists>(this.keyOf(place, 'lists'))
+    if (kept) this.takeLists(place, this.given.leaveOut(place.repo, kept.value))
+    this.onReviewed(place, detail.summary.number)
   }
   private takeLists(place: Place, lists: Lists): void {
     const key = this.keyOf(place, 'lists')

@@ -11,6 +11,7 @@ import { type Certificate, isServing, makeAuthority, makeServerCertificate } fro
 import { DeviceGate } from './device-gate.ts'
 import type { Doorkeeper, KnownDevice } from './device-socket.ts'
 import { findLocalName, listOwnAddresses } from './own-names.ts'
+import { callPanes, callPanesOfEvent, isPaneOf, namePanes } from './own-panes.ts'
 import { PairingSecret } from './pairing.ts'
 import { RemoteServer } from './remote-server.ts'
 
@@ -127,6 +128,10 @@ export function createRemoteControlService(
     documents().delete(DEVICE, id)
     for (const part of ['workspace', 'explorer']) documents().delete('ui', `${part}:${id}`)
     for (const [client, showOut] of present) if (client.device === id) showOut()
+    // What they showed runs on, but no longer for them.
+    for (const { paneId } of documents().list<{ paneId: string }>('terminal-pane'))
+      if (isPaneOf(id, paneId))
+        invoke('drop_terminal_pane', { paneId }).catch(error => console.error('[remote]', error))
     backend.emit('remote-devices:changed', null)
   }
   const isPresent = (id: string) => [...present.keys()].some(({ device }) => device === id)
@@ -223,7 +228,7 @@ export function createRemoteControlService(
       const leave = backend.connect(client, (event, payload) => {
         const translated = translate(event, payload)
         // Of some events it is all that they happened.
-        if (translated !== undefined) tell(event, translated)
+        if (translated !== undefined) tell(event, callPanesOfEvent(client.device!, event, translated))
       })
       const goOut = () => {
         present.delete(client)
@@ -242,7 +247,8 @@ export function createRemoteControlService(
         backend.emit('remote-devices:changed', null)
       }
     },
-    async answer(name, payload, from) {
+    async answer(name, asked, from) {
+      const payload = namePanes(from.device!, name, asked)
       try {
         await gate.require(name, payload)
       } catch (error) {
@@ -252,7 +258,8 @@ export function createRemoteControlService(
       if (!present.has(from)) return { error: 'This device is no longer paired.' }
       const answer = await ask(name, payload, from)
       try {
-        return 'error' in answer ? answer : { result: gate.conceal(answer.result, name) }
+        if ('error' in answer) return answer
+        return { result: callPanes(from.device!, name, gate.conceal(answer.result, name)) }
       } catch (error) {
         return { error: toErrorMessage(error) }
       }

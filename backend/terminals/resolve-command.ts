@@ -4,7 +4,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { type ProgramStart, startOf } from '@system/programs.ts'
 import { byOwnShell } from '@system/shells.ts'
 import { explainFolder } from '../explain-folder.ts'
-import { prepareShell } from './shell-integration.ts'
+import { type PrepareSuccessor, prepareShell } from './shell-integration.ts'
 
 export type TerminalBinding = Extract<PaneBinding, { kind: 'script' | 'shell' | 'customScript' }>
 
@@ -12,6 +12,7 @@ export interface ResolvedCommand extends ProgramStart {
   cwd: string
   env: Record<string, string>
   markKey?: string
+  prepareSuccessor?: PrepareSuccessor
 }
 
 export function isTerminalBinding(binding: PaneBinding | null): binding is TerminalBinding {

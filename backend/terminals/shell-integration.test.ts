@@ -2,8 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { findProgram } from '@system/programs.ts'
 import { expect, onTestFinished, test } from 'vitest'
+import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import { PseudoTerminal } from './pseudo-terminal.ts'
 import { prepareShell } from './shell-integration.ts'
+import { ShellMarkReader } from './shell-marks.ts'
 
 const { platform } = process
 test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
@@ -27,3 +31,47 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
     expect(String(told).trim()).toBe(`found ${home}/.${name}_history`)
   },
 )
+
+test.each(
+  [
+    ['bash', 'exec $SHELL -l'],
+    ['bash', 'source ~/.bashrc'],
+    ['bash', 'exec zsh'],
+    ['zsh', 'exec zsh'],
+    ['zsh', 'exec fish'],
+    ['fish', 'exec "$SHELL"'],
+    ['fish', 'exec bash'],
+  ].filter(names => names.every(name => !/(zsh|fish)$/.test(name) || findProgram(name.split(' ').at(-1)!))),
+)('%s still tells of its commands after "%s"', async (name, line) => {
+  const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
+  writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
+  writeFileSync(join(home, '.zshrc'), '')
+  const env = { HOME: home, SHELL: findProgram(name)!, PATH: process.env.PATH! }
+  const shell = prepareShell(home, env)
+  const told: string[] = []
+  const reader = new ShellMarkReader(shell.markKey!, ({ letter, rest }) => {
+    if (letter !== 'C') told.push(letter === 'P' ? 'ready' : rest.split(';OrvoTime')[0]!)
+  })
+  const terminal = new PseudoTerminal({
+    ...shell,
+    cwd: home,
+    env: { ...env, ...shell.env },
+    cols: 80,
+    rows: 24,
+    onData: bytes => void reader.push(bytes),
+    onExit: () => {},
+  })
+  onTestFinished(async () => {
+    await terminal.stop('SIGHUP')
+    rmSync(home, { recursive: true, force: true })
+  })
+  const run = async (command: string) => {
+    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
+    told.length = 0
+    const { keys = '' } = shell.prepareSuccessor!(command) ?? {}
+    terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
+  }
+  await run(line)
+  await run('env | grep ORVO_')
+  await expect.poll(() => told, { timeout: 10_000 }).toEqual(['env | grep ORVO_', '1', 'ready'])
+})

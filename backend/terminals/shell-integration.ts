@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { findProgram } from '@system/programs.ts'
 import { findOwnShell, terminalArguments } from '@system/shells.ts'
 
 // Our start-up files read the person's own first and change none of them. Each prompt is framed by marks: A before it,
@@ -14,11 +15,20 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 //
 // D comes before whatever others do between two commands, and P behind it. Ctrl+E and Ctrl+U, with which a composer empties
 // the line, do so in each keymap: in one for commands they would leave it and run it with what follows.
+//
+// Many load their settings anew by replacing the shell with a fresh one. It starts without our arguments, so a key that only
+// we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`).
 
 const ESCAPE = `__orvo_escape() { __orvo_text="\${1//\\\\/\\\\\\\\}"; __orvo_text="\${__orvo_text//;/\\\\x3b}"; __orvo_text="\${__orvo_text//$'\\n'/\\\\x0a}"; __orvo_text="\${__orvo_text//$'\\e'/\\\\x1b}"; __orvo_text="\${__orvo_text//$'\\a'/\\\\x07}"; }`
 
 const BASH = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY"; } 2>/dev/null
-unset ORVO_KEY; export -n __orvo_key
+__orvo_keys=$ORVO_KEY __orvo_ran=$ORVO_AGAIN
+unset ORVO_KEY ORVO_AGAIN; export -n __orvo_key __orvo_keys __orvo_ran
+if [ -n "$__orvo_ran" ]; then
+  unset POSIXLY_CORRECT ENV; shopt -u inherit_errexit
+  [ "$HISTFILE" = ~/.sh_history ] && HISTFILE=~/.bash_history
+  shopt -q login_shell && ORVO_LOGIN=1
+fi
 if [ -n "$ORVO_LOGIN" ]; then
   unset ORVO_LOGIN
   [ -r /etc/profile ] && . /etc/profile
@@ -32,15 +42,21 @@ else
 fi
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1"; }
-__orvo_ran=
+__orvo_renew() { while IFS= read -r __orvo_text; do export "$__orvo_text"; done < "$__orvo_keys"; }
+__orvo_end() {
+  [ -n "$__orvo_ran" ] && __orvo_mark "D;$1;OrvoTime=\${EPOCHREALTIME/[.,]/}"
+  __orvo_ran=
+}
 __orvo_first() {
   { local code=$? -; set +x; } 2>/dev/null
-  [ -n "$__orvo_ran" ] && __orvo_mark "D;$code;OrvoTime=\${EPOCHREALTIME/[.,]/}"
-  __orvo_ran=
+  __orvo_end $code
   return $code
 }
 __orvo_last() {
   { local code=$? -; set +x; } 2>/dev/null
+  __orvo_end $code
+  case "$PROMPT_COMMAND" in *__orvo_first*) ;; *) PROMPT_COMMAND="__orvo_first\${PROMPT_COMMAND:+; $PROMPT_COMMAND}" ;; esac
+  case "$PS0" in *__orvo_before*) ;; *) PS0=$__orvo_ps0$PS0 ;; esac
   __orvo_line=$HISTCMD
   __orvo_escape "$PWD"
   __orvo_mark "P;OrvoCwd=$__orvo_text"
@@ -56,20 +72,26 @@ __orvo_before() {
   __orvo_escape "$PWD"
   __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$__orvo_text"
 }
-if [ "\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}" -ge 44 ]; then
-  if [[ "$(declare -p PROMPT_COMMAND 2>/dev/null)" == "declare -a"* ]]; then
-    PROMPT_COMMAND=(__orvo_first "\${PROMPT_COMMAND[@]}" __orvo_last)
-  else
-    PROMPT_COMMAND="__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}; __orvo_last"
-  fi
-  PS0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'"\${PS0-}"
+__orvo_ps0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'
+__orvo_text="\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}"
+if [ "$__orvo_text" -ge 51 ]; then
+  # Who reads the settings again replaces the first of several alone, and the last one mends that.
+  PROMPT_COMMAND=("__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}" "\${PROMPT_COMMAND[@]:1}" __orvo_last)
+elif [ "$__orvo_text" -ge 44 ]; then
+  PROMPT_COMMAND="__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}; __orvo_last"
 fi
+[ "$__orvo_text" -ge 44 ] && PS0="$__orvo_ps0\${PS0-}"
 bind -m vi-insert '"\\C-e\\C-u": kill-whole-line' 2>/dev/null
 bind -m vi-command '"\\C-e\\C-u": "ddi"' 2>/dev/null
+for __orvo_text in emacs vi-insert vi-command; do
+  bind -m "$__orvo_text" -x '"\\e[633~": __orvo_renew' 2>/dev/null
+done
+:
 `
 
 const ZSH_ENV = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY" } 2>/dev/null
-unset ORVO_KEY; typeset -gH +x __orvo_key
+__orvo_keys=$ORVO_KEY __orvo_ran=$ORVO_AGAIN
+unset ORVO_KEY ORVO_AGAIN; typeset -gH +x __orvo_key __orvo_keys __orvo_ran
 if [[ -f "$ORVO_ZDOTDIR/.zshenv" ]]; then
   __orvo_ours=$ZDOTDIR; ZDOTDIR=$ORVO_ZDOTDIR
   . "$ZDOTDIR/.zshenv"
@@ -87,7 +109,7 @@ const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${
 ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
 [[ -f "$ZDOTDIR/.zshrc" ]] && . "$ZDOTDIR/.zshrc"
 zmodload zsh/datetime 2>/dev/null
-__orvo_ran= __orvo_text=
+__orvo_text=
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1" }
 __orvo_first() {
@@ -120,9 +142,13 @@ __orvo_empty() { BUFFER=; zle -K main }
 zle -N __orvo_empty
 bindkey -M viins '^E^U' __orvo_empty
 bindkey -M vicmd '^E^U' __orvo_empty
+__orvo_renew() { while IFS= read -r __orvo_text; do export "$__orvo_text"; done < "$__orvo_keys" }
+zle -N __orvo_renew
+for __orvo_text in emacs viins vicmd; do bindkey -M $__orvo_text '^[[633~' __orvo_renew; done
+:
 `
 
-const FISH = `read -g __orvo_key < $ORVO_KEY; true > $ORVO_KEY; set -e ORVO_KEY; set -e ORVO_FISH
+const FISH = `read -g __orvo_key < $ORVO_KEY; true > $ORVO_KEY; set -g __orvo_keys $ORVO_KEY; set -e ORVO_KEY; set -e ORVO_FISH
 function __orvo_text
   string replace -a '\\\\' '\\\\\\\\' -- $argv | string replace -a ';' '\\\\x3b' | string replace -a \\e '\\\\x1b' | string replace -a \\a '\\\\x07' | string join '\\\\x0a'
 end
@@ -147,8 +173,26 @@ function __orvo_empty
 end
 bind -M default \\ce\\cu __orvo_empty
 bind -M insert \\ce\\cu __orvo_empty
+function __orvo_renew
+  while read -l line; set -gx (string split -m 1 = -- $line); end < $__orvo_keys
+end
+bind -M default \\e\\[633~ __orvo_renew
+bind -M insert \\e\\[633~ __orvo_renew
 # Without this, tabs are left out of what is pasted.
 bind -M paste \\t 'commandline -i \\t'
+`
+/** Read before the person's own settings, by a shell that has no arguments of ours. */
+const FISH_AGAIN = `if set -q ORVO_AGAIN
+  set -e ORVO_AGAIN; set -e XDG_DATA_DIRS
+  test -n "$ORVO_DATA_DIRS"; and set -gx XDG_DATA_DIRS $ORVO_DATA_DIRS
+  set -e ORVO_DATA_DIRS
+  function __orvo_begin --on-event fish_prompt
+    functions -e __orvo_begin
+    source $ORVO_FISH
+    __orvo_mark 'D;0'
+    __orvo_ready
+  end
+end
 `
 
 export interface ShellStart {
@@ -157,56 +201,103 @@ export interface ShellStart {
   env: Record<string, string>
   /** Stands in the shell's marks; absent when it makes none. */
   markKey?: string
+  prepareSuccessor?: PrepareSuccessor
 }
+/** A fresh shell in place of the one that runs. */
+export interface Successor {
+  name: string
+  /** Typed before the line that starts it, they let it mark its commands, too. */
+  keys: string
+}
+/** Null for a line that does anything else. */
+export type PrepareSuccessor = (line: string) => Successor | null
 
 const KEY_FILE_MS = 30_000
 
 let isSwept = false
-function makeKey(own: string): { markKey: string; file: string } {
-  const folder = join(own, 'keys')
+function sweepKeys(folder: string): void {
   // What a killed program left there.
   if (!isSwept) rmSync(folder, { recursive: true, force: true })
   isSwept = true
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const markKey = randomBytes(16).toString('hex')
-  const file = join(folder, randomUUID())
-  writeFileSync(file, `${markKey}\n`, { mode: 0o600 })
+}
+/** Only for a shell that reads it now. */
+function writeKeyFile(file: string, text: string): void {
+  writeFileSync(file, `${text}\n`, { mode: 0o600 })
   setTimeout(() => rmSync(file, { force: true }), KEY_FILE_MS).unref()
-  return { markKey, file }
+}
+
+const MARKED = ['bash', 'zsh', 'fish']
+/** A line that does nothing but replace the shell by another one that reads its settings, itself or by a known function. */
+const REPLACES =
+  /^\s*(?:exec(?:\s+-l)?\s+("?)(\$SHELL|\$\{SHELL\}|[\w./-]+)\1(?:\s+(?:-l|-i|-il|-li|--login))*|omz reload)\s*$/
+
+/** By which variables a shell without arguments of ours finds our files. */
+function variablesOf(name: string, own: string, env: Record<string, string>): Record<string, string> {
+  if (name === 'zsh') return { ZDOTDIR: own, ORVO_ZDOTDIR: env.ZDOTDIR || env.HOME || '' }
+  // It takes no file for granted but this one, and only so.
+  if (name === 'bash') return { ENV: join(own, 'bashrc'), POSIXLY_CORRECT: '1' }
+  const { XDG_DATA_DIRS = '' } = env
+  return {
+    ORVO_FISH: join(own, 'marks.fish'),
+    ORVO_DATA_DIRS: XDG_DATA_DIRS,
+    XDG_DATA_DIRS: `${own}:${XDG_DATA_DIRS || '/usr/local/share:/usr/share'}`,
+  }
+}
+
+function writeStartFiles(own: string): void {
+  const settings = join(own, 'fish', 'vendor_conf.d')
+  mkdirSync(settings, { recursive: true, mode: 0o700 })
+  writeFileSync(join(own, 'bashrc'), BASH)
+  writeFileSync(join(own, '.zshenv'), ZSH_ENV)
+  writeFileSync(join(own, '.zprofile'), ZSH_PROFILE)
+  writeFileSync(join(own, '.zshrc'), ZSH_RC)
+  writeFileSync(join(own, 'marks.fish'), FISH)
+  writeFileSync(join(settings, 'orvo.fish'), FISH_AGAIN)
 }
 
 /** How to start the person's shell so that it marks its prompts and commands; other shells start as they are. */
 export function prepareShell(folder: string, env: Record<string, string>): ShellStart {
   const file = findOwnShell(env)
-  const own = join(folder, 'shell')
-  mkdirSync(own, { recursive: true, mode: 0o700 })
   const login = terminalArguments()
-  switch (basename(file)) {
-    case 'bash': {
-      const init = join(own, 'bashrc')
-      writeFileSync(init, BASH)
-      const key = makeKey(own)
-      // It reads no file of ours as a login shell, so ours does what such a shell would.
-      const bash = { ORVO_KEY: key.file, ...(login.length && { ORVO_LOGIN: '1' }) }
-      return { file, args: ['--init-file', init, '-i'], env: bash, markKey: key.markKey }
-    }
-    case 'zsh': {
-      writeFileSync(join(own, '.zshenv'), ZSH_ENV)
-      writeFileSync(join(own, '.zprofile'), ZSH_PROFILE)
-      writeFileSync(join(own, '.zshrc'), ZSH_RC)
-      const home = env.ZDOTDIR || env.HOME || ''
-      const key = makeKey(own)
-      const zsh = { ZDOTDIR: own, ORVO_ZDOTDIR: home, ORVO_KEY: key.file }
-      return { file, args: [...login, '-i'], env: zsh, markKey: key.markKey }
-    }
-    case 'fish': {
-      const init = join(own, 'marks.fish')
-      writeFileSync(init, FISH)
-      const key = makeKey(own)
-      const fish = { ORVO_FISH: init, ORVO_KEY: key.file }
-      return { file, args: [...login, '-C', 'source $ORVO_FISH'], env: fish, markKey: key.markKey }
-    }
-    default:
-      return { file, args: login, env: {} }
+  const name = basename(file)
+  if (!MARKED.includes(name)) return { file, args: login, env: {} }
+  const own = join(folder, 'shell')
+  const keys = join(own, 'keys')
+  sweepKeys(keys)
+  writeStartFiles(own)
+  const markKey = randomBytes(16).toString('hex')
+  let keyFile = join(keys, randomUUID())
+  writeKeyFile(keyFile, markKey)
+  const ORVO_KEY = keyFile
+
+  function prepareSuccessor(line: string): Successor | null {
+    const found = REPLACES.exec(line)
+    if (!found) return null
+    const program = found[2] ?? '$'
+    const next = program.startsWith('$') ? file : program
+    if (!MARKED.includes(basename(next)) || !findProgram(next)) return null
+    // The shell knows the file that it had its own key from.
+    const list = keyFile
+    keyFile = join(keys, randomUUID())
+    writeKeyFile(keyFile, markKey)
+    const variables = { ...variablesOf(basename(next), own, env), ORVO_KEY: keyFile, ORVO_AGAIN: '1' }
+    writeKeyFile(
+      list,
+      Object.entries(variables)
+        .map(pair => pair.join('='))
+        .join('\n'),
+    )
+    return { name: basename(next), keys: '\x1b[633~' }
   }
+  const marked = { file, markKey, prepareSuccessor }
+  // It reads no file of ours as a login shell, so ours does what such a shell would.
+  if (name === 'bash') {
+    const bash = { ORVO_KEY, ...(login.length && { ORVO_LOGIN: '1' }) }
+    return { ...marked, args: ['--init-file', join(own, 'bashrc'), '-i'], env: bash }
+  }
+  if (name === 'zsh')
+    return { ...marked, args: [...login, '-i'], env: { ...variablesOf(name, own, env), ORVO_KEY } }
+  const fish = { ORVO_FISH: join(own, 'marks.fish'), ORVO_KEY }
+  return { ...marked, args: [...login, '-C', 'source $ORVO_FISH'], env: fish }
 }

@@ -7,6 +7,7 @@ import type {
   TerminalPaneState,
   TerminalsEvents,
 } from '@shared/contract/terminals.ts'
+import { readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
@@ -20,6 +21,7 @@ import { endRun, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
+import type { PrepareSuccessor } from './shell-integration.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
@@ -101,6 +103,7 @@ export class TerminalSession {
   private frames: OutputFrames
   private readonly links = new OutputLinks()
   private marks: ShellMarkReader | null = null
+  private prepareSuccessor: PrepareSuccessor | undefined
   private foundMarks: ShellMark[] = []
   /** What was typed into the shell since it started. */
   private readonly commands = new Set<string>()
@@ -197,7 +200,7 @@ export class TerminalSession {
     const wasLost = this.lastError === LOST_WORK
     this.lastError = null
     try {
-      const { file, args, verbatim, cwd, env, markKey } = await resolve()
+      const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginStream()
       this.stopping = false
@@ -225,10 +228,11 @@ export class TerminalSession {
           ended()
         },
       })
+      this.prepareSuccessor = prepareSuccessor
       this.blocks?.follow({
+        name: basename(file),
         write: data => void this.pty?.write(data),
         isInFront: () => this.pid !== undefined && isInFront(this.pid),
-        keepsLines: basename(file) === 'fish',
       })
       this.id = id
       this.exitCode = null
@@ -372,8 +376,11 @@ export class TerminalSession {
   }
   /** An answer to a program's question isn't typed by anybody. */
   write(data: string, isAnswer = false): boolean {
-    const isWritten = this.pty?.write(data) ?? false
+    const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
+    const successor = line === null ? null : this.prepareSuccessor?.(line)
+    const isWritten = this.pty?.write((successor?.keys ?? '') + data) ?? false
     if (isWritten && !isAnswer) this.blocks?.noteInput(data)
+    if (isWritten && successor) this.blocks?.noteSuccessor(successor.name)
     return isWritten
   }
   /** False when it has this size already. */

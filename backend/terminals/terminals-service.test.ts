@@ -131,7 +131,7 @@ test('a shell whose hooks were replaced is known to tell nothing more', async ()
   await type('sleep 1; echo one\r')
   await new Promise(resolve => setTimeout(resolve, 800))
   expect(await state()).toMatchObject({ shellIntegration: true, displayStatus: 'running' })
-  await type('PROMPT_COMMAND=\r')
+  await type('unset PROMPT_COMMAND\r')
   const told = async () => (await state()).shellIntegration
   await expect.poll(told, { timeout: 5000 }).toBe(false)
   expect((await state()).displayStatus).toBe('idle')

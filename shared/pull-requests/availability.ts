@@ -3,6 +3,7 @@ import type { PullRequestFilter } from './filters.ts'
 
 export type ForgeAvailabilityKind =
   | 'ok'
+  | 'signedOut'
   | 'unauthorized'
   | 'orgAccessRestricted'
   | 'ssoRequired'

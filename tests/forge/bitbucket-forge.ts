@@ -174,7 +174,14 @@ export class BitbucketForge extends ForgeServer {
         return { values: commits.map(([hash, message, date]) => ({ hash, message, date })) }
       }
       case 'GET /activity':
-        return { values: pull.comments.map(known => ({ comment: this.toComment(known) })) }
+        return {
+          values: [
+            ...[...pull.states].map(([login, state]) => ({
+              [state === 'approved' ? 'approval' : state]: { date: now(), user: this.account(login) },
+            })),
+            ...pull.comments.map(known => ({ comment: this.toComment(known) })),
+          ],
+        }
       case 'GET /comments':
         return { values: pull.comments.map(this.toComment) }
       case 'POST /comments':
@@ -207,6 +214,8 @@ export class BitbucketForge extends ForgeServer {
       const open = this.pulls.filter(({ state }) => state === 'OPEN')
       return send(200, { values: await Promise.all(open.map(pull => this.record(pull))) })
     }
+    if (path.startsWith(`${repo}/commit/`) && path.endsWith('/statuses'))
+      return send(200, { values: [{ key: 'test', state: 'SUCCESSFUL' }] })
     const [, id, rest = ''] = /\/pullrequests\/(\d+)(.*)$/.exec(path) ?? []
     const pull = this.pulls.find(known => known.id === Number(id))
     try {

@@ -177,7 +177,8 @@ export class GiteaForge extends ForgeServer {
         pull.state === 'open' &&
         (!query.get('created') || pull.author === viewer) &&
         (!query.get('assigned') || pull.assignees.includes(viewer)) &&
-        (!query.get('review_requested') || pull.reviewers.includes(viewer))
+        (!query.get('review_requested') ||
+          (pull.reviewers.includes(viewer) && !pull.reviews.some(({ author }) => author === viewer)))
       const toIssue = ({ number, title, author, updatedAt }: GiteaPull) => ({
         number,
         title,

@@ -47,6 +47,9 @@ test('a review, an answer in its thread, and what the forge has no name for is s
   ]
   const submission = { event: 'requestChanges' as const, body: null, comments, commitId: pull.sha }
   await backend.invoke('submit_pull_request_review', { ...of, submission })
+  const filter = 'reviewRequested'
+  await backend.event('git:pull-requests', list => list.filter === filter && !list.pullRequests.length)
+  expect((await backend.invoke('get_pull_request', fresh()))!.requestedReviewers).toEqual([])
   const empty = { ...submission, comments: [] }
   const refused = backend.invoke('submit_pull_request_review', { ...of, submission: empty })
   await expect(refused).rejects.toThrow('Write a summary or a comment first')
@@ -64,8 +67,9 @@ test('a review, an answer in its thread, and what the forge has no name for is s
 test('changes, then a merge by git', async () => {
   await backend.invoke('set_pull_request_labels', { ...of, labels: ['ready'] })
   await backend.invoke('set_pull_request_assignees', { ...of, assignees: ['ann'] })
-  await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: [] })
-  expect(pull).toMatchObject({ labels: [2], assignees: ['ann'], reviewers: [] })
+  for (const reviewers of [['ann'], []])
+    await backend.invoke('set_pull_request_reviewers', { ...of, reviewers })
+  expect(pull).toMatchObject({ labels: [2], assignees: ['ann'], reviewers: ['bob'] })
   expect((await backend.invoke('convert_pull_request_to_draft', of)).summary.draft).toBe(true)
   await backend.invoke('set_pull_request_ready', of)
   await backend.invoke('comment_on_pull_request', { ...of, body: 'Done' })

@@ -89,6 +89,12 @@ test('a review with lines that neither side changed is there whole; one that is 
     ['RIGHT', 22, 20],
     ['LEFT', 20, null],
   ])
+  // The forge itself goes on listing it among what waits for its reviewers.
+  const filter = 'reviewRequested'
+  await backend.event('git:pull-requests', list => list.filter === filter && !list.pullRequests.length)
+  const lists = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: true })
+  expect(lists!.pullRequests).toEqual([])
+
   const stale = { ...submission, commitId: '0'.repeat(40) }
   const refused = backend.invoke('submit_pull_request_review', { ...of, submission: stale })
   await expect(refused).rejects.toThrow('new commits')

@@ -79,7 +79,7 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   const output = { paneId: 'a', sessionId: 's', epoch: 1, offset: 0, blocks: null }
   backend.emit('terminal:data', { ...output, data: Buffer.from('näh') })
   const data = new Uint8Array(Buffer.from('näh'))
-  await expect.poll(() => heard).toContainEqual(['terminal:data', { ...output, data }])
+  await expect.poll(() => heard).toContainEqual(['terminal:data', { ...output, paneId: 'elsewhere:a', data }])
 
   sockets.at(-1)!.close()
   await expect.poll(() => phone.health).toMatchObject({ status: 'ready', generation: 2 })

@@ -21,7 +21,8 @@ function watchWork() {
         if (data?.kind !== 'rendered') return
         // What the start itself costs is measured elsewhere.
         if (!work.answers.length) work.longest = 0
-        work.answers.push(performance.now())
+        // An answer holds the rows of several blocks.
+        for (const _ of data.ends) work.answers.push(performance.now())
       })
     }
   }

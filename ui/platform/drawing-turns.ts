@@ -12,8 +12,16 @@ const waiting: Turn[] = []
 let isRunning = false
 /** Until the frame with the answer to the last press or key. */
 let answer: Promise<void> | null = null
+/** So long may that frame take. */
+const ANSWER_MS = 17
+let heardAt = -Infinity
 
+/** Browsers let a page hear nothing between a key and the frame that was asked for by then, also not the program's echo. */
 function noteInput(): void {
+  heardAt = performance.now()
+  if (isRunning) awaitAnswer()
+}
+function awaitAnswer(): void {
   const now = frameDrawn()
   answer = now
   void now.then(() => {
@@ -29,6 +37,7 @@ const isInputWaiting = () => answer !== null || (scheduling?.isInputPending?.() 
 
 async function run(): Promise<void> {
   isRunning = true
+  if (performance.now() - heardAt < ANSWER_MS) awaitAnswer()
   while (waiting.length) {
     await (answer ?? nextTask())
     const started = performance.now()

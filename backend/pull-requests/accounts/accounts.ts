@@ -163,7 +163,7 @@ export class ForgeAccounts {
     const connected = await this.connect(origin)
     if (connected) return connected
     const name = forgeDisplayName(origin)
-    throw new ForgeError('unauthorized', `You aren't connected to ${name}. Connect an account in Settings.`)
+    throw new ForgeError('signedOut', `You aren't connected to ${name}. Connect an account in Settings.`)
   }
   /** Of the account at the host of a repository's address. */
   async gitLoginAt(address: string): Promise<GitLogin | null> {

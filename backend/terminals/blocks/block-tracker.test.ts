@@ -116,3 +116,22 @@ test('a greeting that comes again and a prompt that is drawn again are no news',
   next.restore(first.store(), first.store().endOffset)
   expect(play(next)).toBe(1)
 })
+
+test('keys that are pressed while a shell starts are nothing that it printed, and a line of them is no beginning', () => {
+  const tracker = new BlockTracker()
+  const print = (text: string, ...letters: string[]) => {
+    const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
+    tracker.take(Buffer.from(text), marks, 0)
+  }
+  const read = () => tracker.snapshot(1, 0)
+  print('Welcome\r\n')
+  for (const key of 'echo one\rech') tracker.noteTyping(key)
+  print('echo one\r\nech', 'P')
+  expect(read().blocks).toMatchObject([{ outputStart: 0, outputEnd: 9 }])
+  print('\x1b[?2004h$ \x1b]633;B\x07echo one\r\n\x1b[?2004l\r')
+  expect(read().shell.typedAhead).toBeUndefined()
+  print('', 'E', 'C')
+  print('one\r\n', 'D', 'P')
+  print('\x1b[?2004h$ \x1b]633;B\x07ech')
+  expect(read().shell.typedAhead?.text).toBe('ech')
+})

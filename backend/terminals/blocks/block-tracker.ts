@@ -14,6 +14,7 @@ import {
   hasVisibleText,
   visibleText,
   withoutOpenLine,
+  withoutUnreadKeys,
 } from './printed-text.ts'
 
 /** A prompt is drawn in less. What comes later is printed by something else. */
@@ -206,7 +207,9 @@ export class BlockTracker {
   }
   private noteTypedAhead(): void {
     const end = this.typed ? this.gap.lastIndexOf(PROMPT_END) : -1
-    const found = end < 0 ? '' : findEchoed(this.typed, this.gap.slice(end))
+    const shown = end < 0 ? '' : this.gap.slice(end)
+    // With its end the shell shows a line that it runs, which may begin like the one behind it.
+    const found = shown.includes('\n') ? '' : findEchoed(this.typed, shown)
     if (found.length > this.echoed.length) this.echoed = found
     // A whole line is run at once.
     if (this.added.includes('\r')) return
@@ -337,7 +340,8 @@ export class BlockTracker {
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
-    const text = withoutOpenLine(this.gap)
+    let text = withoutOpenLine(this.gap)
+    if (this.phase === 'starting') text = withoutUnreadKeys(text, this.typed)
     if (this.phase === 'taken') {
       const isFollowed = text.endsWith(this.hookText)
       this.refuse(isFollowed ? withoutOpenLine(text.slice(0, text.length - this.hookText.length)) : text)

@@ -9,7 +9,7 @@ const CONTROL =
 const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27m\x1b\[24m\x1b\[J/
 /** zsh and fish mark a line without its end: a sign, blanks to the edge, and back over it. */
 const OPEN_LINE =
-  /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?$/
+  /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?(?:\x1b\[\?2004h)?$/
 /** Before its first prompt zsh also writes that sign where no line was open, and overwrites it. Hooks may print behind it. */
 const ERASED_SIGN = /(?<=^|[\r\n\x07])(?:\x1b\[[\d;]*m)*[^\x1b\r\n ](?:\x1b\[[\d;]*m)* +\r \r/g
 /** The screen and all that has scrolled off it are emptied. */
@@ -28,6 +28,13 @@ export function findEchoed(typed: string, shown: string): string {
     if (text.startsWith(typed.slice(from))) return typed.slice(from)
   }
   return ''
+}
+
+/** Keys that nobody has read yet are shown by the terminal itself, behind what was printed. */
+export function withoutUnreadKeys(text: string, typed: string): string {
+  let shown = typed.replaceAll('\r', '\r\n')
+  while (!text.endsWith(shown)) shown = shown.slice(1)
+  return text.slice(0, text.length - shown.length)
 }
 
 /** Where the prompt begins in the text; -1 without one. Of several lines bash may draw the last one alone. */

@@ -19,11 +19,12 @@ interface ShellBlocksOptions {
   silent: () => void
 }
 interface RunningShell {
+  name: string
   isInFront: () => boolean
   write: (data: string) => void
-  /** An unfinished line stays in its editor. */
-  keepsLines: boolean
 }
+/** An unfinished line stays in its editor. */
+const KEEPS_LINES = 'fish'
 
 /** The commands of one shell, with what they have printed. */
 export class ShellBlocks {
@@ -53,6 +54,10 @@ export class ShellBlocks {
   follow(shell: RunningShell): void {
     this.shell = shell
   }
+  /** Another one takes its place in the same terminal. */
+  noteSuccessor(name: string): void {
+    if (this.shell) this.shell.name = name
+  }
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
     this.tracker.take(bytes, marks, performance.now())
@@ -67,7 +72,7 @@ export class ShellBlocks {
     this.tracker.submit(line)
     // Who sends a line waits with the next until this one has arrived.
     this.options.changed()
-    if (this.shell?.keepsLines) this.awaitStart(line)
+    if (this.shell?.name === KEEPS_LINES) this.awaitStart(line)
   }
   private awaitStart(line: string): void {
     setTimeout(() => {

@@ -27,11 +27,11 @@ function findSettingsTab(wanted: string): string | null {
 export const navigationTools = {
   open_settings: {
     activityTargets: ({ tab }) => [{ kind: 'settings', tab: textOf(tab) || null }],
-    handler(input, { runner }) {
+    async handler(input, { runner }) {
       const field = resolveSettingsSectionAlias(textOf(input.field))
       const tab = findSettingsTab(textOf(input.tab) || field.split('.')[0]!)
       const targets = [{ kind: 'settings', tab }]
-      if (field) return { opened: true, tab, field, revealed: runner.openSettingsAt(field), targets }
+      if (field) return { opened: true, tab, field, revealed: await runner.openSettingsAt(field), targets }
       runner.openSettings(tab)
       return { opened: true, tab, targets }
     },

@@ -9,9 +9,17 @@ export interface ToastErrorDetails {
 
 /** Signs in a line of a toast, and the lines that it shows. */
 const [LINE, SHOWN_LINES] = [52, 6]
+/** Pixels of a toast beside its text, and of a sign. */
+const [FRAME, SIGN] = [80, 6.5]
+/** Over a narrow explorer it is narrow, too. */
+function lineLength(): number {
+  const width = parseFloat(document.documentElement.style.getPropertyValue('--app-toast-width'))
+  return width > FRAME ? Math.min(LINE, (width - FRAME) / SIGN) : LINE
+}
 /** What can't be read in a glance isn't taken away after one: the last lines of a hook often say what is wrong. */
 function isLong(text: string): boolean {
-  const lines = text.split('\n').map(line => Math.max(1, Math.ceil(line.length / LINE)))
+  const length = lineLength()
+  const lines = text.split('\n').map(line => Math.max(1, Math.ceil(line.length / length)))
   return lines.reduce((sum, count) => sum + count, 0) > SHOWN_LINES
 }
 

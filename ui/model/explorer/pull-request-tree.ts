@@ -11,6 +11,7 @@ import {
   forgeCliLoginState,
 } from '../forges/access-notice.ts'
 import { replaceEmojiShortcodes } from '../app/emoji/emoji-short-codes.ts'
+import { formatPullRequestNumber } from '../pull-requests/references.ts'
 import type { ExplorerState } from './state.ts'
 import { type ExplorerTreeNode, INNER_CAPTION, PROJECT_CAPTION, unwrapSingleTreeRoot } from './tree-nodes.ts'
 
@@ -53,7 +54,7 @@ export type PullRequestTreeNode = Base &
         /** Set while the forge had enough of us and the list is an older one. */
         limited: string | null
       }
-    | { kind: 'pullRequest'; rowId: string; pullRequest: PullRequestSummary }
+    | { kind: 'pullRequest'; rowId: string; reference: string; pullRequest: PullRequestSummary }
     | { kind: 'showMore'; groupId: string; showingAll: boolean }
     | { kind: 'groupState'; filter: PullRequestFilter; notice: ForgeAccessNotice }
     | { kind: 'empty'; loading: boolean }
@@ -71,7 +72,7 @@ export function pullRequestMatchesFilter(
   const text = [title, authorLogin, headRef, ...labels.map(({ name }) => name)].join('\n').toLowerCase()
   const terms = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
   return terms.every(term =>
-    /^#?\d+$/.test(term) ? String(number) === term.replace('#', '') : text.includes(term),
+    /^[#!]?\d+$/.test(term) ? String(number) === term.replace(/^\D/, '') : text.includes(term),
   )
 }
 
@@ -146,6 +147,7 @@ function buildGroup(
       id: `${id}:pr:${pullRequest.number}`,
       kind: 'pullRequest',
       rowId: pullRequestTreeNodeId(projectId, pullRequest.number),
+      reference: formatPullRequestNumber(origin, pullRequest.number),
       label: replaceEmojiShortcodes(pullRequest.title),
       projectId,
       pullRequest,

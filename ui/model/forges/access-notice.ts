@@ -85,7 +85,7 @@ export function buildForgeAccessNotice(input: ForgeAccessInput): ForgeAccessNoti
   const { actionUrl, message, org, retryAtMs } = availability ?? {}
   const name = forgeDisplayName(origin)
   const hint = forgeCliHint(forgeCli, origin)
-  const told: ForgeAvailabilityKind | 'signedOut' | undefined = signedOut ? 'signedOut' : availability?.kind
+  const told: ForgeAvailabilityKind | undefined = signedOut ? 'signedOut' : availability?.kind
   // Only GitHub has these; elsewhere they are plain refusals.
   const isElsewhere =
     resolveForgeRef(origin).forge !== 'github' && (told === 'orgAccessRestricted' || told === 'ssoRequired')

@@ -41,9 +41,11 @@ export function parsePullRequestReference(
   if (!origin || !Number.isSafeInteger(number) || number < 1) return null
   return { ...nonDefaultForgeFields(origin), repoFullName, number }
 }
-export function formatPullRequestReference(reference: PullRequestReference): string {
-  return `${reference.repoFullName}${writesMark(reference) ? '!' : '#'}${reference.number}`
-}
+/** As the forge itself writes it within a repository: "#12" or "!12". */
+export const formatPullRequestNumber = (origin: ForgeFields | null | undefined, number: number): string =>
+  `${writesMark(origin ?? {}) ? '!' : '#'}${number}`
+export const formatPullRequestReference = (reference: PullRequestReference): string =>
+  reference.repoFullName + formatPullRequestNumber(reference, reference.number)
 
 /** Forges that we know take no notice of capitals in a repository's name. */
 export function isSameRepository(forge: ForgeFields, a: string, b: string): boolean {

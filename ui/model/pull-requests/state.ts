@@ -27,6 +27,8 @@ export interface PullRequestCreateModalState {
   /** The project's folder, or that of a linked worktree. */
   cwd: string | null
   defaults: PullRequestFormDefaults | null
+  /** Why there are none. */
+  defaultsError: string | null
   reviewerCandidates: ForgeUser[]
   previewsByKey: Record<string, BranchMergePreview | null>
   loadingPreviewKeys: Set<string>
@@ -39,6 +41,7 @@ export function defaultPullRequestCreateState(): PullRequestCreateModalState {
     projectId: null,
     cwd: null,
     defaults: null,
+    defaultsError: null,
     reviewerCandidates: [],
     previewsByKey: {},
     loadingPreviewKeys: new Set(),

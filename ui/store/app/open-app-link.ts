@@ -22,7 +22,7 @@ type Openers = Pick<TaskLoaders, 'ensureProjectTasks'> &
 export async function openAppLink(store: Openers, link: AppLink): Promise<void> {
   switch (link.kind) {
     case 'settings':
-      store.openSettingsAt(link.field)
+      await store.openSettingsAt(link.field)
       return
     case 'project':
       if (store.getProjectById(link.projectId)) store.setActiveSpace(link.projectId)

@@ -17,6 +17,23 @@ export interface UndoToast {
 }
 export type ShowUndoToast = (toast: UndoToast) => void
 
+interface Offer {
+  at: number
+  isOpen: () => boolean
+  takeBack: () => Promise<void>
+}
+const lastOffers = new WeakMap<AppState, Offer>()
+
+/** For a message with an "Undo" of its own. */
+export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
+  lastOffers.set(state, { ...offer, at: performance.now() })
+}
+/** The way back from what was taken away last, if a message still offers it and it was taken away after that moment. */
+export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
+  const last = lastOffers.get(state)
+  return last && last.at >= moment && last.isOpen() ? last.takeBack : null
+}
+
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = new Map<string, () => void>()
@@ -69,6 +86,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
     })
     pending.set(id, finalize)
+    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack })
     watchToasts()
   }
 }

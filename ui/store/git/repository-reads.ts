@@ -239,6 +239,11 @@ export function createRepositoryReads(
     }
   }
 
+  /** One that is being deleted, or was meanwhile, is missed by nobody. */
+  const isLeaving = (projectId: string, worktreePath: string) =>
+    git.busyWorktreeKeys.has(linkedWorktreeKey(projectId, worktreePath)) ||
+    !!git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
+
   async function refreshGitLinkedWorktree(
     projectId: string,
     worktreePath: string,
@@ -263,11 +268,7 @@ export function createRepositoryReads(
       )
       return reply ?? stored()
     } catch (error) {
-      // One that is being deleted, or was meanwhile, is missed by nobody.
-      const isLeaving =
-        git.busyWorktreeKeys.has(key) ||
-        git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
-      fail(error, { silent: rethrow || isLeaving })
+      fail(error, { silent: rethrow || isLeaving(projectId, worktreePath) })
       if (rethrow) throw error
       return null
     }
@@ -374,7 +375,7 @@ export function createRepositoryReads(
           },
         })
       } catch (error) {
-        fail(error)
+        fail(error, { silent: isLeaving(projectId, worktreePath) })
       }
     },
     refreshGitLinkedWorktree,

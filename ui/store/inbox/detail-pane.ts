@@ -117,15 +117,30 @@ export function createInboxDetail(
     return pane
   }
 
+  /** Which pane its tab had in use before that of the inbox. */
+  let usedBefore: { tabId: string; paneId: string; instead: string } | null = null
+  /** Behind the inbox one goes on where one was, not in what was only answered from here. */
+  function giveBackUse(): void {
+    const was = usedBefore
+    usedBefore = null
+    if (!was || state.focusedPaneByTab[was.tabId] !== was.instead) return
+    if (findLeaf(findTab(state, was.tabId)?.root ?? null, was.paneId))
+      state.focusedPaneByTab[was.tabId] = was.paneId
+  }
   function setFocused(focused: boolean): void {
     const pane = shown.value
     if (!focused || !pane) {
       if (state.focusedTransientTabId === (pane?.tabId ?? state.inboxPreview?.tab.id))
         state.focusedTransientTabId = null
+      giveBackUse()
       return
     }
     state.focusedTransientTabId = pane.tabId
-    if (!pane.virtual) state.focusedPaneByTab[pane.tabId] = pane.node.id
+    if (!pane.virtual) {
+      const paneId = state.focusedPaneByTab[pane.tabId]
+      if (paneId && paneId !== pane.node.id) usedBefore = { tabId: pane.tabId, paneId, instead: pane.node.id }
+      state.focusedPaneByTab[pane.tabId] = pane.node.id
+    }
     const key = getBindingRuntimeKey(pane.node.binding, pane.node.id)
     if (key && pane.node.binding?.kind !== 'ai') store.claimScriptOwner(key, pane.node.id)
   }

@@ -25,7 +25,7 @@ export function createInboxNavigation(
   store: Velmora,
   { inboxItems, inboxVisibleItems }: InboxItems,
   list: InboxListModel,
-  { selectedInboxItem, settleInboxDetailPane }: InboxDetail,
+  { selectedInboxItem, setInboxPaneFocused, settleInboxDetailPane }: InboxDetail,
 ): InboxNavigation {
   const { state, inboxEnabled, inboxOpen, spaceBackOrigin } = store
   const opened = shallowRef<{ key: string; space: string | null; index: number; dismissed: boolean } | null>(
@@ -108,6 +108,8 @@ export function createInboxNavigation(
     if (inboxOpen.value && item?.source.kind === 'extension') return void openExtension(item, newWorkspace)
     const pane = inboxOpen.value && item ? settleInboxDetailPane() : null
     if (!item || !pane) return
+    // From now on it is in use in its own tab.
+    setInboxPaneFocused(false)
     const projectId = store.getProjectById(item.projectId)?.id ?? null
     try {
       const place = pane.virtual ? adopt : showOwn

@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type {
   BranchMergePreview,
   CreatedPullRequest,
@@ -48,11 +49,17 @@ export function createPullRequestCreation(
     const isCurrent = () => pullRequests.createModal === modal && wantedHead === head
     wantedHead = head
     modal.loadingDefaults = true
+    modal.defaultsError = null
     try {
       const defaults = await invokeBackend('get_pull_request_form_defaults', { cwd, head })
-      if (isCurrent()) modal.defaults = defaults
+      if (!isCurrent()) return
+      modal.defaults = defaults
+      if (!defaults) modal.defaultsError = 'This project has no remote at a code forge that Orvo knows.'
     } catch (error) {
-      if (isCurrent()) recordError(state, 'git', error)
+      if (!isCurrent()) return
+      // Without any the dialog has nothing to show but this.
+      if (!modal.defaults) modal.defaultsError = toErrorMessage(error)
+      recordError(state, 'git', error, { silent: !modal.defaults })
     } finally {
       if (isCurrent()) modal.loadingDefaults = false
     }

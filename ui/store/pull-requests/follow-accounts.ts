@@ -5,6 +5,7 @@ import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { projectScopedKey } from '@/model/app/keys.ts'
 import { forgetForgePullRequests } from './forget.ts'
+import type { ForgeRepoOperations } from './pull-request-operations.ts'
 import type { PullRequestReads } from './reads.ts'
 
 /** What a forge shows depends on who asks, and whether their token holds. */
@@ -20,8 +21,12 @@ const scopesOf = (accounts: readonly ForgeAccount[]) =>
 /** Reads the lists of a forge anew when another account asks, and drops them when none is left. */
 export function followForgeAccounts(
   state: AppState,
-  store: Pick<PullRequestReads, 'loadPullRequests'>,
+  store: Pick<PullRequestReads, 'loadPullRequests'> & Pick<ForgeRepoOperations, 'resolveForgeRepo'>,
 ): void {
+  /** A host of somebody's own is known as a forge by the account there. */
+  async function findRepositoriesAnew(projectIds: readonly string[]): Promise<void> {
+    for (const id of projectIds) await store.resolveForgeRepo(id)
+  }
   watch(
     () => state.forgeAccounts.list,
     (list, listBefore) => {
@@ -32,6 +37,13 @@ export function followForgeAccounts(
         ([key]) => now.get(key)?.scope !== before.get(key)?.scope,
       )
       const { forgeRepoByProjectId, listsByKey } = state.pullRequests
+      const isNew = [...now.keys()].some(key => !before.has(key))
+      const gone = [...before].flatMap(([key, { origin }]) => (now.has(key) ? [] : [origin]))
+      const uncertain = state.data.projects.filter(({ id }) => {
+        const repo = forgeRepoByProjectId[id]
+        return repo ? gone.some(origin => isSameForge(origin, repo)) : isNew && repo === null
+      })
+      void findRepositoriesAnew(uncertain.map(({ id }) => id))
       for (const { id } of state.data.projects) {
         const repo = forgeRepoByProjectId[id]
         if (!repo || !changed.some(([, { origin }]) => isSameForge(origin, repo))) continue

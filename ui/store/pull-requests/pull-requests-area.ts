@@ -34,7 +34,8 @@ export function createPullRequestsArea(
   const updates = createPullRequestUpdates(context, { ...reads, ...actions, ...viewedFiles })
 
   const branches = createBranchStatuses(context)
-  followForgeAccounts(state, reads)
+  const repositories = createForgeRepositories(context)
+  followForgeAccounts(state, { ...reads, ...repositories })
 
   /** The project may have gone before its panes do. */
   const shownAt = new Map<string, string>()
@@ -46,7 +47,7 @@ export function createPullRequestsArea(
   }
   return {
     operations: {
-      ...createForgeRepositories(context),
+      ...repositories,
       ...reads,
       ...actions,
       ...viewedFiles,

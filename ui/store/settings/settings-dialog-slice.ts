@@ -1,5 +1,4 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import { findSettingsSearchEntry } from '@/settings/search/registry.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabOfFieldId } from '@/settings/settings-tabs.ts'
 import { closeInbox } from '../inbox/triage.ts'
@@ -8,7 +7,7 @@ import type { SettingsSlice } from './settings-slice.ts'
 export interface SettingsDialogSlice {
   openSettings: (tab?: string | null) => void
   /** Shows one row of the settings. False when there is no such row here: then its tab opens, if it has one. */
-  openSettingsAt: (field: string, options?: { projectId?: string }) => boolean
+  openSettingsAt: (field: string, options?: { projectId?: string }) => Promise<boolean>
   closeSettings: () => Promise<void>
 }
 
@@ -23,15 +22,21 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
   }
   return {
     openSettings,
-    openSettingsAt(field, { projectId } = {}) {
+    async openSettingsAt(field, { projectId } = {}) {
       const id = field === 'inbox' ? 'inbox.ai-input' : resolveSettingsSectionAlias(field)
-      const entry = findSettingsSearchEntry(id, state.settingsOpen ? state.settingsDraft : state.settings)
-      const tab = entry?.tab ?? settingsTabOfFieldId(id)
+      const tab = settingsTabOfFieldId(id)
       if (!state.settingsOpen) openSettings(tab)
       else if (tab) state.settingsActiveTab = tab
-      state.settingsPendingField = entry?.id ?? null
+      state.settingsPendingField = null
       if (tab === 'inbox')
         state.inboxSettingsProjectId = state.data.projects.find(({ id }) => id === projectId)?.id ?? null
+      // The rows come with the dialog, which needs them as well.
+      const { findSettingsSearchEntry } = await import('@/settings/search/registry.ts')
+      const entry = findSettingsSearchEntry(id, state.settingsDraft)
+      if (entry && state.settingsOpen) {
+        state.settingsActiveTab = entry.tab
+        state.settingsPendingField = entry.id
+      }
       return entry !== null
     },
     async closeSettings() {

@@ -3,6 +3,7 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findStackOfPane, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -282,3 +283,23 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
     expect(store.getPaneTitle(paneId)).toMatch(/^AI · /)
   },
 )
+
+test('a step back takes back what a message offers to, but not when something happened since', async () => {
+  const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]
+  // That of the page that was opened.
+  const { createUndoToastManager } = await import('../app/undo-toasts.ts')
+  const offer = () =>
+    createUndoToastManager(store.state, useToastQueue)({ title: 'Archived', description: '', undo, finalize })
+  await openShell()
+  const before = paneIds()
+  offer()
+  await store.undo()
+  expect(undo).toHaveBeenCalledOnce()
+  expect(paneIds()).toEqual(before)
+
+  offer()
+  await openShell()
+  await store.undo()
+  expect(undo).toHaveBeenCalledOnce()
+  expect(paneIds()).toEqual(before)
+})

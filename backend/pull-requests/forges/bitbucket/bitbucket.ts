@@ -79,7 +79,9 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
   async function readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]> {
     const { uuid } = await viewer()
     const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
-      reviewRequested: ({ reviewers = [] }) => reviewers.some(reviewer => reviewer.uuid === uuid),
+      reviewRequested: ({ participants = [], reviewers = [] }) =>
+        reviewers.some(reviewer => reviewer.uuid === uuid) &&
+        !participants.some(one => one.state && one.user?.uuid === uuid),
       // Nobody is assigned at Bitbucket.
       assigned: () => false,
       yours: ({ author }) => author?.uuid === uuid,

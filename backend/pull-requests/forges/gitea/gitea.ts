@@ -15,6 +15,7 @@ import type {
 import { toTime, toTimeOrNull } from '../forge.ts'
 import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
 import {
+  readAwaited,
   readChecks,
   readCommit,
   readDecision,
@@ -71,8 +72,8 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     const { login } = await viewer()
     const isMe = (people: readonly UserRecord[] | null | undefined) =>
       (people ?? []).some(person => person.login === login)
-    const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
-      reviewRequested: pull => isMe(pull.requested_reviewers),
+    // Whoever has reviewed stays among the requested reviewers: only the search knows who still waits.
+    const fits: Record<Exclude<PullRequestFilter, 'reviewRequested'>, (pull: PullRecord) => boolean> = {
       assigned: pull => isMe(pull.assignees),
       yours: pull => pull.user?.login === login,
       allOpen: () => true,
@@ -97,12 +98,14 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
       const path = `/repos/${repoFullName}/pulls?state=open&sort=recentupdate&limit=${PAGE}`
       const all = filters.includes('allOpen') ? await http.askPages<PullRecord>(path, most) : null
       for (const filter of filters) {
-        if (all && (filter === 'allOpen' || all.length < most))
+        if (all && filter !== 'reviewRequested' && (filter === 'allOpen' || all.length < most))
           lists[filter] = toList(all.filter(fits[filter]))
         else if (filter !== 'allOpen') {
           const isHere = ({ repository }: PullRecord) =>
             repository?.full_name?.toLowerCase() === repoFullName.toLowerCase()
-          lists[filter] = toList((await search(filter)).filter(isHere))
+          const found = (await search(filter)).filter(isHere)
+          // The list tells more of each.
+          lists[filter] = toList(found.map(one => all?.find(({ number }) => number === one.number) ?? one))
         }
       }
       return lists
@@ -132,7 +135,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     const headSha = head?.sha ?? ''
     // Without a status the rest still tells enough.
     const checks = await readStatuses(repoName, headSha).catch(() => [])
-    const requested = (record.requested_reviewers ?? []).map(({ login }) => login)
+    const requested = readAwaited(record, reviews)
     const summary = readSummary(record, repoName)
     const isOpen = summary.state === 'open'
     const headRepo = head?.repo

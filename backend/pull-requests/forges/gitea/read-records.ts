@@ -61,6 +61,18 @@ export function readDecision(reviews: readonly ReviewRecord[], isAsked: boolean)
   return isAsked ? 'reviewRequired' : null
 }
 
+/** Those who were asked and haven't answered since. */
+export function readAwaited({ requested_reviewers: asked }: PullRecord, reviews: readonly ReviewRecord[]) {
+  const isAnswer = ({ state, dismissed }: ReviewRecord) =>
+    !dismissed && (state === 'APPROVED' || state === 'REQUEST_CHANGES')
+  return (asked ?? []).flatMap(({ login }) => {
+    const last = reviews.findLast(
+      review => review.user?.login === login && (isAnswer(review) || review.state === 'REQUEST_REVIEW'),
+    )
+    return last && isAnswer(last) ? [] : login
+  })
+}
+
 const readComment = (record: ReviewCommentRecord): ReviewComment => ({
   id: record.id,
   body: record.body ?? '',

@@ -26,6 +26,8 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   let newest = 0
   async function goToTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
     const request = ++newest
+    // After a start the pane may still be drawn, and would take the keyboard back.
+    store.state.paneFocusRequest = null
     store.setSidebarView('explorer')
     store.setExplorerActivePanel(panel)
     explorer.revealFloatingExplorer()

@@ -1,8 +1,10 @@
 import { palette } from '@/commands/palette/palette-store.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { expectOpening } from '../typing-ahead.ts'
 import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -48,17 +50,18 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     // Nobody sees the workspace behind the inbox, nor what the browser would take back in a field there.
-    undo: () => store.inboxOpen.value || undo(),
+    undo() {
+      if (!store.inboxOpen.value) return undo()
+      void undoOfferedSince(state, 0)?.()
+      return true
+    },
     redo: () => store.inboxOpen.value || redo(),
     captureAnnotatedScreenshot() {
       requestCapture()
       return true
     },
     openSettings: handledAction(store, () => {
-      if (!state.settingsOpen) {
-        letGoOfKeyboard()
-        return store.openSettings()
-      }
+      if (!state.settingsOpen) return expectOpening(() => store.openSettings())
       const dialog = findSettingsDialog()
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -61,11 +62,23 @@ export function useComposerDraftSync(options: {
         timer = setTimeout(flush, SAVE_DELAY_MS)
       }
       editor.on('update', update)
-      onCleanup(() => editor.off('update', update))
+      editor.on('blur', flush)
+      // What comes next may close the pane, and with it the thread would be let go before its draft.
+      const flushBeforeCommand = ({ ctrlKey, metaKey }: KeyboardEvent): void => {
+        if (ctrlKey || metaKey) flush()
+      }
+      const { dom } = editor.view
+      dom.addEventListener('keydown', flushBeforeCommand)
+      onCleanup(() => {
+        editor.off('update', update)
+        editor.off('blur', flush)
+        dom.removeEventListener('keydown', flushBeforeCommand)
+      })
     },
     { immediate: true },
   )
   onScopeDispose(flush)
+  useEventListener(window, 'pagehide', flush)
 
   watch(
     () => {

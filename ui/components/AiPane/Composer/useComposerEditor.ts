@@ -38,6 +38,8 @@ export function useComposerEditor(options: {
   place: () => ComposerPlace
   content?: JSONContent
   autofocus?: boolean
+  /** Asked once the editor is there, which may be late after a start. */
+  mayTakeKeyboard?: () => boolean
   placeholder?: () => string
   isDisabled?: () => boolean
   agentCommands: () => readonly AvailableCommand[]
@@ -115,7 +117,7 @@ export function useComposerEditor(options: {
     onUpdate: () => void (contexts.contextError.value = null),
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })
-  if (options.autofocus) focusOnceMade(editor)
+  if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)
   /** While nothing can be written the browser takes the keyboard away. */
   let hadFocus = false
   watch([isDisabled, editor], ([disabled, now]) => {

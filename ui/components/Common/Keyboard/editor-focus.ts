@@ -6,10 +6,10 @@ import { nextTick, type ShallowRef, watch } from 'vue'
  * soon as it stands in the page: its own focus comes a frame later, when the person may be elsewhere, and until then a
  * dialog's first button has the keyboard, and a blank typed by then presses it.
  */
-export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted = true): void {
+export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted = () => true): void {
   const focusMade = (made: Editor) => {
     made.options.autofocus = false
-    if (!isWanted) return
+    if (!isWanted()) return
     focusInPage(made)
     // A dialog that opens around it gives the keyboard to a place of its own.
     setTimeout(() => {

@@ -1,7 +1,8 @@
-import KitContextMenu from '@nuxt/ui/components/ContextMenu.vue'
-import { makeLate } from './late-float.ts'
+import { kitFrom, makeLate } from './late-float.ts'
 
-export default makeLate('LateContextMenu', KitContextMenu, {
+const kit = kitFrom(() => import('@nuxt/ui/components/ContextMenu.vue'))
+
+export default makeLate('LateContextMenu', kit, {
   isForTheKit: name => name !== 'class',
   wakes: ['pointerdown', 'focusin', 'contextmenu'],
   hears: ['pointermove', 'pointerup', 'pointercancel'],

@@ -1,8 +1,9 @@
 // Stands in for the kit's menu of a button everywhere (vite.config.ts resolves the name to this file).
-import KitDropdownMenu from '@nuxt/ui/components/DropdownMenu.vue'
-import { makeLate } from './late-float.ts'
+import { kitFrom, makeLate } from './late-float.ts'
 
-export default makeLate('UDropdownMenu', KitDropdownMenu, {
+const kit = kitFrom(() => import('@nuxt/ui/components/DropdownMenu.vue'))
+
+export default makeLate('UDropdownMenu', kit, {
   isForTheKit: name => name !== 'class',
   wakes: ['pointermove', 'pointerdown', 'focusin', 'click'],
   hears: ['keydown'],

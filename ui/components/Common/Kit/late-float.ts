@@ -9,6 +9,7 @@ import {
   mergeProps,
   nextTick,
   shallowReactive,
+  type ShallowRef,
   shallowRef,
   toHandlerKey,
   type VNode,
@@ -44,17 +45,42 @@ function decorate(nodes: VNode[], attributes: Attributes): VNode[] {
   })
 }
 
+/** What floats, or where its code comes from. */
+type Kit = Component | KitSource
+interface KitSource {
+  load: () => Promise<Component>
+  /** Null until it is there. */
+  loaded: ShallowRef<Component | null>
+}
+const sources: KitSource[] = []
+/** For what a start never shows: its code comes when the first window stands, or when somebody is faster. */
+export function kitFrom(load: () => Promise<{ default: unknown }>): KitSource {
+  const loaded = shallowRef<Component | null>(null)
+  const source = { loaded, load: async () => (loaded.value ??= (await load()).default as Component) }
+  sources.push(source)
+  return source
+}
+export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ load }) => load()))
+
 /**
  * Nearly every button has a tooltip or a menu, and hardly any is ever looked at: what floats is made only when somebody comes
  * near. Until then there is just the button.
  */
-export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hears, says }: Kind): Component {
+export function makeLate(name: string, kit: Kit, { isForTheKit, wakes, hears, says }: Kind): Component {
+  const source = 'loaded' in kit ? kit : null
+  const findKit = () => (source ? source.loaded.value : (kit as Component))
   return defineComponent({
     name,
     inheritAttrs: false,
     setup(_, { attrs, slots }) {
       // Whoever puts it beside something else wants all of it at once.
-      if ('reference' in attrs || !slots.default) return () => h(kit, attrs, slots)
+      if ('reference' in attrs || !slots.default) {
+        void source?.load()
+        return () => {
+          const found = findKit()
+          return found && h(found, attrs, slots)
+        }
+      }
 
       const isNear = shallowRef(false)
       let isMade = false
@@ -69,12 +95,25 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
         for (const key in says) said[key] = given[key]
         return null
       }
+      /** The browser would open a menu of its own meanwhile. */
+      async function hearLater(event: Event): Promise<void> {
+        let heard = event
+        if (event.type === 'contextmenu') {
+          if (event.defaultPrevented) return
+          event.preventDefault()
+          heard = new MouseEvent(event.type, event)
+        }
+        await source?.load()
+        await nextTick()
+        if (isMade) hear(heard)
+      }
       function hear(event: Event): void {
         isVisited.value = event.type !== 'pointerleave'
         const listener = listeners[toHandlerKey(event.type)] as ((event: Event) => void) | undefined
         if (isMade) listener?.(event)
         else if (wakes.includes(event.type)) {
           isNear.value = true
+          if (!findKit()) return void hearLater(event)
           // What still fades away after it was closed is never drawn again.
           void nextTick(() => isMade && hear(event))
         }
@@ -84,7 +123,10 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
       )
 
       return () => {
-        isMade ||= isNear.value || !!attrs.open
+        const isWanted = isNear.value || !!attrs.open
+        const found = findKit()
+        if (isWanted && !found) void source?.load()
+        isMade ||= isWanted && !!found
         const given = Object.entries(attrs)
         const forTheKit = Object.fromEntries(given.filter(([key]) => isForTheKit(key)))
         if (isMade && typeof attrs.items === 'function') {
@@ -93,7 +135,7 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
         }
         const forTheButton = Object.fromEntries(given.filter(([key]) => !isForTheKit(key) || key in says))
         return [
-          isMade ? h(kit, forTheKit, { ...slots, default: () => h(StandIn) }) : null,
+          isMade ? h(found!, forTheKit, { ...slots, default: () => h(StandIn) }) : null,
           // A menu that the button opens listens to it as well.
           decorate(slots.default?.() ?? [], mergeProps(said, forTheButton, hearing)),
         ]

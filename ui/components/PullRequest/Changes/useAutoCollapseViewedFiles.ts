@@ -2,7 +2,10 @@ import { watch } from 'vue'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { PullRequestViewedMarks } from './usePullRequestViewedMarks.ts'
 
-/** Closes what was read before, each file once: one that the person opens again stays open. */
+/**
+ * Closes what was read before, each file once: one that the person opens again stays open. A file that lost its mark, as
+ * by a new commit, is opened: there is something to read.
+ */
 export function useAutoCollapseViewedFiles(source: {
   entries: () => readonly DiffFileEntry[]
   marks: Pick<PullRequestViewedMarks, 'viewedPaths' | 'hasRemote'>
@@ -13,6 +16,7 @@ export function useAutoCollapseViewedFiles(source: {
   let shown: { viewer: unknown; headSha: string | null; hadRemote: boolean } | null = null
   let wanted = new Set<string>()
   let closed = new Set<string>()
+  let marked: ReadonlySet<string> = new Set()
 
   watch(
     [entries, marks.viewedPaths, marks.hasRemote, headSha, viewer] as const,
@@ -26,6 +30,14 @@ export function useAutoCollapseViewedFiles(source: {
         wanted = new Set([...wanted, ...viewedPaths])
       }
       if (!target || !head) return
+      const lost = files.filter(({ file }) => marked.has(file.path) && !viewedPaths.has(file.path))
+      marked = viewedPaths
+      for (const { file } of lost) wanted.delete(file.path)
+      if (lost.length)
+        target.setFilesCollapsed(
+          lost.map(({ key }) => key),
+          false,
+        )
       const due = files.filter(({ key, file }) => wanted.has(file.path) && !closed.has(key))
       if (!due.length) return
       for (const { key } of due) closed.add(key)

@@ -85,8 +85,10 @@ export function usePullRequestDiffData(source: {
   watch(
     () => (enabled() && diff.value ? pullRequest.value?.headSha : null),
     head => {
-      if (head && place.value && diff.value && head !== diff.value.headSha)
-        void store.loadPullRequestDiff(...place.value, { forceRefresh: true })
+      if (!head || !place.value || !diff.value || head === diff.value.headSha) return
+      void store.loadPullRequestDiff(...place.value, { forceRefresh: true })
+      // A commit takes the marks of the files that it changes.
+      void store.loadPullRequestViewedFiles(...place.value, { forceRefresh: true })
     },
   )
   const { runRefresh } = usePullRequestRefreshWithSync({

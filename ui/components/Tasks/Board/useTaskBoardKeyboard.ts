@@ -34,7 +34,10 @@ export function useTaskBoardKeyboard({
   const handleShortcut = useLocalShortcuts('taskBoard', {
     newTask() {
       const column = document.activeElement?.closest<HTMLElement>(COLUMN)
-      newTask(column && root()?.contains(column) ? column.dataset.taskColumn : undefined)
+      const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
+      const isDone = columns().some(known => known.status.id === status && known.status.role === 'done')
+      // What is new isn't done, though the last card that was used may be.
+      newTask(isDone ? undefined : status)
       return true
     },
   })

@@ -12,6 +12,7 @@ function open() {
   const atPrompt = ref(true)
   const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
   const unfinished = shallowRef<UnfinishedLine | null>(null)
+  const typedAhead = shallowRef<UnfinishedLine | null>(null)
   const written: string[] = []
   const stream = {
     blocks,
@@ -19,7 +20,7 @@ function open() {
     atPrompt,
     bracketedPaste: () => true,
     unfinished,
-    typedAhead: shallowRef(null),
+    typedAhead,
     readRecentText: () => Promise.resolve(''),
   }
   const create = () =>
@@ -36,6 +37,7 @@ function open() {
   const composer = createApp({}).runWithContext(() => effectScope().run(create)!)
   return {
     composer,
+    typedAhead,
     unfinished,
     written,
     begin: () => {
@@ -122,4 +124,15 @@ test('lines that are typed quickly after an unfinished one belong to it', () => 
   // Another view's line is none of this one's.
   unfinished.value = { text: 'echo "', at: 2 }
   expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
+})
+
+test('letters that each prompt of a shell shows anew stand in the composer once, before those that came since', () => {
+  const { composer, typedAhead, written } = open()
+  typedAhead.value = { text: 'ech', at: 1 }
+  composer.takeKeys('o')
+  typedAhead.value = { text: 'ech', at: 2 }
+  composer.takeKeys(' one\x1b[?1;2c')
+  expect(composer.text.value).toBe('echo one')
+  composer.takeKeys('\r')
+  expect(written).toEqual(['\x05\x15echo one\r'])
 })

@@ -29,6 +29,8 @@ export interface PromptComposer {
   /** Whether anything was sent: only a shell that waits is sent a command. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
+  /** Keys that were pressed beside the editor, such as before it was there. */
+  takeKeys: (keys: string) => void
   changeDirectory: (path: string) => boolean
   /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
   routeBlockInput: (data: string) => void
@@ -59,6 +61,9 @@ interface PromptComposerOptions {
 }
 
 const TYPES_AHEAD_MS = 300
+/** The borders of a paste, other keys without a letter, and answers that a program no longer waits for. */
+// eslint-disable-next-line no-control-regex
+const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
 
 export function createPromptComposerModel({
   stream,
@@ -196,12 +201,20 @@ export function createPromptComposerModel({
   watch(
     stream.typedAhead,
     line => {
-      const known = taken && (!line || line.at === taken.at) ? taken.text : ''
+      const known = taken?.text ?? ''
       taken = line
       if (text.value.startsWith(known)) text.value = (line?.text ?? '') + text.value.slice(known.length)
     },
     { flush: 'sync' },
   )
+
+  function interrupt(): void {
+    ahead = []
+    if (!stream.atPrompt.value) return writeInput('\x03')
+    sent = null
+    draft.clear()
+    history.reset()
+  }
 
   return {
     text,
@@ -211,19 +224,19 @@ export function createPromptComposerModel({
     projectId,
     submit,
     fill,
+    takeKeys(keys) {
+      if (keys === '\r') submit()
+      else if (keys === '\x03') interrupt()
+      else if (keys === '\x7f') text.value = text.value.slice(0, -1)
+      else text.value += keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
+    },
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
     routeBlockInput(data) {
       if (data === '\x03') writeInput(data)
       else if (data.endsWith('\r')) submit(data.slice(0, -1))
       else fill(data)
     },
-    interrupt() {
-      ahead = []
-      if (!stream.atPrompt.value) return writeInput('\x03')
-      sent = null
-      draft.clear()
-      history.reset()
-    },
+    interrupt,
     typesAhead,
     yieldKeyboard,
     sendKey: key => stream.atPrompt.value && writeInput(key),

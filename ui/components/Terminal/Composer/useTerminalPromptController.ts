@@ -11,6 +11,8 @@ export interface TerminalPromptController {
   hidden: ComputedRef<boolean>
   /** It takes the keyboard. */
   idle: ComputedRef<boolean>
+  /** Takes what was typed into the widget, whose prompt nobody sees; answers what is left for the program. */
+  divertInput: (data: string) => string
   focusTerminal: () => boolean
   autoFocusTerminal: () => boolean
 }
@@ -84,6 +86,11 @@ export function useTerminalPromptController({
     shown,
     hidden,
     idle,
+    divertInput(data) {
+      if (!idle.value) return data
+      composer.takeKeys(data)
+      return ''
+    },
     focusTerminal: () => (idle.value ? composer.focus() : emulator.focusTerminal()),
     autoFocusTerminal: () => (idle.value ? composer.focus() : emulator.autoFocusTerminal()),
   }

@@ -40,25 +40,63 @@ export function useMobileTerminalKeys(target: {
   const ctrlArmed = ref(false)
   function pressInEditor(editor: HTMLElement, key: string, ctrlKey = false): void {
     const event = new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true, cancelable: true })
+    // Else the editor takes it for a part of the word that is being written.
+    Object.assign(event, { synthetic: true })
     const isFree = editor.dispatchEvent(event)
     // Only the browser itself moves the caret for a key.
     if (isFree && (key === 'ArrowLeft' || key === 'ArrowRight'))
       getSelection()?.modify('move', key === 'ArrowLeft' ? 'backward' : 'forward', 'character')
   }
-  /** Whether the character was taken for one with Ctrl. */
-  function takeWithCtrl(character: string | null): boolean {
-    if (!ctrlArmed.value || character?.length !== 1) return false
-    ctrlArmed.value = false
+
+  /** What a keyboard on the screen holds back of a word until the next one begins. */
+  let word = ''
+  useEventListener(target.surface, 'compositionupdate', ({ data }: CompositionEvent) => (word = data))
+  useEventListener(target.surface, 'compositionend', () => (word = ''))
+  /** Has the keyboard let go of it. The widget forgets it then. */
+  function takeWord(): string {
+    const taken = word
+    const field = document.activeElement
+    if (!taken || !(field instanceof HTMLElement)) return ''
+    field.blur()
+    field.focus({ preventScroll: true })
+    return taken
+  }
+
+  function pressWithCtrl(character: string): void {
     const editor = target.editor()
     if (editor) pressInEditor(editor, character, true)
     else target.sendInput(withCtrl(character))
-    return true
+  }
+  /** The beginning of a word can't be held back, only taken away again. */
+  function takeBack(character: string): void {
+    const editor = target.editor()
+    if (editor) pressInEditor(editor, 'Backspace')
+    else takeWord()
+    pressWithCtrl(character)
+  }
+  /** The character that is to be one with Ctrl. */
+  function takeForCtrl(character: string | null | undefined): string | null {
+    if (!ctrlArmed.value || character?.length !== 1) return null
+    ctrlArmed.value = false
+    return character
   }
   // Keyboards on the screen often tell only of the text, others only of the key.
   const hear = (read: (event: Event) => string | null) => (event: Event) => {
-    if (!event.isTrusted || !takeWithCtrl(read(event))) return
+    const character = event.isTrusted ? takeForCtrl(read(event)) : null
+    if (character === null) return
     event.preventDefault()
     event.stopPropagation()
+    if (event.cancelable) pressWithCtrl(character)
+    else setTimeout(takeBack, 0, character)
+  }
+  /** Some browsers tell an editor of its text in a way of their own. */
+  function hearEditor(editor: HTMLElement): void {
+    const { editContext } = editor as { editContext?: EventTarget | null }
+    const hearText = (event: Event) => {
+      const character = takeForCtrl((event as Event & { text?: string }).text)
+      if (character !== null) setTimeout(takeBack, 0, character)
+    }
+    editContext?.addEventListener('textupdate', hearText, { once: true })
   }
   useEventListener(
     target.surface,
@@ -76,14 +114,17 @@ export function useMobileTerminalKeys(target: {
   return {
     ctrlArmed,
     press(key) {
-      if (key === 'ctrl') ctrlArmed.value = !ctrlArmed.value
-      else if (key === 'paste') void target.paste()
-      else {
-        const editor = target.editor()
-        if (!editor) target.sendInput(mobileKeyInput(key, target.usesApplicationCursorKeys()))
-        else if (key === 'ctrl-c') pressInEditor(editor, 'c', true)
-        else pressInEditor(editor, NAMES[key] ?? ARROWS[key]![1])
-      }
+      const editor = target.editor()
+      const begun = editor ? '' : takeWord()
+      const isSent = !editor && key !== 'ctrl' && key !== 'paste'
+      const input = begun + (isSent ? mobileKeyInput(key, target.usesApplicationCursorKeys()) : '')
+      if (input) target.sendInput(input)
+      if (key === 'ctrl') {
+        ctrlArmed.value = !ctrlArmed.value
+        if (editor) hearEditor(editor)
+      } else if (key === 'paste') void target.paste()
+      else if (editor && key === 'ctrl-c') pressInEditor(editor, 'c', true)
+      else if (editor) pressInEditor(editor, NAMES[key] ?? ARROWS[key]![1])
     },
   }
 }

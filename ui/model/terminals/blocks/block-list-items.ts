@@ -76,22 +76,31 @@ export interface BlockList {
   offsets: readonly number[]
 }
 
+const isAlike = (one: ListedBlock, other: ListedBlock) =>
+  one.status === other.status &&
+  one.rowCount === other.rowCount &&
+  one.folded === other.folded &&
+  one.expanded === other.expanded &&
+  one.live === other.live
+
 /** Lays out the blocks of a terminal. What hasn't changed since the last time isn't laid out again. */
 export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layout: BlockLayout) => BlockList {
-  let known = new Map<string, { key: string; items: BlockListItem[] }>()
+  let known = new Map<string, { block: ListedBlock; items: BlockListItem[] }>()
+  let knownLayout = ''
   let last: BlockList = { items: [], offsets: [0] }
   return (blocks, layout) => {
-    const { headerHeight, tailMoreHeight, cellHeight } = layout
+    const now = [layout.headerHeight, layout.tailMoreHeight, layout.cellHeight].join()
+    if (now !== knownLayout) known = new Map()
+    knownLayout = now
     const next: typeof known = new Map()
     const items: BlockListItem[] = []
     let isSame = true
     for (const block of blocks) {
-      const { id, status, rowCount, folded, expanded, live } = block
-      const key = [status, rowCount, folded, expanded, live, headerHeight, tailMoreHeight, cellHeight].join()
-      const before = known.get(id)
-      const entry = before?.key === key ? before : { key, items: buildItems(block, layout) }
+      const before = known.get(block.id)
+      const entry =
+        before && isAlike(before.block, block) ? before : { block, items: buildItems(block, layout) }
       isSame &&= entry === before
-      next.set(id, entry)
+      next.set(block.id, entry)
       for (const item of entry.items) items.push(item)
     }
     isSame &&= next.size === known.size && items.length === last.items.length

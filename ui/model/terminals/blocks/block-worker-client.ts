@@ -1,4 +1,5 @@
 import type { BlockWorkerAnswer, BlockWorkerRequest, LiveScreen } from './block-worker-messages.ts'
+import { joinBytes } from './live-block-filter.ts'
 import { BlockRows, type PackedRows } from './packed-rows.ts'
 
 export interface LiveNews {
@@ -37,14 +38,38 @@ function createWorkerClient() {
 const ended = createWorkerClient()
 const running = createWorkerClient()
 
-/** The rows that an output makes in a terminal of some width. */
-export function renderBlockRows(chunks: Uint8Array[], cols: number): Promise<BlockRows> {
-  return new Promise(resolve => {
+interface Job {
+  bytes: Uint8Array
+  done: (rows: BlockRows) => void
+}
+/** What is asked for at once, by the width. */
+let waiting = new Map<number, Job[]>()
+
+function sendWaiting(): void {
+  const batches = waiting
+  waiting = new Map()
+  for (const [cols, jobs] of batches) {
     const id = ended.open(answer => {
       ended.close(id)
-      if (answer.kind === 'rendered') resolve(new BlockRows([answer.rows]))
+      if (answer.kind !== 'rendered') return
+      const { rows, ends } = answer
+      for (const [index, { done }] of jobs.entries()) {
+        const first = ends[index - 1] ?? 0
+        done(new BlockRows([rows], first, ends[index]! - first))
+      }
     })
-    ended.send({ kind: 'render', id, cols, chunks })
+    let end = 0
+    const ends = jobs.map(({ bytes }) => (end += bytes.length))
+    ended.send({ kind: 'render', id, cols, bytes: joinBytes(jobs.map(({ bytes }) => bytes)), ends })
+  }
+}
+/** The rows that an output makes in a terminal of some width. */
+export function renderBlockRows(chunks: Uint8Array[], cols: number): Promise<BlockRows> {
+  return new Promise(done => {
+    if (!waiting.size) queueMicrotask(sendWaiting)
+    const jobs = waiting.get(cols) ?? []
+    waiting.set(cols, jobs)
+    jobs.push({ bytes: joinBytes(chunks), done })
   })
 }
 

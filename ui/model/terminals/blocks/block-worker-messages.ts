@@ -12,7 +12,8 @@ export interface LiveScreen {
   lineCount: number
 }
 export type BlockWorkerRequest =
-  | { kind: 'render'; id: number; cols: number; chunks: Uint8Array[] }
+  /** The outputs of ended commands, one behind the other, and where each ends. */
+  | { kind: 'render'; id: number; cols: number; bytes: Uint8Array; ends: number[] }
   /** A running command begins anew, with what it has printed so far. */
   | { kind: 'begin'; id: number; cols: number; rows: number }
   | { kind: 'write'; id: number; chunks: Uint8Array[] }
@@ -20,7 +21,8 @@ export type BlockWorkerRequest =
   | { kind: 'end'; id: number }
   | { kind: 'forget'; id: number }
 export type BlockWorkerAnswer =
-  | { kind: 'rendered'; id: number; rows: PackedRows }
+  /** Their rows, and where those of each end. */
+  | { kind: 'rendered'; id: number; rows: PackedRows; ends: number[] }
   | {
       kind: 'live'
       id: number

@@ -3,17 +3,33 @@ import { Terminal } from '@xterm/headless'
 import type { BlockWorkerAnswer, BlockWorkerRequest } from './block-worker-messages.ts'
 import { createBlockRenderer } from './block-renderer.ts'
 import { LiveMirror } from './live-mirror.ts'
+import { joinPages, type PackedRows } from './packed-rows.ts'
 
 const answer = (message: BlockWorkerAnswer) => postMessage(message)
 
-const renderer = createBlockRenderer(Terminal, (id, rows) => answer({ kind: 'rendered', id, rows }))
+/** One answer for many commands: each message costs the page more than the rows in it. */
+const batches: { id: number; count: number }[] = []
+let made: PackedRows[] = []
+const renderer = createBlockRenderer(Terminal, (_, page) => {
+  made.push(page)
+  if (made.length < batches[0]!.count) return
+  const { id } = batches.shift()!
+  let end = 0
+  const ends = made.map(({ ends: rows }) => (end += rows.length))
+  const rows = joinPages(made)
+  made = []
+  answer({ kind: 'rendered', id, rows, ends })
+})
 const mirrors = new Map<number, LiveMirror>()
 
 onmessage = ({ data }: MessageEvent<BlockWorkerRequest>) => {
   const { id } = data
   switch (data.kind) {
     case 'render':
-      return renderer.render(id, data.cols, data.chunks)
+      batches.push({ id, count: data.ends.length })
+      for (const [index, end] of data.ends.entries())
+        renderer.render(index, data.cols, data.bytes.subarray(data.ends[index - 1] ?? 0, end))
+      return
     case 'begin': {
       mirrors.get(id)?.dispose()
       const mirror = new LiveMirror(Terminal, data, news => answer({ kind: 'live', id, ...news }))

@@ -1,8 +1,12 @@
 import type { TerminalBlockStore } from './block-store.ts'
 import type { HeldTerminalBlock } from './held-block.ts'
 
-/** Leaves a program's screen, and empties the terminal with all that it holds. */
-export const liveBlockClearSequence = '\x1b[?1049l\x1b[0m\x1b[?25h\x1b[2J\x1b[3J\x1b[H'
+/**
+ * Leaves a program's screen with all modes that it may have left on, such as one whose connection was cut, and empties the
+ * terminal.
+ */
+export const liveBlockClearSequence =
+  '\x1b[?1049l\x1b[!p\x1b[?1000l\x1b[?1006l\x1b[0m\x1b[?25h\x1b[2J\x1b[3J\x1b[H'
 
 const CLEAR = new TextEncoder().encode(liveBlockClearSequence)
 const RESET = new TextEncoder().encode('\x1bc')

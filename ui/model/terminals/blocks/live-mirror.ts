@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/headless'
 import type { LiveScreen } from './block-worker-messages.ts'
-import type { PackedRows } from './packed-rows.ts'
+import { joinPages, type PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
 /** Enough for what programs still change; rows that leave the screen are taken out of here. */
@@ -117,29 +117,4 @@ export class LiveMirror {
   dispose(): void {
     this.terminal.dispose()
   }
-}
-
-function joinPages(pages: readonly PackedRows[]): PackedRows {
-  const sum = (lengthOf: (page: PackedRows) => number) =>
-    pages.reduce((total, page) => total + lengthOf(page), 0)
-  const count = sum(({ ends }) => ends.length)
-  const joined: PackedRows = {
-    text: pages.map(({ text }) => text).join(''),
-    ends: new Uint32Array(count),
-    runs: new Int32Array(sum(({ runs }) => runs.length)),
-    runEnds: new Uint32Array(count),
-    wrapped: new Uint8Array(count),
-  }
-  let [row, letters, runs] = [0, 0, 0]
-  for (const page of pages) {
-    joined.runs.set(page.runs, runs * 4)
-    joined.wrapped.set(page.wrapped, row)
-    for (let index = 0; index < page.ends.length; index++, row++) {
-      joined.ends[row] = letters + page.ends[index]!
-      joined.runEnds[row] = runs + page.runEnds[index]!
-    }
-    letters += page.text.length
-    runs += page.runs.length / 4
-  }
-  return joined
 }

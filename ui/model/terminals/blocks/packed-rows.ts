@@ -23,18 +23,48 @@ export interface BlockRow {
   wrapped: boolean
 }
 
+export function joinPages(pages: readonly PackedRows[]): PackedRows {
+  const sum = (lengthOf: (page: PackedRows) => number) =>
+    pages.reduce((total, page) => total + lengthOf(page), 0)
+  const count = sum(({ ends }) => ends.length)
+  const joined: PackedRows = {
+    text: pages.map(({ text }) => text).join(''),
+    ends: new Uint32Array(count),
+    runs: new Int32Array(sum(({ runs }) => runs.length)),
+    runEnds: new Uint32Array(count),
+    wrapped: new Uint8Array(count),
+  }
+  let [row, letters, runs] = [0, 0, 0]
+  for (const page of pages) {
+    joined.runs.set(page.runs, runs * 4)
+    joined.wrapped.set(page.wrapped, row)
+    for (let index = 0; index < page.ends.length; index++, row++) {
+      joined.ends[row] = letters + page.ends[index]!
+      joined.runEnds[row] = runs + page.runEnds[index]!
+    }
+    letters += page.text.length
+    runs += page.runs.length / 4
+  }
+  return joined
+}
+
 /** What a command has printed, row by row. Rows become objects only when they are asked for. */
 export class BlockRows {
   private readonly starts: number[] = []
   readonly length: number
 
-  constructor(private readonly pages: readonly PackedRows[]) {
+  /** Of one page that several commands share it may be a part, from `first` on; nothing is put behind that. */
+  constructor(
+    private readonly pages: readonly PackedRows[],
+    private readonly first = 0,
+    count?: number,
+  ) {
     let length = 0
     for (const { ends } of pages) {
       this.starts.push(length)
       length += ends.length
     }
-    this.length = length
+    this.length = count ?? length
   }
 
   /** With further rows behind these, which stay as they are. */
@@ -56,7 +86,7 @@ export class BlockRows {
       if (this.starts[middle]! <= index) low = middle
       else high = middle - 1
     }
-    return [this.pages[low]!, index - this.starts[low]!]
+    return [this.pages[low]!, this.first + index - this.starts[low]!]
   }
   textAt(index: number): string {
     const found = this.find(index)

@@ -40,6 +40,8 @@ export interface LayoutHistory {
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
   /** Whether the step is still the last thing that happened. */
   isLastStep: (step: number) => boolean
+  /** When that was. */
+  lastStepAt: () => number
 }
 
 function equal(a: unknown, b: unknown): boolean {
@@ -78,6 +80,7 @@ export function createLayoutHistory(
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
   let step = 0
+  let steppedAt = -Infinity
   let depth = 0
   let epoch = 0
   let restoring = false
@@ -118,6 +121,7 @@ export function createLayoutHistory(
     navigation.pruneNavigationHistory()
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
+    steppedAt = performance.now()
     return ++step
   }
 
@@ -166,6 +170,7 @@ export function createLayoutHistory(
       if (!(await restore(target)) || epoch !== started) return
       from.value = from.value.filter(snapshot => snapshot !== target)
       to.value = [...to.value, current]
+      steppedAt = performance.now()
       step++
     } finally {
       restoring = false
@@ -178,6 +183,7 @@ export function createLayoutHistory(
     undo: () => travel(undoStack, redoStack),
     redo: () => travel(redoStack, undoStack),
     isLastStep: number => number === step,
+    lastStepAt: () => steppedAt,
     commitHistoryMutation(change) {
       if (depth) {
         change()

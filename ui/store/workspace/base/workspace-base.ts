@@ -1,7 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from '../../app/app-log.ts'
-import { createUndoToastManager } from '../../app/undo-toasts.ts'
+import { createUndoToastManager, undoOfferedSince } from '../../app/undo-toasts.ts'
 import { createDashboardSaves, type DashboardSaves } from './dashboard-saves.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
 import { createNavigationHistory } from './navigation-history.ts'
@@ -56,7 +56,7 @@ export function createWorkspaceBase(
   const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
   const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
-  const { canRedo, canUndo, redo, undo } = history
+  const { canRedo, canUndo, redo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -92,7 +92,8 @@ export function createWorkspaceBase(
       canRedo,
       canUndo,
       redo,
-      undo,
+      // An archived thread has closed its pane, too, and comes back as a whole.
+      undo: () => (undoOfferedSince(state, history.lastStepAt()) ?? history.undo)(),
       changeLayout,
       markDashboardDirty,
       canNavigateBack: () => navigation.canNavigate('back'),

@@ -1,0 +1,29 @@
+// Stands in for the kit's plugin that names its colours (vite.config.ts resolves the name to this file). That one brings a
+// copy of every colour, which the style sheet has, and a library for what stands in the head of a page.
+import { useAppConfig } from '@nuxt/ui/runtime/vue/composables/useAppConfig.js'
+import { watch } from 'vue'
+import { PALETTE_STEPS } from '@/model/app/colors/theme-palettes.ts'
+
+/** The kit's own greys go by another name, as "neutral" is a role there. */
+const scaleOf = (name: string) => (name === 'neutral' ? 'old-neutral' : name)
+
+export function kitColorsCss(colors: Record<string, string>): string {
+  const steps = Object.entries(colors).flatMap(([role, name]) =>
+    PALETTE_STEPS.map(step => `--ui-color-${role}-${step}: var(--color-${scaleOf(name)}-${step});`),
+  )
+  const roles = Object.keys(colors).filter(role => role !== 'neutral')
+  const at = (step: number) => roles.map(role => `--ui-${role}: var(--ui-color-${role}-${step});`).join(' ')
+  return `@layer theme {
+:root, :host { ${steps.join(' ')} }
+:root, :host, .light { ${at(500)} }
+.dark { ${at(400)} }
+}`
+}
+
+export default {
+  install(): void {
+    const style = document.head.appendChild(document.createElement('style'))
+    const colors = useAppConfig().ui.colors as Record<string, string>
+    watch(colors, now => (style.textContent = kitColorsCss(now)), { immediate: true })
+  },
+}
