@@ -116,6 +116,7 @@ export function createGitService(
       pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
       push_git_repository: request => atRemote('pushRepository', request),
       sync_git_repository: request => atRemote('syncRepository', request),
+      stop_git_remote: request => gitClient.run('stopAtRemote', request),
       push_git_worktree: request => atRemote('pushWorktree', request),
       checkout_git_reference: request => gitClient.run('checkoutReference', request),
       checkout_git_commit: request => gitClient.run('checkoutCommit', request),

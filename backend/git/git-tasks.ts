@@ -31,7 +31,7 @@ import {
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from '../pull-requests/git/network.ts'
 import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
-import { stopPush } from './remotes.ts'
+import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
@@ -50,12 +50,12 @@ function aloneInRepository(changes: Changes): Changes {
   return Object.fromEntries(entries) as Changes
 }
 
-/** What speaks with remotes may be given logins for them. */
+/** What speaks with remotes may be given logins for them, and can be stopped by its folder. */
 function withGivenLogins(changes: typeof remoteChanges): typeof remoteChanges {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
-    ({ logins = [], ...request }: { logins?: GitLogin[] }) =>
-      withLogins(logins, async () => change(request as never)),
+    ({ logins = [], ...request }: { cwd: string; logins?: GitLogin[] }) =>
+      whileStoppable(request.cwd, () => withLogins(logins, async () => change(request as never))),
   ])
   return Object.fromEntries(entries) as typeof remoteChanges
 }
@@ -85,7 +85,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     captureChanges: alone(captureChanges),
     captureStaged: alone(captureStaged),
     checkSplit,
-    cloneRepository,
+    cloneRepository: (request: Parameters<typeof cloneRepository>[0]) =>
+      whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
     hasCommit,
     isDirty,
@@ -122,7 +123,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     searchFiles,
-    stopPush,
+    stopAtRemote,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
   }

@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { remoteStop } from './remote-stops.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -55,6 +56,7 @@ const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'
 const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
+  if (error.name === 'AbortError') return new GitError('It was stopped.')
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return new GitError(explainFolder(cwd) ?? 'Git was not found. Install it, then try again.', 'noProgram')
@@ -133,6 +135,7 @@ export async function runGitBytes(
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
   const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
+  const stop = signal ?? (isRemote ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   return new Promise((done, reject) => {
     const child = execFile(
@@ -144,7 +147,7 @@ export async function runGitBytes(
         maxBuffer: maxOutput,
         timeout: timeoutMs,
         encoding: 'buffer',
-        signal,
+        signal: stop,
         windowsHide: true,
       },
       (error, stdout, stderr) => {

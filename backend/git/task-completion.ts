@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
-import { publish, whilePushing } from './remotes.ts'
+import { branchPlace, whileStoppable } from './remote-stops.ts'
+import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
@@ -110,10 +111,10 @@ export interface BranchWork {
   message: string
 }
 /** Gives away what a task has made. That may take long, so it is a step of its own. */
-export async function pushTaskBranch(pushed: { cwd: string; branch: string }): Promise<null> {
-  await whilePushing(pushed, async signal => {
-    const { root } = await requireRepository(pushed.cwd)
-    await publish(root, pushed.branch, signal)
+export async function pushTaskBranch({ cwd, branch }: { cwd: string; branch: string }): Promise<null> {
+  await whileStoppable(branchPlace(cwd, branch), async () => {
+    const { root } = await requireRepository(cwd)
+    await publish(root, branch)
   })
   return null
 }

@@ -202,6 +202,8 @@ export interface GitCommands {
     GitWorktreeSnapshot
   >
   init_git_repository: Command<{ projectId: string }, null>
+  /** Ends a fetch, pull, push or sync of a folder, or the clone of an address, that waits for its remote. */
+  stop_git_remote: Command<{ place: string }, null>
   /** Tells the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
   /** Reports changes there until the lease is given back or wasn't renewed for 90 seconds. */

@@ -269,6 +269,7 @@ export const COMMAND_RIGHTS = {
   push_git_repository: 'allowGitMutations',
   sync_git_repository: 'allowGitMutations',
   push_git_worktree: 'allowGitMutations',
+  stop_git_remote: 'allowGitMutations',
   checkout_git_reference: 'allowGitMutations',
   checkout_git_commit: 'allowGitMutations',
   create_git_branch: 'allowGitMutations',

@@ -1,4 +1,5 @@
 import { NETWORK } from '../../git/remotes.ts'
+import { remoteStop } from '../../git/remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from '../../git/run-git.ts'
 
 /** An account's token, for git at that forge alone. */
@@ -53,14 +54,14 @@ export async function runAtForge(
   cwd: string,
   args: readonly string[],
   login: GitLogin | null,
-  { timeoutMs = NETWORK.timeoutMs, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
+  { timeoutMs }: { timeoutMs: number } = NETWORK,
 ): Promise<string> {
   // No program may ask for a password where nobody sees it.
   const env = { ...NETWORK.env, GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
   try {
-    return await runGit(cwd, args, { timeoutMs, env, signal })
+    return await runGit(cwd, args, { timeoutMs, env })
   } catch (error) {
-    if (!login || signal?.aborted || !isRefused(error as GitError)) throw error
-    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env, signal }))
+    if (!login || remoteStop.getStore()?.aborted || !isRefused(error as GitError)) throw error
+    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env }))
   }
 }

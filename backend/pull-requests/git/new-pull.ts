@@ -5,7 +5,7 @@ import { resolveInside } from '../../agents/resolve-inside.ts'
 import { readLog } from '../../git/commits.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, requireRepository } from '../../git/repository.ts'
-import { whilePushing } from '../../git/remotes.ts'
+import { branchPlace, whileStoppable } from '../../git/remote-stops.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type GitLogin, runAtForge } from './network.ts'
@@ -156,11 +156,11 @@ export async function pushHead({
 }): Promise<null> {
   const ref = `refs/heads/${branch}`
   const args = ['push', '--quiet', '--set-upstream', remote, `${ref}:${ref}`]
-  const push = async (signal: AbortSignal) => {
+  const push = async () => {
     const { root } = await requireRepository(cwd)
-    await runAtForge(root, args, login, { signal })
+    await runAtForge(root, args, login)
   }
-  await whilePushing({ cwd, branch }, push).catch((error: GitError) => {
+  await whileStoppable(branchPlace(cwd, branch), push).catch((error: GitError) => {
     if (/non-fast-forward|fetch first/.test(error.output))
       throw new GitError(
         `${remote} has commits of ${branch} that you don't have. Pull first, then try again.`,

@@ -17,6 +17,7 @@ import {
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { commitMessagePrompt, normalizeCommitMessage } from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { branchPlace } from '../../git/remote-stops.ts'
 import { putInStatus } from '../move-task.ts'
 import { linkPull } from '../task-pulls.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
@@ -224,7 +225,7 @@ export class TaskCompletion {
       })
     const stop = () => {
       control.abort()
-      gitClient.run('stopPush', { cwd, branch }).catch(() => {})
+      gitClient.run('stopAtRemote', { place: branchPlace(cwd, branch) }).catch(() => {})
     }
     this.deliveries.set(taskId, { stop, ended })
     return ended
