@@ -22,7 +22,7 @@ function watchWork() {
         // What the start itself costs is measured elsewhere.
         if (!work.answers.length) work.longest = 0
         // An answer holds the rows of several blocks.
-        for (const _ of data.ends) work.answers.push(performance.now())
+        work.answers.push(...data.ends.map(() => performance.now()))
       })
     }
   }

@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isKitDialogOpen } from '@/commands/shortcuts/modal-tracker.ts'
+import { isExpected } from '@/commands/shortcuts/typing-ahead.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 
 /** Keys that follow each other quicker come from a hand that types on. */
@@ -48,6 +49,6 @@ export function useTypingGuard(): void {
   useEventListener(document, 'focusin', ({ relatedTarget, target, timeStamp }) => {
     const dialog = (target as Element).closest('[role="dialog"], [role="alertdialog"]')
     if (!dialog || (relatedTarget instanceof Node && dialog.contains(relatedTarget))) return
-    isSurprised = timeStamp - typedAt < PAUSE_MS && isKitDialogOpen()
+    isSurprised = timeStamp - typedAt < PAUSE_MS && isKitDialogOpen() && !isExpected(dialog)
   })
 }

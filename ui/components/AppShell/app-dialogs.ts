@@ -19,6 +19,8 @@ export interface AppDialog {
   early?: boolean
   /** It opens with a field that takes the keyboard. */
   isWrittenIn?: boolean
+  /** It asks something while the person is at something else. */
+  comesUnasked?: boolean
 }
 
 /** Every dialog and full page that can open from anywhere; a feature adds its line. Each opens and closes by that state itself. */
@@ -27,6 +29,7 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: () => palette.open,
     load: () => import('@/components/CommandPalette/CommandPaletteModal.vue'),
     early: true,
+    isWrittenIn: true,
   },
   {
     isOpen: () => panePalette.open,
@@ -109,10 +112,12 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,
     load: () => import('@/components/AiUsage/AiUsageBudgetConfirm.vue'),
     props: ({ state }) => ({ guard: budgetAskQueueFor(state), agents: state.availableAgents }),
+    comesUnasked: true,
   },
   {
     isOpen: ({ state }) => worktreeSpaceCheckFor(state).pending.value !== null,
     load: () => import('@/components/DiskSpace/DiskSpaceStartWarningModal.vue'),
+    comesUnasked: true,
   },
   {
     isOpen: ({ state }) => state.usageDetailsOpen,
@@ -139,6 +144,7 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: () => usePairingState().isAsked,
     load: () => import('@/components/Mobile/Pairing/RemotePairingApprovalModal.vue'),
     early: true,
+    comesUnasked: true,
   },
   {
     isOpen: () => useContextRouting().picker.context !== null,

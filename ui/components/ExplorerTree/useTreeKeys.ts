@@ -1,4 +1,5 @@
 import { nextTick, type Ref } from 'vue'
+import { expectOpening } from '@/commands/shortcuts/typing-ahead.ts'
 import {
   useVirtualListKeyboardFocus,
   type VirtualListFocus,
@@ -25,15 +26,14 @@ export interface TreeKeys extends Pick<
 }
 
 const TYPING_MS = 700
-/** As long as a pane may take until it has the keyboard. */
-const OPENING_MS = 1000
+/** As long as a pane may take until it asks for the keyboard. */
+export const OPENING_MS = 1000
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 
 /** Walking through a tree by keyboard: arrows, Home, End, and the first letters of a name. */
 export function useTreeKeys(options: TreeOptions): TreeKeys {
   let typed = ''
   let typedAt = 0
-  let openedAt = -Infinity
   const focus = useVirtualListKeyboardFocus<ExplorerFlatRow>({
     root: options.root,
     items: options.rows,
@@ -49,11 +49,22 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
 
   /** The keyboard goes on from where a row was that has made room for others, such as "Show more". */
   async function activate(row: ExplorerFlatRow, at: number): Promise<void> {
-    options.activate(row)
+    let endOpening = (_: boolean) => {}
+    const opening = new Promise<boolean>(resolve => (endOpening = resolve))
+    if (row.expandable) options.activate(row)
+    else {
+      void expectOpening(() => {
+        options.activate(row)
+        return opening
+      })
+      // Nobody says when it is there, or that a row opens nothing.
+      setTimeout(endOpening, OPENING_MS, true)
+    }
     await nextTick()
     const now = indexOf(row.id)
-    if (now >= 0 && now !== at) openedAt = -Infinity
-    if (now >= 0 && now !== at) await focus.focusItem(Math.min(now, at))
+    if (now < 0 || now === at) return
+    endOpening(false)
+    await focus.focusItem(Math.min(now, at))
   }
   function findTyped(from: number, key: string, now: number): number {
     typed = now - typedAt < TYPING_MS ? typed + key : key
@@ -80,14 +91,10 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     if (event.shiftKey && event.key.length > 1) return
     const isField = event.target instanceof Element && event.target.closest(FIELDS)
     if (isField && (event.key === 'Enter' || event.key === ' ')) return
-    // What is typed after Enter is meant for the pane that is being opened, not for this list.
-    if (event.key.length === 1 && event.timeStamp - openedAt < OPENING_MS) return
-    openedAt = -Infinity
     if (focus.handleKeydown(event)) return event.stopPropagation()
     const at = indexOf(focusedId.value)
     const row = options.rows()[at]
     if (!row) return
-    if (event.key === 'Enter' && !row.expandable) openedAt = event.timeStamp
     let next = act(event.key, row, at)
     if (next === null) {
       if (event.key.length !== 1) return

@@ -1,10 +1,22 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { computed, onScopeDispose, ref } from 'vue'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
 import type { LibraryScreenshot } from '@/model/library/library-items.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 
-/** Offers the chosen picture, by its path, to whoever can send it on. */
+const toImageAttachment = ({ id, mimeType, name, path, size }: LibraryScreenshot): AiAttachment => ({
+  id,
+  kind: 'image',
+  name,
+  mimeType,
+  size,
+  path,
+  dataBase64: null,
+  previewUrl: null,
+})
+
+/** Offers the chosen picture, and its path, to whoever can send it on. */
 export function useLibraryScreenshotSource({
   focus,
   item,
@@ -41,7 +53,9 @@ export function useLibraryScreenshotSource({
       if (!chosen) return null
       const project = projectId()
       const origin = { ...pane(), ...(project && { projectId: project }) }
-      return { ...createPaneContext(chosen.path, locatorOf(chosen), origin), label: chosen.name }
+      const context = createPaneContext(chosen.path, locatorOf(chosen), origin)
+      // A path alone shows an agent nothing.
+      return { ...context, label: chosen.name, attachments: [toImageAttachment(chosen)] }
     },
     clear() {},
     refocus: focus,

@@ -1,5 +1,7 @@
 import { useEventListener } from '@vueuse/core'
+import { nextTick, watch } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { takeTypedAhead, typeIntoNextField } from '@/commands/shortcuts/typing-ahead.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 
 interface SettingsCommands {
@@ -9,18 +11,34 @@ interface SettingsCommands {
   nextSettingsSection: () => boolean
   previousSettingsSection: () => boolean
   focusSettingsSearch: () => boolean
-  /** Adds to what is looked for while the field for it is still to come. */
-  searchFor: (text: string) => unknown
+  /** Until its width is known, the search may move to another place. */
+  isLaidOut: () => boolean
 }
 
 /** The settings' own keys. Each command answers whether there was anything to do. */
 export function useSettingsKeyboard(
   active: () => boolean,
   surface: () => HTMLElement | null,
-  { nextSettingsSection, previousSettingsSection, searchFor, ...others }: SettingsCommands,
+  { isLaidOut, nextSettingsSection, previousSettingsSection, ...others }: SettingsCommands,
 ): void {
   const stepSections = useLocalShortcuts('settingsModal', { nextSettingsSection, previousSettingsSection })
   const doOthers = useLocalShortcuts('settingsModal', others)
+  function lookFor(text: string): void {
+    if (!text || !others.focusSettingsSearch()) return
+    // The keyboard may have been taken from there in the middle of a word.
+    const field = document.activeElement
+    if (field instanceof HTMLInputElement) field.setSelectionRange(field.value.length, field.value.length)
+    typeIntoNextField(text)
+  }
+  watch(
+    () => active() && isLaidOut(),
+    async isReady => {
+      if (!isReady) return
+      await nextTick()
+      lookFor(takeTypedAhead())
+    },
+    { flush: 'post', immediate: true },
+  )
   // The keyboard may be nowhere, as after a press of a button that is disabled now.
   useEventListener(
     window,
@@ -36,9 +54,8 @@ export function useSettingsKeyboard(
       // Who opens the settings and types looks for something.
       const isLetter = /^[\p{L}\p{N}]$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey
       if (!isOnNothing || !isLetter || event.defaultPrevented) return
-      if (!others.focusSettingsSearch() || isEditableElement(document.activeElement)) return
       event.preventDefault()
-      searchFor(event.key)
+      lookFor(event.key)
     },
     { capture: true },
   )

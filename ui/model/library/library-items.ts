@@ -9,6 +9,8 @@ export interface LibraryScreenshot extends LibraryItem {
   path: string
   width: number
   height: number
+  mimeType: string
+  size: number
   captureMode: string
   updatedAtMs: number
   origin: LibraryItemOrigin

@@ -6,6 +6,7 @@ import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
+import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 /** A command for one repository. The first words are its own part of the id. */
@@ -156,6 +157,20 @@ export function useGitCommandRows(
       ],
     ]
     return rows.filter(([key]) => key !== 'publish-branch' || isUnpublished).map(inPane)
+  }
+
+  function pullRequestRows({ id }: Project, { summary: { branch } }: GitRepoSnapshot): GitCommandRow[] {
+    if (!branch || store.state.pullRequests.forgeRepoByProjectId[id] === null) return []
+    return [
+      {
+        key: 'create-pull-request',
+        label: 'Create pull request…',
+        description: `Open a pull request from ${branch}`,
+        icon: 'git-pull-request',
+        words: 'github pull request pr create open new',
+        run: () => openPullRequestCreate(id),
+      },
+    ]
   }
 
   return (project, snapshot) => {
@@ -330,6 +345,7 @@ export function useGitCommandRows(
       ...(headSha ? ofHead : []).map(inPane),
       ...ofRepository.map(inPane),
       ...branchRows(project, snapshot),
+      ...pullRequestRows(project, snapshot),
       {
         key: 'commit-graph',
         label: 'Open commit tree',

@@ -7,6 +7,7 @@ import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
+import { getPaletteProjectId } from '../palette-store.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
@@ -154,6 +155,15 @@ export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
     kbds: kbds('focusExplorerGitTree'),
     onSelect: () => dispatchShortcutAction('focusExplorerGitTree'),
   }
+  const pullRequests: GitItem = {
+    key: 'open-pull-requests-panel',
+    label: 'Open Pull requests panel',
+    description: 'Switch the project explorer to the Pull requests panel',
+    icon: 'git-pull-request',
+    kbds: kbds('focusExplorerPullRequestsTree'),
+    fields: { context: 'git pull requests pr github review explorer panel' },
+    onSelect: () => dispatchShortcutAction('focusExplorerPullRequestsTree'),
+  }
   const clone: GitItem = {
     key: 'clone-repository',
     label: 'Clone repository…',
@@ -162,5 +172,10 @@ export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
     fields: { context: 'git Clone repository… url project add download' },
     onSelect: () => store.openAddProject('clone'),
   }
-  return [buildGitPaletteItem(panel), buildGitPaletteItem(clone), ...orderedProjects(store).flatMap(itemsOf)]
+  // The one of the project in use stands apart, before all others.
+  const twin = `git:create-pull-request:${getPaletteProjectId(store)}`
+  const ofProjects = orderedProjects(store)
+    .flatMap(itemsOf)
+    .filter(({ id }) => id !== twin)
+  return [...[panel, pullRequests, clone].map(item => buildGitPaletteItem(item)), ...ofProjects]
 }

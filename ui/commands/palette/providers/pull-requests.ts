@@ -137,9 +137,9 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
     ]
   })
   const changes = recent.flatMap(one => {
-    const { draft, merged, number, state: now } = one.pullRequest
+    const { draft, merged, state: now } = one.pullRequest
     if (now !== 'open' || merged) return []
-    const name = `pull request #${number}`
+    const name = refOf(one)
     return [
       draft
         ? itemOf(one, '-ready', `Mark ${name} ready for review`, 'git-pull-request', 'ready draft review', {

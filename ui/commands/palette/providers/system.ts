@@ -25,6 +25,7 @@ interface OwnCommand extends Look {
   /** The command whose keys do the same. */
   command?: string
   disabled?: boolean
+  prepare?: () => void
   onSelect: () => unknown
 }
 /** A command that has keys: its name and what it does are those of the keys. */
@@ -79,6 +80,7 @@ function viewCommands(store: Velmora): SystemCommand[] {
     label: 'Disk space',
     icon: 'hard-drive',
     keywords: 'disk space storage cleanup reclaim worktrees',
+    prepare: () => void import('@/store/disk-space/disk-space-area.ts').catch(() => {}),
     async onSelect() {
       const { useDiskSpace } = await import('@/store/disk-space/disk-space-area.ts')
       useDiskSpace().openDiskSpace()

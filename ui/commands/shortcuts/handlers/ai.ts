@@ -14,7 +14,7 @@ import {
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
+import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread that has the keyboard can do, or else that of the active pane, and what is selected in any pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -49,7 +49,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const session = store.state.aiSessions[aiThreadSessionKey(binding.threadId ?? pane.paneId)]
       if (session && isSessionBusy(session)) return false
       const { paneId, tab } = pane
-      return handledAction(store, () =>
+      return openingAction(store, () =>
         store.newAiThreadInPane(tab.id, paneId, { adoptProjectDraft: true }),
       )()
     },
@@ -81,6 +81,6 @@ export const createAiRailShortcutHandlers: ShortcutHandlerGroup = store => ({
     if (areShortcutsBlockedByModal()) return false
     const { threadId, view } = store.state.aiRail
     if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
-    return handledAction(store, () => store.openRailThreadInPane(threadId))()
+    return openingAction(store, () => store.openRailThreadInPane(threadId))()
   },
 })

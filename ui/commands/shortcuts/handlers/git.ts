@@ -4,6 +4,7 @@ import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
+import { expectOpening } from '../typing-ahead.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane. */
@@ -50,7 +51,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       const holder = document.activeElement
       if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
       const before = store.activePaneId.value
-      void store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`)
+      void expectOpening(() => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`))
       // Within the pane, too, the key leads to the message.
       if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
     }),

@@ -4,6 +4,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { expectOpening } from '../typing-ahead.ts'
 import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -60,10 +61,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     openSettings: handledAction(store, () => {
-      if (!state.settingsOpen) {
-        letGoOfKeyboard()
-        return store.openSettings()
-      }
+      if (!state.settingsOpen) return expectOpening(() => store.openSettings())
       const dialog = findSettingsDialog()
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()

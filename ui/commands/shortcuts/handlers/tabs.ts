@@ -2,7 +2,7 @@ import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useTabRenameHandles } from '../registries.ts'
-import { handledAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
+import { handledAction, openingAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
 
 export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state, visibleTabs: tabs } = store
@@ -40,11 +40,11 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     navigateBack: () => store.canNavigateBack() && handledAction(store, store.navigateBack)(),
     navigateForward: () => store.canNavigateForward() && handledAction(store, store.navigateForward)(),
     newTerminalInActiveTab: () =>
-      state.data.projects.length > 0 && handledAction(store, store.newTerminalInActiveTab)(),
+      state.data.projects.length > 0 && openingAction(store, store.newTerminalInActiveTab)(),
     newAiPaneInActiveTab: () =>
-      state.data.projects.length > 0 && handledAction(store, store.newAiPaneInActiveTab)(),
+      state.data.projects.length > 0 && openingAction(store, store.newAiPaneInActiveTab)(),
     newAiPaneInDedicatedTab: () =>
-      state.data.projects.length > 0 && handledAction(store, store.newAiPaneInDedicatedTab)(),
+      state.data.projects.length > 0 && openingAction(store, store.newAiPaneInDedicatedTab)(),
     renameWorkspaceTab: () =>
       useTabRenameHandles().get('workspace')?.requestTabRename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>

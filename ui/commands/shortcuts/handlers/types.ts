@@ -1,5 +1,6 @@
 import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { expectOpening } from '../typing-ahead.ts'
 import type { KeyedRegistry } from '../registries.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 import { attempt } from '@/store/app/attempt.ts'
@@ -13,6 +14,14 @@ export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => S
 export function handledAction(store: Velmora, act: () => unknown): ShortcutHandler {
   return () => {
     void attempt(store.state, act)
+    return true
+  }
+}
+
+/** For what leads to another place to write in, which may take a moment to open. */
+export function openingAction(store: Velmora, open: () => unknown): ShortcutHandler {
+  return () => {
+    void expectOpening(() => attempt(store.state, open))
     return true
   }
 }

@@ -1,3 +1,4 @@
+import { shortenOutput } from '@shared/terminals/shorten-output.ts'
 import type { Terminal } from '@xterm/headless'
 import type { PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
@@ -10,10 +11,10 @@ const END_COMMAND = 7777
 interface Job {
   id: number
   cols: number
-  chunks: Uint8Array[]
+  output: Uint8Array
 }
 export interface BlockRenderer {
-  render: (id: number, cols: number, chunks: Uint8Array[]) => void
+  render: (id: number, cols: number, output: Uint8Array) => void
 }
 
 /** Ends open sequences and screens, takes back modes, charsets and links, empties everything, sets the usual tab stops. */
@@ -57,12 +58,14 @@ export function createBlockRenderer(
       }
       waiting.shift()
       written.push(next.id)
-      for (const piece of [reset, ...next.chunks, end]) terminal.write(piece)
+      // What is printed next waits no longer for millions of lines that wouldn't be kept anyway.
+      const { cut, standIn } = shortenOutput(next.output, SCROLLBACK + ROWS)
+      for (const piece of [reset, standIn, next.output.subarray(cut), end]) terminal.write(piece)
     }
   }
   return {
-    render(id, cols, chunks) {
-      waiting.push({ id, cols, chunks })
+    render(id, cols, output) {
+      waiting.push({ id, cols, output })
       writeNext()
     },
   }

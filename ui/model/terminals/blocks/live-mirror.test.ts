@@ -13,7 +13,7 @@ const render = (outputs: string[], cols = 20) =>
       done[id] = new BlockRows([rows])
       if (done.filter(Boolean).length === outputs.length) resolve(done)
     })
-    for (const [id, output] of outputs.entries()) renderer.render(id, cols, [bytes(output)])
+    for (const [id, output] of outputs.entries()) renderer.render(id, cols, bytes(output))
   })
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 

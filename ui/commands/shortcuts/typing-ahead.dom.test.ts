@@ -1,0 +1,93 @@
+import { computed, effectScope, reactive, ref } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expectDialog, expectOpening, tellDialogsAreWatched, useTypingAhead } from './typing-ahead.ts'
+
+const scope = effectScope()
+const state = reactive({ paneFocusRequest: null as { paneId: string; token: number } | null })
+const store = {
+  state,
+  activePaneId: computed(() => 'a'),
+  railComposerFocusPending: ref(false),
+  visiblePaneIds: computed((): ReadonlySet<string> => new Set(['a', 'b'])),
+}
+const insertText = vi.fn<(command: string, showsUi: boolean, text: string) => boolean>()
+const given = () => insertText.mock.calls.map(([, , text]) => text)
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
+
+/** Whether the key does there what it usually does. */
+function type(key: string): boolean {
+  const init = { key, bubbles: true, cancelable: true }
+  const isHeard = document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))
+  if (isHeard) document.activeElement!.dispatchEvent(new KeyboardEvent('keypress', init))
+  return isHeard
+}
+const typeAll = (text: string) => [...text].map(type)
+
+scope.run(() => useTypingAhead(store))
+tellDialogsAreWatched()
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  vi.stubGlobal('requestIdleCallback', (act: () => void) => setTimeout(act, 10))
+  Object.assign(document, { execCommand: insertText })
+  insertText.mockClear()
+  document.body.innerHTML = `<section data-pane-id="a" data-shortcut-pane tabindex="-1"><textarea></textarea></section>
+    <section data-pane-id="b" data-shortcut-pane tabindex="-1"><textarea></textarea></section>
+    <div role="dialog"><button></button><input /></div>`
+  find('[data-pane-id="a"] textarea').focus()
+})
+afterEach(() => {
+  window.dispatchEvent(new Event('pointerdown'))
+  vi.useRealTimers()
+})
+
+test('what is typed before a dialog is there goes into its field, and Enter sends nothing behind it', () => {
+  expectDialog({ isWrittenIn: true })
+  expect([...typeAll('fi'), type('Enter')]).toEqual([false, false, false])
+  find('input').focus()
+  // What has closed gives the keyboard back for a moment.
+  find('[data-pane-id="a"] textarea').focus()
+  expect(type('x')).toBe(false)
+  // Its first button has the keyboard before the field.
+  find('button').focus()
+  expect(typeAll(' y')).toEqual([false, false])
+  find('input').focus()
+  vi.advanceTimersByTime(200)
+  expect(given()).toEqual(['fix y'])
+  expect(type('z')).toBe(true)
+})
+
+test('what is typed for a pane waits until its field is there, unless the person goes there by hand', () => {
+  state.paneFocusRequest = { paneId: 'b', token: 1 }
+  expect([type('l'), type('Shift'), type('S'), type('Enter')]).toEqual([false, true, false, false])
+  find('[data-pane-id="b"]').focus()
+  vi.advanceTimersByTime(200)
+  type('!')
+  find('[data-pane-id="b"] textarea').focus()
+  vi.advanceTimersByTime(200)
+  expect(given()).toEqual(['lS!'])
+
+  find('[data-pane-id="a"]').focus()
+  type('l')
+  type('Tab')
+  find('[data-pane-id="a"] textarea').focus()
+  type('x')
+  expect(insertText).toHaveBeenCalledOnce()
+})
+
+test('what opens nothing leaves the text where the person is, and what fails takes it along', async () => {
+  void expectOpening(async () => expect(typeAll('on')).toEqual([false, false]))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(given()).toEqual(['on'])
+  void expectOpening(async () => {
+    typeAll('gone')
+    return false
+  })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(type('x')).toBe(true)
+  expect(given()).toEqual(['on'])
+})
+
+test('who writes on when a question comes instead presses no button with a blank', () => {
+  find('button').focus()
+  expect([type(' '), ...typeAll('a b')]).toEqual([true, true, false, true])
+})

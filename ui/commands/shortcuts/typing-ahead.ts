@@ -1,0 +1,283 @@
+import { useEventListener } from '@vueuse/core'
+import { watch } from 'vue'
+import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
+
+// A hand doesn't wait for what it has asked for. From the moment at which something is to open until it has the keyboard,
+// what is typed is kept for it, and no key reaches what was there before. Everything that opens by a key or from a list
+// comes here: panes, dialogs and the assistant by themselves, as each has a state that says so; what takes its time before
+// that by `expectOpening`.
+
+/** What is to have the keyboard soon. */
+interface Place {
+  contains: (holder: Element) => boolean
+  /** It has a field, though a button may have the keyboard before. */
+  needsField?: boolean
+  /** False once it was called off. */
+  isWanted?: () => boolean
+  isPane?: boolean
+  /** It lies over the panes, which may ask for the keyboard as something else closes. */
+  isOver?: boolean
+  /** Nobody knows yet where it will be, nor whether it comes at all. The pane in which the person was isn't it. */
+  from?: { paneId: string | null; layer: Element | null }
+}
+
+/** What isn't there by then has failed to open. */
+const PATIENCE_MS = 5000
+/** A pane is there at once; only what it holds may take its time. */
+const PANE_PATIENCE_MS = 1500
+/** What closes at the same time may give the keyboard back to where it was, and the new one takes it again. */
+const SETTLE_MS = 100
+/** A pane may give the keyboard to one of its fields, and at once to another. */
+const FIELD_SETTLE_MS = 30
+/** Keys that follow each other quicker belong to one sentence. */
+const PAUSE_MS = 600
+/** Who presses a key twice means what stood there at the first time. */
+const TWICE_MS = 400
+
+const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock'])
+const RAIL = '[data-shortcut-scope="aiRailPane"]'
+const BUTTONS = 'button, [role="button"]'
+const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+/** What stays in front of the workspace. Panes may lie in such a layer as well. */
+const LAYERS =
+  ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type])'
+
+let awaited: Place | null = null
+/** What had the keyboard when it was asked for. */
+let holderBefore: Element | null = null
+let typed = ''
+/** The keyboard came to something whose field is still to come. */
+let isForField = (_: Element) => true
+let typedAt = 0
+/** The last key outside of fields that presses something, and whether it led to what came. */
+let pressedAt = -Infinity
+let isByPress = false
+/** When a letter was last typed on a button, which has no use for it. */
+let writtenAt = -Infinity
+let getActivePaneId: () => string | null = () => null
+let settling: ReturnType<typeof setTimeout> | undefined
+let waiting: ReturnType<typeof setTimeout> | undefined
+
+const findHolder = () => document.activeElement ?? document.body
+const isCommand = (event: KeyboardEvent) =>
+  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph')
+
+/** It has taken the keyboard from the pane that asked for it, such as the field for the name of a tab. */
+const isInOtherField = (holder: Element) =>
+  awaited?.isPane === true && isEditableElement(holder) && holder !== holderBefore
+
+function give(): void {
+  const holder = findHolder()
+  if (!typed || !isEditableElement(holder) || !isForField(holder)) return
+  const text = typed
+  typed = ''
+  document.execCommand('insertText', false, text)
+}
+function endWaiting(): void {
+  awaited = null
+  clearTimeout(waiting)
+}
+function giveUp(): void {
+  endWaiting()
+  typed = ''
+}
+function settle(): void {
+  const holder = findHolder()
+  if (awaited) {
+    const isInField = isEditableElement(holder)
+    if (isInOtherField(holder)) awaited.contains = () => true
+    if (!awaited.contains(holder) || (awaited.needsField && !isInField)) return
+    if (awaited.from && !isInField) typed = ''
+    isForField = awaited.contains
+    endWaiting()
+    typedAt = performance.now()
+  }
+  if (performance.now() - typedAt > PANE_PATIENCE_MS) typed = ''
+  give()
+}
+function settleSoon(): void {
+  clearTimeout(settling)
+  if (awaited || typed) settling = setTimeout(settle, awaited ? SETTLE_MS : FIELD_SETTLE_MS)
+}
+
+/** Keeps what is typed until the keyboard is there. Gives back what calls it off. */
+function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
+  // What was typed for the way there is meant for its end.
+  if (!awaited) {
+    typed = ''
+    isByPress = performance.now() - pressedAt < TWICE_MS
+  }
+  takeKeyboardFromPage()
+  awaited = place
+  holderBefore = findHolder()
+  isForField = place.contains
+  clearTimeout(waiting)
+  waiting = setTimeout(giveUp, patienceMs)
+  settleSoon()
+  return () => {
+    if (awaited === place) giveUp()
+  }
+}
+/** Whether the person waits for that, so that it is no surprise. */
+export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
+/** For a dialog or page that the person has asked for. Gives back what calls it off. */
+export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => void {
+  const before = findHolder().closest(DIALOGS)
+  const contains = (holder: Element) => {
+    const dialog = holder.closest(DIALOGS)
+    return dialog !== null && dialog !== before
+  }
+  return expectKeyboard({ contains, needsField: isWrittenIn, isOver: true })
+}
+/**
+ * Does something that opens a pane or dialog, perhaps only after a while. If nothing asks for the keyboard in the end, what
+ * was typed belongs to where the person still is; if it fails, to nothing.
+ */
+export async function expectOpening(open: () => unknown): Promise<void> {
+  const from = { paneId: getActivePaneId(), layer: findHolder().closest(LAYERS) }
+  const place: Place = { contains: () => false, from }
+  const callOff = expectKeyboard(place)
+  const stay = () => {
+    if (awaited !== place) return
+    isForField = place.contains = () => true
+    settleSoon()
+  }
+  setTimeout(stay, PANE_PATIENCE_MS)
+  try {
+    if ((await open()) === false) return callOff()
+  } catch (error) {
+    callOff()
+    throw error
+  }
+  await areDialogsWatched
+  // What comes late may only have begun.
+  requestIdleCallback(stay, { timeout: SETTLE_MS * 4 })
+}
+/** They are watched only once the first window stands. */
+export let tellDialogsAreWatched = () => {}
+const areDialogsWatched = new Promise<void>(resolve => (tellDialogsAreWatched = resolve))
+/** For a dialog whose field is about to have the keyboard. */
+export function typeIntoNextField(text: string): void {
+  const contains = (holder: Element) => holder.closest(DIALOGS) !== null
+  const before = takeTypedAhead()
+  expectKeyboard({ contains, needsField: true, isOver: true })
+  typed = before + text
+  typedAt = performance.now()
+  if (!isEditableElement(findHolder())) return
+  give()
+  endWaiting()
+}
+/** What was typed before there was a field, for those who have another use for it. */
+export function takeTypedAhead(): string {
+  const text = performance.now() - typedAt > PATIENCE_MS ? '' : typed
+  typed = ''
+  return text
+}
+
+/** A pane without a field got the keyboard: what is typed is kept in case that one comes. */
+function keepForLateField({ key }: KeyboardEvent): void {
+  if (isEditableElement(document.activeElement)) give()
+  else if (key.length > 1 && key !== 'Enter') typed = ''
+}
+/** Whether the key is kept, or means nothing any more. */
+function holds(event: KeyboardEvent): boolean {
+  const { key } = event
+  const holder = findHolder()
+  const isInField = isEditableElement(holder)
+  const isPress = key === 'Enter' || key === ' '
+  // A question came in the middle of a sentence: the blank between two words is no answer.
+  const isWritingOn = holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
+  const isWritten = holder.matches(BUTTONS) && key.length === 1 && !isPress
+  writtenAt = isWritten || isWritingOn ? event.timeStamp : -Infinity
+  if (isPress && isWritingOn) return true
+  if (!awaited) {
+    if (isPress && !isInField && isByPress && event.timeStamp - pressedAt < TWICE_MS) return true
+    if (isPress) [pressedAt, isByPress] = [event.timeStamp, false]
+    keepForLateField(event)
+    return false
+  }
+  if (isCommand(event) || (!typed && isInOtherField(holder))) return false
+  const isText = key.length === 1 || key === 'Backspace' || key === 'Enter'
+  if (awaited.contains(holder)) {
+    give()
+    // Until the field comes, only who is in the middle of a sentence doesn't mean a button.
+    const isForField = !isInField && isText && (typed || (awaited.needsField && key.length === 1 && !isPress))
+    if (!isForField) return false
+  } else {
+    const layer = holder.closest(LAYERS)
+    const isCalledOff = awaited.isWanted?.() === false || (layer !== null && layer !== awaited.from?.layer)
+    // With other keys the person goes on where they are.
+    if (isCalledOff || (awaited.from && !isText)) {
+      giveUp()
+      return false
+    }
+  }
+  typedAt = performance.now()
+  if (key.length === 1) typed += key
+  else if (key === 'Backspace') typed = typed.slice(0, -1)
+  else if (key === 'Escape') typed = ''
+  return true
+}
+function hear(event: KeyboardEvent): void {
+  const { isComposing, key } = event
+  // Fingers on glass, and input methods, say what they wrote only afterwards.
+  if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return
+  if (!holds(event)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** Listens for the whole page, before everybody else. */
+export function useTypingAhead({
+  activePaneId,
+  railComposerFocusPending,
+  state,
+  visiblePaneIds,
+}: Pick<Velmora, 'activePaneId' | 'railComposerFocusPending' | 'visiblePaneIds'> & {
+  state: Pick<Velmora['state'], 'paneFocusRequest'>
+}): void {
+  getActivePaneId = () => activePaneId.value
+  const options = { capture: true }
+  useEventListener(window, 'keydown', hear, options)
+  useEventListener(window, 'focusin', settleSoon, options)
+  // Who goes on by hand begins anew there.
+  useEventListener(window, 'pointerdown', giveUp, options)
+  // Keys that do something by themselves end before this event.
+  useEventListener(window, 'keypress', event => {
+    const { key, target } = event
+    const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
+    if (!isNowhere || isCommand(event) || key.length !== 1) return
+    typed = performance.now() - typedAt > PANE_PATIENCE_MS ? key : typed + key
+    typedAt = performance.now()
+    const pane = (target as Element).closest?.('[data-shortcut-pane]')
+    isForField = holder => (pane ?? document).contains(holder)
+  })
+
+  watch(
+    () => state.paneFocusRequest,
+    request => {
+      if (!request) return
+      const { paneId } = request
+      if (awaited?.isOver || awaited?.from?.paneId === paneId) return
+      const contains = (holder: Element) =>
+        holder.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
+      if (!awaited && contains(findHolder())) return
+      const isWanted = () => state.paneFocusRequest === request && visiblePaneIds.value.has(paneId)
+      expectKeyboard({ contains, isWanted, isPane: true }, PANE_PATIENCE_MS)
+    },
+    { flush: 'sync' },
+  )
+  watch(
+    railComposerFocusPending,
+    (isPending, _, onCleanup) => {
+      if (!isPending) return
+      const contains = (holder: Element) => holder.closest(RAIL) !== null
+      const callOff = expectKeyboard({ contains, needsField: true })
+      // Its editor may need another moment to take it.
+      onCleanup(() => setTimeout(() => requestIdleCallback(callOff, { timeout: 1000 }), SETTLE_MS))
+    },
+    { flush: 'sync' },
+  )
+}
