@@ -61,6 +61,21 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     }
   }
 
+  function perform(frame: HostFrame): void {
+    if (frame.kind === 'focus') backend.setFocused(frame.focused)
+    else if (frame.kind === 'invoke')
+      void answer(frame.name, frame.payload).then(reply => write({ id: frame.id, ...reply }))
+  }
+  /** What a page asks at once may take long together: one is done at a time, and whether we live is answered in between. */
+  const waiting: HostFrame[] = []
+  let isWorking = false
+  function performNext(): void {
+    const frame = waiting.shift()
+    isWorking = frame !== undefined
+    if (!frame) return
+    setImmediate(performNext)
+    perform(frame)
+  }
   function take(line: string): void {
     if (!line.trim()) return
     let frame: HostFrame
@@ -69,9 +84,9 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     } catch {
       return console.error('[backend] a line from the host is no JSON')
     }
-    if (frame.kind === 'focus') backend.setFocused(frame.focused)
-    else if (frame.kind === 'invoke')
-      void answer(frame.name, frame.payload).then(reply => write({ id: frame.id, ...reply }))
+    if (frame.kind === 'invoke' && frame.name === 'health_check') return perform(frame)
+    waiting.push(frame)
+    if (!isWorking) performNext()
   }
 
   let ending = false
@@ -90,7 +105,10 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
 
   const lines = new LineSplitter(take)
   process.stdin.on('data', chunk => lines.push(chunk))
-  process.stdin.on('end', () => void end())
+  process.stdin.on('end', () => {
+    waiting.splice(0).forEach(perform)
+    setImmediate(() => void end())
+  })
   process.stdout.on('error', () => void end())
   // The host closes our input too, and what it said last may still be in the pipe.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])

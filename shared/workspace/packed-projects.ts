@@ -22,10 +22,11 @@ function packField(texts: readonly (string | null)[], labels: readonly string[])
 }
 
 function packScripts(scripts: ProjectScript[]): ProjectScript[] | PackedScripts {
-  const fields = new Set(scripts.flatMap(script => Object.keys(script))) as Set<keyof ProjectScript>
+  const fields = new Set<string>()
+  for (const script of scripts) for (const field in script) fields.add(field)
   const labels = scripts.map(({ label }) => label)
   const packed: Record<string, string | (string | null)[]> = {}
-  for (const field of fields) {
+  for (const field of fields as Set<keyof ProjectScript>) {
     const texts = scripts.map(script => script[field] ?? null)
     // Only what is made of texts comes out of it as it went in.
     if (texts.some((text, n) => (text === null ? field in scripts[n]! : typeof text !== 'string')))

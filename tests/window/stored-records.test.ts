@@ -13,6 +13,7 @@ import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { unpackProjects } from '@shared/workspace/packed-projects.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -45,7 +46,7 @@ test('a project, its scripts and the settings outlive a kill right after the ans
   start()
   const state = await backend.invoke('get_app_state', null)
   expect(state.settings).toEqual(stored)
-  expect(state.data.projects).toMatchObject([
+  expect(unpackProjects(state.data.projects)).toMatchObject([
     { name: 'my project', path, scriptGroups: [{ scripts: [{ label: 'dev' }] }] },
   ])
   expect(statSync(join(folder, 'data', 'orvo.db')).mode & 0o77).toBe(0)

@@ -44,6 +44,8 @@ const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 const LAYERS =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type])'
 
+/** A phone, which has no keys, does without. */
+let isListening = false
 let awaited: Place | null = null
 /** What had the keyboard when it was asked for. */
 let holderBefore: Element | null = null
@@ -104,6 +106,7 @@ function settleSoon(): void {
 
 /** Keeps what is typed until the keyboard is there. Gives back what calls it off. */
 function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
+  if (!isListening) return () => {}
   // What was typed for the way there is meant for its end.
   if (!awaited) {
     typed = ''
@@ -136,6 +139,10 @@ export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => v
  * was typed belongs to where the person still is; if it fails, to nothing.
  */
 export async function expectOpening(open: () => unknown): Promise<void> {
+  if (!isListening) {
+    await open()
+    return
+  }
   const from = { paneId: getActivePaneId(), layer: findHolder().closest(LAYERS) }
   const place: Place = { contains: () => false, from }
   const callOff = expectKeyboard(place)
@@ -238,6 +245,7 @@ export function useTypingAhead({
 }: Pick<Velmora, 'activePaneId' | 'railComposerFocusPending' | 'visiblePaneIds'> & {
   state: Pick<Velmora['state'], 'paneFocusRequest'>
 }): void {
+  isListening = true
   getActivePaneId = () => activePaneId.value
   const options = { capture: true }
   useEventListener(window, 'keydown', hear, options)

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, type Ref, shallowRef, toValue, watch } from 'vue'
+import { computed, type ComputedRef, type Ref, shallowRef, watch } from 'vue'
 import type { CommandPaletteGroup, CommandPaletteItem } from '@/commands/palette/palette-item.ts'
 import { prepareInIdleTime, type RankedItem, searchPaletteLists } from '@/commands/palette/search-ranking.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
@@ -47,10 +47,15 @@ export function useShownPalette(
 } {
   const levels = shallowRef<readonly CommandPaletteItem[]>([])
   /** Repositories and threads change while somebody types, and each key would look through all that they hang on. */
-  const offered = useSettledValue(() => toValue(content().groups))
+  const offered = useSettledValue(() => {
+    const { groups: given } = content()
+    return typeof given === 'function' ? given() : null
+  }, 500)
   const groups = computed((): readonly CommandPaletteGroup[] => {
     const level = levels.value.at(-1)
-    return level ? [{ id: level.id, label: level.label, items: level.children ?? [] }] : offered.value
+    if (level) return [{ id: level.id, label: level.label, items: level.children ?? [] }]
+    const { groups: given } = content()
+    return typeof given === 'function' ? (offered.value ?? []) : given
   })
   /** Group by group: a change in one leaves the others as they were prepared. */
   const searched = computed(() =>

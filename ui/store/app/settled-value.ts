@@ -2,9 +2,9 @@ import { effect, onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 
 /**
  * What is worked out of many records that change by themselves, one after another, as right after the start: known at once,
- * then worked out anew a few times a second at most. Whoever reads it follows this one value.
+ * then worked out anew once in a while. Whoever reads it follows this one value.
  */
-export function useSettledValue<T>(workOut: () => T, betweenMs = 250): Readonly<ShallowRef<T>> {
+export function useSettledValue<T>(workOut: () => T, betweenMs: number): Readonly<ShallowRef<T>> {
   let last = -Infinity
   let timer: ReturnType<typeof setTimeout> | undefined
   const value = shallowRef() as ShallowRef<T>
