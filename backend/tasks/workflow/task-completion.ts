@@ -36,7 +36,7 @@ const BEING_COMPLETED = 'This task is being completed.'
 const INTERRUPTED = 'Orvo ended while the task was being completed.'
 const STOPPED = 'it was stopped'
 /** How long an answer waits for a remote. What comes later is told as a change of the task. */
-const PATIENCE_MS = 2000
+const PATIENCE_MS = 1000
 
 /** What is left to do at a remote, once all is done that can be done here. */
 interface Delivery {
