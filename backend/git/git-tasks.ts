@@ -26,10 +26,12 @@ import {
   branchFromWorktree,
   commitFiles,
   migrateWorktree,
+  pushTaskBranch,
   readTaskWork,
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from '../pull-requests/git/network.ts'
 import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
+import { stopPush } from './remotes.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
@@ -95,6 +97,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listWorktrees,
     mergeWorktree: inProject(mergeWorktree),
     migrateWorktree: inProject(migrateWorktree),
+    pushTaskBranch,
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readChangeDigest,
@@ -119,6 +122,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     searchFiles,
+    stopPush,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
   }

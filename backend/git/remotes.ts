@@ -69,8 +69,8 @@ export async function push(root: string): Promise<void> {
   if (upstream) await runPush(root, [])
   else await publish(root, branch)
 }
-async function runPush(root: string, args: readonly string[]): Promise<void> {
-  await runGit(root, ['push', '--quiet', ...args], NETWORK).catch((error: unknown) => {
+async function runPush(root: string, args: readonly string[], signal?: AbortSignal): Promise<void> {
+  await runGit(root, ['push', '--quiet', ...args], { ...NETWORK, signal }).catch((error: unknown) => {
     if (/non-fast-forward|fetch first/.test((error as GitError).output ?? ''))
       throw new GitError(
         'The remote has commits that this branch does not have. Pull first, then push again.',
@@ -78,9 +78,35 @@ async function runPush(root: string, args: readonly string[]): Promise<void> {
     throw error
   })
 }
-export async function publish(root: string, branch: string): Promise<void> {
+export async function publish(root: string, branch: string, signal?: AbortSignal): Promise<void> {
   const ref = `refs/heads/${branch}`
-  await runPush(root, ['--set-upstream', await findMainRemote(root), `${ref}:${ref}`])
+  await runPush(root, ['--set-upstream', await findMainRemote(root), `${ref}:${ref}`], signal)
+}
+
+interface BranchIn {
+  cwd: string
+  branch: string
+}
+/** Pushes that can be stopped, by folder and branch. */
+const pushes = new Map<string, AbortController>()
+const pushKey = ({ cwd, branch }: BranchIn) => `${cwd}\0${branch}`
+/** Known from the start, so that a stop that follows at once finds it. */
+export async function whilePushing<T>(
+  pushed: BranchIn,
+  run: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const key = pushKey(pushed)
+  const own = new AbortController()
+  pushes.set(key, own)
+  try {
+    return await run(own.signal)
+  } finally {
+    if (pushes.get(key) === own) pushes.delete(key)
+  }
+}
+export async function stopPush(pushed: BranchIn): Promise<null> {
+  pushes.get(pushKey(pushed))?.abort()
+  return null
 }
 
 /** Fetches that nobody has asked for, by repository. A remote that doesn't answer must not hold up who asks for something. */

@@ -23,19 +23,15 @@ afterEach(() => repo.remove())
 const work = () => readTaskWork({ projectCwd: cwd, worktreePath: tree, paths: [] })
 const branches = () => repo.git('branch', '--format=%(refname:short)').split('\n').filter(Boolean)
 const status = () => repo.git('status', '--porcelain')
-const branch = { branch: 'task/1-fix', message: 'Fix it', push: false }
+const branch = { branch: 'task/1-fix', message: 'Fix it' }
 
 test('moves a worktree onto a branch of its own, which later fixes go on with', async () => {
   expect(await work()).toMatchObject({ files: 2, commits: 1, targetBranch: 'main', blockedBy: null })
   await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
   expect(branches()).toEqual(['main', 'task/1-fix'])
   writeFileSync(join(tree, 'new'), 'more\n')
-  const again = await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch, push: true })
-  expect(again).toMatchObject({
-    branch: 'task/1-fix',
-    pushed: false,
-    failure: expect.stringMatching(/remote/),
-  })
+  const again = await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
+  expect(again).toEqual({ branch: 'task/1-fix' })
   expect(repo.git('show', 'task/1-fix:new')).toBe('more\n')
 })
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
-import { publish } from './remotes.ts'
+import { publish, whilePushing } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
@@ -108,20 +108,14 @@ export interface BranchWork {
   projectCwd: string
   branch: string
   message: string
-  push: boolean
 }
-export interface MadeBranch {
-  branch: string
-  pushed: boolean
-  /** Why it couldn't be pushed; the branch stands all the same. */
-  failure: string | null
-}
-async function pushBranch(cwd: string, branch: string, push: boolean): Promise<MadeBranch> {
-  if (!push) return { branch, pushed: false, failure: null }
-  return await publish(cwd, branch).then(
-    () => ({ branch, pushed: true, failure: null }),
-    (error: unknown) => ({ branch, pushed: false, failure: (error as Error).message }),
-  )
+/** Gives away what a task has made. That may take long, so it is a step of its own. */
+export async function pushTaskBranch(pushed: { cwd: string; branch: string }): Promise<null> {
+  await whilePushing(pushed, async signal => {
+    const { root } = await requireRepository(pushed.cwd)
+    await publish(root, pushed.branch, signal)
+  })
+  return null
 }
 
 type WorktreeBranch = BranchWork & { worktreePath: string }
@@ -136,10 +130,9 @@ async function moveOntoBranch({ worktreePath, message, branch: wanted }: Worktre
   return branch
 }
 /** Moves a worktree onto a branch that stays when the worktree goes. */
-export async function branchFromWorktree(request: WorktreeBranch): Promise<MadeBranch> {
-  const { projectCwd, worktreePath, push } = request
-  const branch = await runAlone([projectCwd, worktreePath], () => moveOntoBranch(request))
-  return await pushBranch(worktreePath, branch, push)
+export async function branchFromWorktree(request: WorktreeBranch): Promise<{ branch: string }> {
+  const { projectCwd, worktreePath } = request
+  return { branch: await runAlone([projectCwd, worktreePath], () => moveOntoBranch(request)) }
 }
 
 export interface MigrateWork {
@@ -183,10 +176,12 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
 }
 
 type FolderBranch = BranchWork & { paths: readonly string[]; stays: boolean }
-async function commitToBranch(
-  root: string,
-  request: FolderBranch,
-): Promise<{ branch: string; files: number; targetBranch: string | null }> {
+interface FolderCommit {
+  branch: string
+  files: number
+  targetBranch: string | null
+}
+async function commitToBranch(root: string, request: FolderBranch): Promise<FolderCommit> {
   const before = await currentBranch(root)
   const head = await requireCommit(root, 'HEAD')
   const { own, others } = await findFolderChanges(root, request.paths)
@@ -208,12 +203,9 @@ async function commitToBranch(
   return { branch, files: own.length, targetBranch: before }
 }
 /** Commits what agents changed in the project's folder to a branch of its own. */
-export async function branchFromFolder(
-  request: FolderBranch,
-): Promise<MadeBranch & { files: number; targetBranch: string | null }> {
+export async function branchFromFolder(request: FolderBranch): Promise<FolderCommit> {
   const { root } = await requireRepository(request.projectCwd)
-  const made = await runAlone(root, () => commitToBranch(root, request))
-  return { ...made, ...(await pushBranch(root, made.branch, request.push)) }
+  return await runAlone(root, () => commitToBranch(root, request))
 }
 
 export interface CommitFiles {

@@ -67,7 +67,12 @@ export class NewPulls {
     return await gitClient.run('previewPull', { cwd, base, head, remote })
   }
 
-  async create(cwd: string, draft: PullRequestCreateDraft): Promise<CreatedPullRequest> {
+  /** Once stopped, it neither pushes nor opens any more. */
+  async create(
+    cwd: string,
+    draft: PullRequestCreateDraft,
+    signal?: AbortSignal,
+  ): Promise<CreatedPullRequest> {
     const { title, body, base, head, reviewers } = draft
     const place = await this.reader.require(cwd)
     const { repo, forge } = place
@@ -78,11 +83,13 @@ export class NewPulls {
       throw new Error('A branch can’t be merged into itself. Choose another base.')
     if (facts.needsPush) {
       const login = await this.accounts.gitLogin(repo)
+      signal?.throwIfAborted()
       await gitClient.run('pushHead', { cwd, branch: facts.branch, remote: facts.remote, login })
     }
     const find = () => forge.findForBranch(repo.repoFullName, headRepoFullName, facts.branch)
     const known = await find()
     const isOpen = known?.state === 'open' && (!known.baseRef || known.baseRef === base)
+    signal?.throwIfAborted()
     const number = isOpen
       ? known.number
       : await forge.open(repo.repoFullName, {
@@ -128,12 +135,12 @@ export class NewPulls {
 /** What tasks that end with a pull request want. */
 export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
   findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
-  async open({ cwd, head, base, title, body, draft }) {
+  async open({ cwd, head, base, title, body, draft, signal }) {
     const defaults = await created.defaults(cwd, head)
     if (!defaults) throw new Error('This project has no repository at a code forge.')
     const text = await body(defaults.bodyTemplate)
     const wanted = { base: base ?? defaults.baseBranch, head, title, body: text, draft, reviewers: [] }
-    const { pullRequest, alreadyExisted } = await created.create(cwd, wanted)
+    const { pullRequest, alreadyExisted } = await created.create(cwd, wanted, signal)
     return { repoFullName: defaults.repoFullName, number: pullRequest.summary.number, alreadyExisted }
   },
   async describe({ projectId, cwd, head, base, about }, ask) {

@@ -180,8 +180,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       async move_task({ cancelRunningStep, allowLowDisk, ...request }) {
         const { taskId, status } = request
         const task = records.get(taskId)
-        if (task.workflow.completion?.state === 'completing' && task.status !== status)
-          throw new Error('This task is being completed.')
+        if (task.status !== status) completion.requireNotCompleting(task)
         if (isAtWork(task) && task.status !== status) {
           if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
           await engine.stop(taskId)
@@ -219,6 +218,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
 
       async stop_task_step({ taskId }) {
+        await completion.stop(taskId)
         await engine.stop(taskId)
         return records.get(taskId)
       },

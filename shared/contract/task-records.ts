@@ -36,6 +36,8 @@ export type TaskWorkflowHoldReason =
   | 'proposalRequired'
   | 'childFailed'
   | 'noWorkflow'
+  | 'pushing'
+  | 'openingPullRequest'
 
 export interface TaskPlanWorkstream {
   title: string
@@ -87,7 +89,7 @@ export interface TaskOverrides {
 export interface TaskCompletionState {
   state: 'approved' | 'completing' | 'failed'
   message?: string
-  /** While completing waits. */
+  /** While completing waits for a remote, which the person may stop. */
   reason?: TaskWorkflowHoldReason
 }
 export interface PostCompletionResult {

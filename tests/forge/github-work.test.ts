@@ -196,13 +196,15 @@ test('a task ends with a pull request, and knows it from then on', async () => {
   writeFileSync(join(worktree.path, 'greeting.txt'), 'Hello\n')
   const patch = { postCompletionAction: 'openPullRequest' as const }
   await backend.invoke('update_task_overrides', { taskId, patch })
-  const task = await backend.invoke('complete_task', { taskId })
-  expect(task.workflow.postCompletion).toMatchObject({
+  await backend.invoke('complete_task', { taskId })
+  // The answer doesn't wait for a slow forge.
+  const result = async () => (await backend.invoke('get_task', { taskId }))!.task.workflow.postCompletion
+  await expect.poll(result).toMatchObject({
     outcome: 'succeeded',
     pullRequestOutcome: 'openedDraft',
     pullRequest: { repoFullName: 'acme/app' },
   })
-  const { number } = task.workflow.postCompletion!.pullRequest!
+  const { number } = (await result())!.pullRequest!
   expect(repo.pulls.get(number)).toMatchObject({ title: 'Greet people', draft: true })
   const tied = await backend.invoke('tasks_for_pull_request', { repoFullName: 'acme/app', number })
   expect(tied.map(({ id }) => id)).toEqual([taskId])

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -170,4 +172,40 @@ test('completing a task merges its work and deletes nothing that is only in its 
     true,
     'the worktree stays, as it holds uncommitted changes',
   ])
+})
+
+test('a remote that never answers holds up no task, and what was made for it is not lost', async () => {
+  const own = { autoCreateEnv: false, noEnvOverrides: true, noEnvPostCompletionAction: 'commitToBranch' }
+  await set({ reviewPlans: false, noEnvBranchPush: 'push', ...own })
+  const shop = join(folder, 'shop')
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' }).trim()
+  const silent = createServer(() => {}).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const { port } = silent.address() as AddressInfo
+  git('remote', 'add', 'origin', `git://127.0.0.1:${port}/shop`)
+  const task = await add('Greet people')
+  const of = { taskId: task.id }
+  await expect.poll(() => stands(task), { timeout: 20_000 }).toBe('humanReview idle')
+  const isPushing = { completion: { state: 'completing', reason: 'pushing' } }
+
+  expect((await backend.invoke('complete_task', of)).workflow).toMatchObject(isPushing)
+  await backend.invoke('add_task_comment', { ...of, body: 'Thanks', attachments: [] })
+  await expect(backend.invoke('move_task', { ...of, status: 'todo' } as never)).rejects.toThrow('Stop that')
+  const stopped = await backend.invoke('stop_task_step', of)
+  expect(stopped.workflow.completion).toEqual({ state: 'failed', message: 'it was stopped' })
+
+  // The folder is clean by now; the commit waits on its branch, also when the program falls.
+  expect(git('status', '--porcelain')).toBe('')
+  expect((await backend.invoke('retry_task_post_completion', of)).workflow).toMatchObject(isPushing)
+  await backend.end('SIGKILL')
+  backend = start()
+  const { workflow } = (await read(task)).task
+  expect([workflow.completion?.state, workflow.postCompletion?.outcome]).toEqual(['failed', 'failed'])
+  silent.close()
+  git('init', '-q', '--bare', join(folder, 'origin'))
+  git('remote', 'set-url', 'origin', join(folder, 'origin'))
+  await backend.invoke('retry_task_post_completion', of)
+  await expect.poll(() => stands(task)).toBe('done idle')
+  const { branch } = workflow.postCompletion!
+  expect(git('--git-dir', join(folder, 'origin'), 'rev-parse', branch!)).toBe(git('rev-parse', branch!))
 })

@@ -53,14 +53,14 @@ export async function runAtForge(
   cwd: string,
   args: readonly string[],
   login: GitLogin | null,
-  { timeoutMs }: { timeoutMs: number } = NETWORK,
+  { timeoutMs = NETWORK.timeoutMs, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<string> {
   // No program may ask for a password where nobody sees it.
   const env = { ...NETWORK.env, GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
   try {
-    return await runGit(cwd, args, { timeoutMs, env })
+    return await runGit(cwd, args, { timeoutMs, env, signal })
   } catch (error) {
-    if (!login || !isRefused(error as GitError)) throw error
-    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env }))
+    if (!login || signal?.aborted || !isRefused(error as GitError)) throw error
+    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env, signal }))
   }
 }

@@ -5,6 +5,7 @@ import { resolveInside } from '../../agents/resolve-inside.ts'
 import { readLog } from '../../git/commits.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, requireRepository } from '../../git/repository.ts'
+import { whilePushing } from '../../git/remotes.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type GitLogin, runAtForge } from './network.ts'
@@ -153,16 +154,18 @@ export async function pushHead({
   remote: string
   login: GitLogin | null
 }): Promise<null> {
-  const { root } = await requireRepository(cwd)
   const ref = `refs/heads/${branch}`
-  await runAtForge(root, ['push', '--quiet', '--set-upstream', remote, `${ref}:${ref}`], login).catch(
-    (error: GitError) => {
-      if (/non-fast-forward|fetch first/.test(error.output))
-        throw new GitError(
-          `${remote} has commits of ${branch} that you don't have. Pull first, then try again.`,
-        )
-      throw error
-    },
-  )
+  const args = ['push', '--quiet', '--set-upstream', remote, `${ref}:${ref}`]
+  const push = async (signal: AbortSignal) => {
+    const { root } = await requireRepository(cwd)
+    await runAtForge(root, args, login, { signal })
+  }
+  await whilePushing({ cwd, branch }, push).catch((error: GitError) => {
+    if (/non-fast-forward|fetch first/.test(error.output))
+      throw new GitError(
+        `${remote} has commits of ${branch} that you don't have. Pull first, then try again.`,
+      )
+    throw error
+  })
   return null
 }

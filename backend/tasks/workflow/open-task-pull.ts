@@ -18,6 +18,7 @@ export interface TaskForge {
     /** Given the repository's own template. */
     body: (template: string) => Promise<string>
     draft: boolean
+    signal: AbortSignal
   }): Promise<{ repoFullName: string; number: number; alreadyExisted: boolean }>
   /** Writes what a branch changes. */
   describe(
@@ -48,13 +49,14 @@ interface TaskWork {
   branch: string
   base: string | null
   settings: EffectiveTaskSettings['effective']
+  signal: AbortSignal
 }
 
 /** Opens the pull request with which a task ends. */
 export async function openTaskPull(
   forge: TaskForge,
   work: AgentWork,
-  { task, cwd, projectCwd, branch, base, settings }: TaskWork,
+  { task, cwd, projectCwd, branch, base, settings, signal }: TaskWork,
 ): Promise<Pick<PostCompletionResult, 'pullRequest' | 'pullRequestOutcome'>> {
   const isDraft = settings.pullRequestState.value === 'draft'
   const ownTemplate = settings.pullRequestTemplate.value
@@ -75,7 +77,7 @@ export async function openTaskPull(
     const description = settings.pullRequestBodyTask.value ? neutralize(task.body) : ''
     return [summary ? neutralize(summary) : template, description].filter(Boolean).join('\n\n')
   }
-  const wanted = { cwd, head: branch, base, title: task.title, body, draft: isDraft }
+  const wanted = { cwd, head: branch, base, title: task.title, body, draft: isDraft, signal }
   const { repoFullName, number, alreadyExisted } = await forge.open(wanted)
   return {
     pullRequest: { repoFullName, number },

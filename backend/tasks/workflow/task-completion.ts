@@ -32,9 +32,33 @@ const changedAlready = (path: string) =>
 const NO_FORGE =
   'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
+const BEING_COMPLETED = 'This task is being completed.'
+const INTERRUPTED = 'Orvo ended while the task was being completed.'
+const STOPPED = 'it was stopped'
+/** How long an answer waits for a remote. What comes later is told as a change of the task. */
+const PATIENCE_MS = 1000
+
+/** What is left to do at a remote, once all is done that can be done here. */
+interface Delivery {
+  reason: 'pushing' | 'openingPullRequest'
+  /** Where the branch is known. */
+  cwd: string
+  branch: string
+  run: (signal: AbortSignal) => Promise<PostCompletionResult>
+}
+type MadeBranch = { branch: string } & Pick<
+  PostCompletionResult,
+  'branchCheckout' | 'committedFiles' | 'targetBranch'
+>
+interface LocalWork {
+  made: PostCompletionResult
+  delivery?: Delivery
+}
+
 /** Approving and completing, with the work in git that follows. */
 export class TaskCompletion {
   forge: TaskForge | undefined
+  private readonly deliveries = new Map<string, { stop: () => void; ended: Promise<void> }>()
 
   constructor(
     private readonly records: TaskRecords,
@@ -65,8 +89,18 @@ export class TaskCompletion {
     return [task.title, this.trailerOf(task)].filter(Boolean).join('\n\n')
   }
 
+  /** Committed from the project's folder by an attempt that got no further; the folder holds nothing of it any more. */
+  private leftToDeliver(task: Task): MadeBranch | null {
+    const { postCompletion: last } = task.workflow
+    if (this.places.worktreeOf(task) || last?.outcome !== 'failed') return null
+    const { branch, branchCheckout, committedFiles, targetBranch } = last
+    return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
+  }
+
   async preview(taskId: string): Promise<TaskCompletionPreview> {
-    const task = this.records.get(taskId)
+    return (await this.plan(this.records.get(taskId))).preview
+  }
+  private async plan(task: Task): Promise<{ preview: TaskCompletionPreview; left?: MadeBranch | null }> {
     const { effective } = this.settingsOf(task)
     const action = this.actionOf(task)
     const worktreePath = this.places.worktreeOf(task)
@@ -86,7 +120,7 @@ export class TaskCompletion {
       warnings: [],
       refusal: null,
     }
-    if (action === 'nothing') return preview
+    if (action === 'nothing') return { preview }
     const found = await gitClient.run('readTaskWork', {
       projectCwd: this.places.rootOf(task.projectId),
       worktreePath,
@@ -97,8 +131,18 @@ export class TaskCompletion {
     const projectCwd = this.places.rootOf(task.projectId)
     const hasForge =
       action !== 'openPullRequest' || (await this.forge?.findRepo(projectCwd).catch(() => null))
+    const left = files ? null : this.leftToDeliver(task)
+    if (left) {
+      const { branch, committedFiles = 0, targetBranch = null } = left
+      const warnings = ['The files are committed to this branch already. Only what follows is left to do.']
+      const refusal = hasForge ? null : NO_FORGE
+      return {
+        preview: { ...preview, files: committedFiles, branch, targetBranch, warnings, refusal },
+        left,
+      }
+    }
     const merges = action === 'migrateToProject' && preview.migrateMode === 'merge'
-    return {
+    const planned = {
       ...preview,
       ...rest,
       skipped: files === 0 && commits === 0,
@@ -110,6 +154,7 @@ export class TaskCompletion {
         (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
         null,
     }
+    return { preview: planned }
   }
 
   approve(taskId: string): Promise<Task> {
@@ -123,12 +168,11 @@ export class TaskCompletion {
   }
   withdraw(taskId: string): Task {
     const task = this.records.get(taskId)
-    if (task.workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
+    this.requireNotCompleting(task)
     this.change(task, null, edit => edit.event(taskId, 'user', { kind: 'approvalWithdrawn' }))
     return this.records.get(taskId)
   }
 
-  /** A failure keeps the task with the person, and says why. */
   async complete(taskId: string, runsGit: boolean): Promise<Task> {
     const task = this.records.get(taskId)
     if (task.workflow.completion?.state === 'completing')
@@ -139,21 +183,69 @@ export class TaskCompletion {
     const action = runsGit ? this.actionOf(task) : 'nothing'
     if (action === 'nothing') return this.close(taskId, null)
     this.change(task, { state: 'completing' })
-    const result = await this.run(task, action).catch((error: unknown): PostCompletionResult => ({
-      action,
-      outcome: 'failed',
-      message: toErrorMessage(error),
-    }))
+    const failed = (error: unknown): LocalWork => ({
+      made: { action, outcome: 'failed', message: toErrorMessage(error) },
+    })
+    const { made, delivery } = await this.workHere(task, action).catch(failed)
+    if (delivery) {
+      const late = new Promise(done => setTimeout(done, PATIENCE_MS).unref())
+      await Promise.race([this.deliver(task, made, delivery), late])
+    } else this.settle(taskId, made)
+    return this.records.find(taskId) ?? task
+  }
+  /** Waits for a remote, while the person goes on with everything else. */
+  private deliver(task: Task, made: PostCompletionResult, delivery: Delivery): Promise<void> {
+    const { branch, cwd, reason, run } = delivery
+    const { id: taskId } = task
+    const control = new AbortController()
+    const stopped = new Promise<never>((_, reject) => {
+      control.signal.addEventListener('abort', () => reject(new Error(STOPPED)))
+    })
+    if (this.records.find(taskId))
+      this.change(task, { state: 'completing', reason }, edit => {
+        // Of a pull request it says nothing before there is one.
+        const action = made.committedFiles === undefined ? 'createBranch' : 'commitToBranch'
+        edit.update(taskId, {
+          workflow: { ...edit.get(taskId).workflow, postCompletion: { ...made, action } },
+        })
+      })
+    const ended = Promise.race([run(control.signal), stopped])
+      .catch((error: unknown): PostCompletionResult => ({
+        ...made,
+        outcome: 'failed',
+        message: toErrorMessage(error),
+      }))
+      .then(result => {
+        this.deliveries.delete(taskId)
+        this.settle(taskId, result)
+      })
+    const stop = () => {
+      control.abort()
+      gitClient.run('stopPush', { cwd, branch }).catch(() => {})
+    }
+    this.deliveries.set(taskId, { stop, ended })
+    return ended
+  }
+  /** Ends the wait for a remote. What was made here stays, and can be given away later. */
+  async stop(taskId: string): Promise<void> {
+    const delivery = this.deliveries.get(taskId)
+    delivery?.stop()
+    await delivery?.ended
+    const task = this.records.get(taskId)
+    // It was deleted while the remote answered, and is back.
+    if (task.workflow.completion?.reason) this.interrupt(task, STOPPED)
+  }
+  /** A failure keeps the task with the person, and says why. */
+  private settle(taskId: string, result: PostCompletionResult): void {
     const now = this.records.find(taskId)
-    if (!now) return task
+    if (!now) return
     const tell = (edit: TaskEdit) => {
       edit.event(taskId, 'system', { kind: 'postCompletionFinished', ...result })
       if (result.pullRequest) linkPull(edit, taskId, result.pullRequest, 'system')
       edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, postCompletion: result } })
     }
-    if (result.outcome !== 'failed') return this.close(taskId, tell)
-    this.change(now, { state: 'failed', message: result.message }, tell)
-    return this.records.get(taskId)
+    if (result.outcome === 'failed') this.change(now, { state: 'failed', message: result.message }, tell)
+    else this.close(taskId, tell)
   }
   private close(taskId: string, more: ((edit: TaskEdit) => void) | null): Task {
     this.records.edit(this.records.get(taskId).projectId, edit => {
@@ -168,33 +260,27 @@ export class TaskCompletion {
   settleInterrupted(): void {
     for (const projectId of this.records.store.listProjects())
       for (const task of this.records.tasksOf(projectId).values())
-        if (task.workflow.completion?.state === 'completing')
-          this.change(task, { state: 'failed', message: 'Orvo ended while the task was being completed.' })
+        if (task.workflow.completion?.state === 'completing') this.interrupt(task, INTERRUPTED)
+  }
+  private interrupt(task: Task, message: string): void {
+    const { completion, postCompletion: made } = task.workflow
+    this.change(task, { state: 'failed', message }, edit => {
+      if (!completion?.reason || !made) return
+      const postCompletion = { ...made, outcome: 'failed', message } as const
+      edit.update(task.id, { workflow: { ...edit.get(task.id).workflow, postCompletion } })
+    })
   }
 
-  private async run(task: Task, action: PostCompletionAction): Promise<PostCompletionResult> {
-    const preview = await this.preview(task.id)
+  /** All that needs no remote. */
+  private async workHere(task: Task, action: PostCompletionAction): Promise<LocalWork> {
+    const { left, preview } = await this.plan(this.records.get(task.id))
     if (preview.refusal) throw new Error(preview.refusal)
-    if (preview.skipped) return { action, outcome: 'skipped', message: 'there are no changes' }
+    if (preview.skipped) return { made: { action, outcome: 'skipped', message: 'there are no changes' } }
     const { effective } = this.settingsOf(task)
     const projectCwd = this.places.rootOf(task.projectId)
     const worktreePath = this.places.worktreeOf(task)
     const message = this.messageOf(task)
-    const branch = this.branchOf(task)
     const { targetBranch } = preview
-    const opens = action === 'openPullRequest'
-    // The forge pushes it, with the account if need be.
-    const push = preview.push && !opens
-    const open = async (cwd: string, made: PostCompletionResult): Promise<PostCompletionResult> => {
-      if (!opens || made.outcome !== 'succeeded') return made
-      const wanted = { task, cwd, projectCwd, branch: made.branch!, base: targetBranch, settings: effective }
-      try {
-        const opened = await openTaskPull(this.forge!, this.work, wanted)
-        return { ...made, pushed: true, ...opened }
-      } catch (error) {
-        return { ...made, outcome: 'failed', message: toErrorMessage(error) }
-      }
-    }
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
@@ -202,45 +288,47 @@ export class TaskCompletion {
       // The work has arrived, also when its old folder can't be removed.
       const kept = mode === 'merge' ? await this.places.removeMerged(task).catch(toErrorMessage) : null
       const stays = kept && { message: `the worktree stays, as ${kept}` }
-      return {
-        action,
-        outcome: 'succeeded',
-        migrateMode: mode,
-        ...(targetBranch && { targetBranch }),
-        ...stays,
+      const made = { action, outcome: 'succeeded', migrateMode: mode, ...stays } as const
+      return { made: { ...made, ...(targetBranch && { targetBranch }) } }
+    }
+    const wanted = { projectCwd, branch: this.branchOf(task), message }
+    const made = worktreePath
+      ? await gitClient.run('branchFromWorktree', { ...wanted, worktreePath })
+      : (left ?? (await this.commitFromFolder(task, wanted)))
+    const result: PostCompletionResult = { action, outcome: 'succeeded', ...made, pushed: false }
+    const place = { cwd: worktreePath ?? projectCwd, branch: made.branch }
+    if (action === 'openPullRequest') {
+      const run = async (signal: AbortSignal): Promise<PostCompletionResult> => {
+        const about = { task, ...place, projectCwd, base: targetBranch, settings: effective, signal }
+        // The forge pushes it, with the account if need be.
+        const opened = await openTaskPull(this.forge!, this.work, about)
+        // It was stopped too late: there is one now.
+        if (signal.aborted && opened.pullRequest && this.records.find(task.id))
+          this.records.edit(task.projectId, edit => linkPull(edit, task.id, opened.pullRequest!, 'system'))
+        return { ...result, pushed: true, ...opened }
       }
+      return { made: result, delivery: { reason: 'openingPullRequest', ...place, run } }
     }
-    if (action === 'createBranch' || (opens && worktreePath)) {
-      const made = await gitClient.run('branchFromWorktree', {
-        projectCwd,
-        worktreePath: worktreePath!,
-        branch,
-        message,
-        push,
-      })
-      return await open(worktreePath!, this.describeBranch(action, made))
+    if (!preview.push) return { made: result }
+    const run = async (): Promise<PostCompletionResult> => {
+      await gitClient.run('pushTaskBranch', place)
+      return { ...result, pushed: true }
     }
-    const made = await gitClient.run('branchFromFolder', {
-      projectCwd,
-      paths: this.changedFiles(task),
-      stays: effective.noEnvBranchCheckout.value === 'stayOnNewBranch',
-      branch,
-      message,
-      push,
-    })
-    return await open(projectCwd, {
-      ...this.describeBranch(action, made),
-      committedFiles: made.files,
-      branchCheckout: effective.noEnvBranchCheckout.value,
-      ...(made.targetBranch && { targetBranch: made.targetBranch }),
-    })
+    return { made: result, delivery: { reason: 'pushing', ...place, run } }
   }
-  private describeBranch(
-    action: PostCompletionAction,
-    { branch, pushed, failure }: { branch: string; pushed: boolean; failure: string | null },
-  ): PostCompletionResult {
-    if (failure) return { action, outcome: 'failed', branch, message: failure }
-    return { action, outcome: 'succeeded', branch, pushed }
+  private async commitFromFolder(
+    task: Task,
+    wanted: { projectCwd: string; branch: string; message: string },
+  ): Promise<MadeBranch> {
+    const paths = this.changedFiles(task)
+    const branchCheckout = this.settingsOf(task).effective.noEnvBranchCheckout.value
+    const stays = branchCheckout === 'stayOnNewBranch'
+    const { branch, files, targetBranch } = await gitClient.run('branchFromFolder', {
+      ...wanted,
+      paths,
+      stays,
+    })
+    return { branch, committedFiles: files, branchCheckout, ...(targetBranch && { targetBranch }) }
   }
 
   /** Commits what the agents of a finished task left in the project's own folder, with a message by an agent. */
@@ -271,7 +359,13 @@ export class TaskCompletion {
   requireReview({ status, workflow }: Task): void {
     if (roleOfStatus(TASK_STATUSES, status) !== 'humanReview')
       throw new Error('This task is not in Human review any more.')
-    if (workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
+    this.requireNotCompleting({ workflow })
+  }
+  requireNotCompleting({ workflow: { completion } }: Pick<Task, 'workflow'>): void {
+    if (completion?.state !== 'completing') return
+    throw new Error(
+      completion.reason ? `${BEING_COMPLETED} Stop that first, or wait for it.` : BEING_COMPLETED,
+    )
   }
   private change(
     { id, projectId }: Task,

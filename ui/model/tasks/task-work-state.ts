@@ -29,6 +29,8 @@ const REASONS: Record<TaskWorkflowHoldReason, string> = {
   proposalRequired: 'slice plan needed',
   childFailed: 'slice failed',
   noWorkflow: 'no workflow handles the step',
+  pushing: 'pushing the branch',
+  openingPullRequest: 'opening the pull request',
 }
 
 export interface TaskWorkState {
@@ -73,6 +75,10 @@ const COMPLETION_KINDS = {
   completing: 'completing',
   failed: 'completionFailed',
 } as const
+/** Completing waits for a remote, and nobody has to wait with it. */
+export const canStopCompletion = ({ completion }: TaskWorkflow): boolean =>
+  completion?.state === 'completing' && !!completion.reason
+
 /** The same, but that an agent works is shown elsewhere; then how completing goes. */
 export function taskCompletionBadge(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
   const work = taskWorkState(workflow, progress)

@@ -13,6 +13,7 @@ import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import { resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
+import { canStopCompletion } from '@/model/tasks/task-work-state.ts'
 import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
@@ -113,6 +114,9 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
     const stepItems: Items = [
       ...(['running', 'awaitingInput', 'queued'].includes(work)
         ? item('Stop step', 'i-lucide-square', { type: 'stopStep' })
+        : []),
+      ...(canStopCompletion(task.workflow)
+        ? item('Stop completing', 'i-lucide-square', { type: 'stopStep' })
         : []),
       ...(work === 'stopped' || work === 'error'
         ? item('Retry step', 'i-lucide-rotate-cw', { type: 'retryStep' })
