@@ -97,6 +97,11 @@ export class TaskCompletion {
     return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
   }
 
+  /** Also where there is one that the person has no account at. */
+  private async findForgeRefusal(cwd: string): Promise<string | null> {
+    if (!this.forge) return NO_FORGE
+    return await this.forge.findRepo(cwd).then(name => (name ? null : NO_FORGE), toErrorMessage)
+  }
   async preview(taskId: string): Promise<TaskCompletionPreview> {
     return (await this.plan(this.records.get(taskId))).preview
   }
@@ -129,15 +134,13 @@ export class TaskCompletion {
     const { files, commits } = found
     const { blockedBy, ...rest } = found
     const projectCwd = this.places.rootOf(task.projectId)
-    const hasForge =
-      action !== 'openPullRequest' || (await this.forge?.findRepo(projectCwd).catch(() => null))
+    const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null
     const left = files ? null : this.leftToDeliver(task)
     if (left) {
       const { branch, committedFiles = 0, targetBranch = null } = left
       const warnings = ['The files are committed to this branch already. Only what follows is left to do.']
-      const refusal = hasForge ? null : NO_FORGE
       return {
-        preview: { ...preview, files: committedFiles, branch, targetBranch, warnings, refusal },
+        preview: { ...preview, files: committedFiles, branch, targetBranch, warnings, refusal: forgeRefusal },
         left,
       }
     }
@@ -148,7 +151,7 @@ export class TaskCompletion {
       skipped: files === 0 && commits === 0,
       branch: this.branchOf(task),
       refusal:
-        (!hasForge && NO_FORGE) ||
+        forgeRefusal ||
         (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
         (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
         (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
@@ -331,8 +334,17 @@ export class TaskCompletion {
     return { branch, committedFiles: files, branchCheckout, ...(targetBranch && { targetBranch }) }
   }
 
+  private readonly committing = new Map<string, Promise<Task>>()
+  /** Who asks twice while an agent writes the message gets one commit. */
+  commitChanges(taskId: string): Promise<Task> {
+    const running =
+      this.committing.get(taskId) ??
+      this.commitLeftovers(taskId).finally(() => this.committing.delete(taskId))
+    this.committing.set(taskId, running)
+    return running
+  }
   /** Commits what the agents of a finished task left in the project's own folder, with a message by an agent. */
-  async commitChanges(taskId: string): Promise<Task> {
+  private async commitLeftovers(taskId: string): Promise<Task> {
     const task = this.records.get(taskId)
     const cwd = this.places.rootOf(task.projectId)
     const paths = this.changedFiles(task)

@@ -47,10 +47,15 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
       gate.clear()
     }
   }
+  /** An agent may think for minutes, in which the person goes on with the task. */
+  async function besideWrites(operation: (current: Task) => Promise<unknown>): Done {
+    const current = task()
+    return !!current && (await operation(current)) !== null
+  }
   /** For what has no button of its own that would tell. */
-  async function attempt(operation: (current: Task) => Promise<unknown>): Done {
+  async function attempt(operation: (current: Task) => Promise<unknown>, run = write): Done {
     try {
-      return await write(operation)
+      return await run(operation)
     } catch (error) {
       store.state.error = toErrorMessage(error)
       return false
@@ -63,7 +68,11 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
     savePlan: markdown => attempt(({ id }) => store.updateTaskPlan(id, markdown)),
     setSize: size => attempt(({ id }) => store.updateTask(id, { size })),
     move: status => attempt(({ id }) => store.moveTaskWithConfirmation(id, status)),
-    advance: action => attempt(({ id }) => runTaskAdvance(store, id, action)),
+    advance: action =>
+      attempt(
+        ({ id }) => runTaskAdvance(store, id, action),
+        action.kind === 'aiCommit' ? besideWrites : write,
+      ),
     comment: (body, attachments) =>
       attempt(async task => {
         const entry = await store.addTaskComment(task.id, body, attachments)
