@@ -356,7 +356,7 @@ export class TerminalSession {
     this.status = status
     this.health = health
     const shellResult = this.kind === 'shell' && status !== 'error' ? null : this.lastExitSuccess
-    this.display = deriveDisplayStatus(this.kind, status, shellResult)
+    this.display = deriveDisplayStatus(this.kind, status, shellResult, { exitCode: this.exitCode })
     this.events.changed(this)
   }
 
@@ -430,7 +430,8 @@ export class TerminalSession {
     this.status = lost ? 'error' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
     this.lastError = lost ? LOST_WORK : null
-    this.display = deriveDisplayStatus(this.kind, this.status, this.lastExitSuccess)
+    const { exitCode, kind, lastExitSuccess } = this
+    this.display = deriveDisplayStatus(kind, this.status, lastExitSuccess, { exitCode })
   }
   store(): StoredSession {
     const { key, binding, cwd, exitCode, epoch } = this

@@ -13,8 +13,10 @@ export function deriveDisplayStatus(
   { previous = 'idle', exitCode = null }: { previous?: DisplayStatus; exitCode?: number | null } = {},
 ): DisplayStatus {
   if (kind === 'command' && status === 'running') return 'running'
-  if (kind === 'shell' && status === 'running' && lastExitSuccess === false && isInterrupted(exitCode))
-    return 'idle'
+  if (lastExitSuccess === false && status !== 'error' && isInterrupted(exitCode)) {
+    if (kind === 'command') return 'stopped'
+    if (status === 'running') return 'idle'
+  }
   if (status === 'error' || lastExitSuccess === false) return 'failed'
   if (lastExitSuccess) return 'succeeded'
   if (kind === 'shell') return status === 'running' && previous === 'running' ? 'running' : 'idle'

@@ -15,6 +15,7 @@ import {
   buildPaneTaskItems,
   type PaneTargetPaletteContext,
 } from './providers/panes.ts'
+import { buildPanePullRequestItems } from './providers/pull-requests.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
@@ -26,6 +27,7 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },
   { id: 'empty-pane-packages', label: 'Packages', build: buildPanePackageItems },
   { id: 'empty-pane-git', label: 'Git', build: buildPaneGitItems },
+  { id: 'empty-pane-pull-requests', label: 'Pull requests', build: buildPanePullRequestItems },
   { id: 'empty-pane-tasks', label: 'Tasks', build: buildPaneTaskItems },
   { id: 'empty-pane-automations', label: 'Automations', build: buildPaneAutomationItems },
   { id: 'empty-pane-extensions', label: 'Extensions', build: buildPaneExtensionItems },
@@ -71,6 +73,13 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
     command: 'emptyPaneGitCommit',
     prefix: 'empty-pane:create:git-commit:',
     direct: true,
+  },
+  {
+    label: 'Pull request',
+    icon: 'i-lucide-git-pull-request',
+    command: 'emptyPanePullRequest',
+    prefix: 'empty-pane:pull-request:',
+    direct: false,
   },
   {
     label: 'Custom script',

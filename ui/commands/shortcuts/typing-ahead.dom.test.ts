@@ -56,6 +56,14 @@ test('what is typed before a dialog is there goes into its field, and Enter send
   expect(type('z')).toBe(true)
 })
 
+test('the keys of a dialog that has no field after all work soon', () => {
+  expectDialog({ isWrittenIn: true })
+  find('button').focus()
+  expect(type('c')).toBe(false)
+  vi.advanceTimersByTime(1000)
+  expect(type('c')).toBe(true)
+})
+
 test('what is typed for a pane waits until its field is there, unless the person goes there by hand', () => {
   state.paneFocusRequest = { paneId: 'b', token: 1 }
   expect([type('l'), type('Shift'), type('S'), type('Enter')]).toEqual([false, true, false, false])

@@ -27,6 +27,8 @@ interface Place {
 const PATIENCE_MS = 5000
 /** A pane is there at once; only what it holds may take its time. */
 const PANE_PATIENCE_MS = 1500
+/** A dialog that stands gives its field the keyboard by then, or has none: its own keys work again. */
+const DIALOG_FIELD_MS = 700
 /** What closes at the same time may give the keyboard back to where it was, and the new one takes it again. */
 const SETTLE_MS = 100
 /** A pane may give the keyboard to one of its fields, and at once to another. */
@@ -90,7 +92,14 @@ function settle(): void {
   if (awaited) {
     const isInField = isEditableElement(holder)
     if (isInOtherField(holder)) awaited.contains = () => true
-    if (!awaited.contains(holder) || (awaited.needsField && !isInField)) return
+    if (!awaited.contains(holder)) return
+    if (awaited.needsField && !isInField) {
+      if (awaited.isOver) {
+        clearTimeout(waiting)
+        waiting = setTimeout(endWaiting, DIALOG_FIELD_MS)
+      }
+      return
+    }
     if (awaited.from && !isInField) typed = ''
     isForField = awaited.contains
     endWaiting()

@@ -52,7 +52,6 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.addProject.open,
     load: () => import('@/components/Onboarding/AddProjectModal.vue'),
-    isWrittenIn: true,
     early: true,
   },
   {

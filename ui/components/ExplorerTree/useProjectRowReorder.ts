@@ -36,7 +36,7 @@ export function useProjectRowReorder(options: {
   rowAt: (event: DragEvent) => Point
 }): {
   place: Ref<Place | null>
-  handlers: Record<'dragover' | 'dragleave' | 'drop', (event: DragEvent) => void>
+  handlers: Record<'dragenter' | 'dragover' | 'dragleave' | 'drop', (event: DragEvent) => void>
 } {
   const { reorderProjects } = useVelmora()
   const place = shallowRef<Place | null>(null)
@@ -45,14 +45,17 @@ export function useProjectRowReorder(options: {
     return drag?.kind === 'explorer' && drag.row === 'project' ? drag.id : null
   }
 
+  function mark(event: DragEvent): void {
+    if (!draggedId()) return
+    place.value = findProjectPlace(options.rows(), options.rowAt(event), draggedId())
+    if (place.value) event.preventDefault()
+  }
   return {
     place,
     handlers: {
-      dragover(event) {
-        if (!draggedId()) return
-        place.value = findProjectPlace(options.rows(), options.rowAt(event), draggedId())
-        if (place.value) event.preventDefault()
-      },
+      // The move that leads onto another element is told only by this.
+      dragenter: mark,
+      dragover: mark,
       dragleave(event) {
         const { currentTarget: tree, relatedTarget } = event
         if (!(tree as Element).contains(relatedTarget as Node | null)) place.value = null

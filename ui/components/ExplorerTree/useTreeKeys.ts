@@ -30,6 +30,15 @@ const TYPING_MS = 700
 export const OPENING_MS = 1000
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 
+/** With Tab the person goes to the buttons of their own row, and then out of the list, not through those of all rows. */
+function passOtherRows(root: HTMLElement | null, own: Element | null): void {
+  const buttons = [...(root?.querySelectorAll<HTMLElement>('button:not([tabindex])') ?? [])]
+  const others = buttons.filter(button => !own?.contains(button))
+  for (const button of others) button.tabIndex = -1
+  // The keyboard moves right after the key was heard.
+  setTimeout(() => others.forEach(button => button.removeAttribute('tabindex')))
+}
+
 /** Walking through a tree by keyboard: arrows, Home, End, and the first letters of a name. */
 export function useTreeKeys(options: TreeOptions): TreeKeys {
   let typed = ''
@@ -87,6 +96,8 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     else return null
   }
   function handleKey(event: KeyboardEvent): void {
+    if (event.key === 'Tab')
+      passOtherRows(options.root(), (event.target as Element).closest('[data-explorer-item-id]'))
     if (event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
     if (event.shiftKey && event.key.length > 1) return
     const isField = event.target instanceof Element && event.target.closest(FIELDS)

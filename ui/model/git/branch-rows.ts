@@ -19,6 +19,11 @@ export function isBranchWithoutUpstream({
   return kind === 'local' && (!upstream || gone)
 }
 
+/** What a branch is called where it was pushed to. */
+export function branchNameOnRemote({ kind, shortName }: Pick<GitBranch, 'kind' | 'shortName'>): string {
+  return kind === 'remote' ? shortName.slice(shortName.indexOf('/') + 1) : shortName
+}
+
 const timeOf = ({ updatedAt }: Pick<GitBranch, 'updatedAt'>) => Date.parse(updatedAt) || 0
 
 /** The one that is checked out, then those with the newest work. */

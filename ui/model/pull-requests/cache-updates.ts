@@ -16,7 +16,7 @@ import {
   updateTimelineReactions,
 } from './review/reactions.ts'
 import { type Dated, keepNewer } from './keep-newer.ts'
-import { mergePullRequestSummary } from './summaries.ts'
+import { isPullRequestOpen, mergePullRequestSummary } from './summaries.ts'
 
 type State = Pick<AppState, 'pullRequests'>
 type Undo = () => void
@@ -36,7 +36,7 @@ function patch<T extends object>(cache: Record<string, T>, key: string, update: 
 export function keepPullRequestDetail({ pullRequests }: State, key: string, detail: PullRequestDetail): void {
   if (!keepNewer(pullRequests.detailsByKey, key, detail)) return
   const { summary } = detail
-  const isOpen = summary.state === 'open' && !summary.merged
+  const isOpen = isPullRequestOpen(summary)
   for (const [listKey, list] of Object.entries(pullRequests.listsByKey)) {
     const index = list.pullRequests.findIndex(({ htmlUrl }) => htmlUrl === summary.htmlUrl)
     const known = list.pullRequests[index]

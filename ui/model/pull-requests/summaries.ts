@@ -10,6 +10,9 @@ export function unwrapPullRequestSummary(known: Known | null | undefined): PullR
   return 'summary' in known ? known.summary : known
 }
 
+export const isPullRequestOpen = ({ merged, state }: Pick<PullRequestSummary, 'merged' | 'state'>): boolean =>
+  state === 'open' && !merged
+
 /** What is known of a pull request without asking: all of it, or its line in a list. */
 export function findPullRequestSummary(
   state: Pick<AppState, 'pullRequests'>,

@@ -27,6 +27,8 @@ test.each([
   ['running', { status: 'running', sessionKind: 'shell' }],
   ['failed', { status: 'error', lastExitSuccess: true }],
   ['stopped', { status: 'stopped' }],
+  ['stopped', { status: 'exited', lastExitSuccess: false, exitCode: 130 }],
+  ['failed', { status: 'exited', lastExitSuccess: false, exitCode: 1 }],
   ['succeeded', { status: 'stopped', lastExitSuccess: true }],
 ] as const)('shows %s for %o', (shown, fields) => {
   expect(scriptRuntimeDisplayStatus(entry(fields))).toBe(shown)

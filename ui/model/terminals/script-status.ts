@@ -33,7 +33,10 @@ export function scriptRuntimeDisplayStatus(entry: ScriptRuntimeEntry | null | un
   if (!entry) return 'idle'
   const { sessionKind, status, lastExitSuccess, exitCode } = entry
   if (status === 'running' && (sessionKind !== 'shell' || lastExitSuccess === null)) return 'running'
-  if (status === 'running' && isInterrupted(exitCode)) return 'idle'
+  if (status !== 'error' && lastExitSuccess === false && isInterrupted(exitCode)) {
+    if (sessionKind !== 'shell') return 'stopped'
+    if (status === 'running') return 'idle'
+  }
   if (status === 'error' || lastExitSuccess === false) return 'failed'
   if (lastExitSuccess) return 'succeeded'
   return status === 'stopped' ? 'stopped' : 'idle'

@@ -1,4 +1,5 @@
 import type { ExplorerTreeId, ExplorerTreeLayout } from '@shared/explorer-trees.ts'
+import type { PullRequestSignals } from '@shared/pull-requests/records.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
@@ -79,4 +80,30 @@ test('a failure nobody saw is told on the tab until someone looks, and told anew
   await store.openScriptInDedicatedTab('shop-test')
   await nextTick()
   expect(chips.value.scripts).toBeNull()
+})
+
+test('a review that is asked for is told on the tab until someone looks, also when its forge answers late', async () => {
+  const { useExplorerPanelChips } = await import('./panel-chips.ts')
+  store.offerExplorerPanels(['ai', 'pullRequests'])
+  const chips = effectScope(true).run(useExplorerPanelChips)!
+  async function answer(projectId: string, ...numbers: number[]): Promise<string | undefined> {
+    const reviewRequested = numbers.map(number => ({ number, title: '', htmlUrl: '' }))
+    const signals = { projectId, reviewRequested, checksFailing: [] } as unknown as PullRequestSignals
+    store.state.pullRequests.signalsByProjectId[projectId] = signals
+    await nextTick()
+    return chips.value.pullRequests?.kind
+  }
+  store.state.explorer.panelChipSnooze.pullRequestKeys = ['shop#1', 'api#1']
+  expect(await answer('shop', 1)).toBeUndefined()
+  expect(await answer('shop', 1, 2)).toBe('prReviewRequested')
+
+  store.setExplorerActivePanel('pullRequests')
+  await nextTick()
+  expect(chips.value.pullRequests).toBeNull()
+  expect(await answer('api', 1, 2)).toBeUndefined()
+
+  store.setExplorerActivePanel('ai')
+  expect(await answer('shop')).toBeUndefined()
+  expect(await answer('shop', 2)).toBe('prReviewRequested')
+  expect(store.state.explorer.panelChipSnooze.pullRequestKeys.toSorted()).toEqual(['api#1', 'api#2'])
 })

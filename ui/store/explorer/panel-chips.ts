@@ -1,9 +1,10 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { computed, type ComputedRef, watch } from 'vue'
-import { aiThreadKey } from '@/model/app/keys.ts'
+import { aiThreadKey, pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
 import {
   type AttentionBadge,
   explorerTreeBadges,
+  pullRequestAttentionKeys,
   threadHasAttention,
 } from '@/model/explorer/attention-badges.ts'
 import { explorerRowForBinding } from '@/model/explorer/row-refs.ts'
@@ -64,11 +65,40 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   })
   watch(seen, ids => ids.length && snooze.value.scriptItemIds.push(...ids), { immediate: true })
 
+  const signals = computed(() => state.pullRequests.signalsByProjectId)
+  const requestKeys = computed(() => pullRequestAttentionKeys(signals.value))
+  const seenRequests = computed(() => {
+    const panes = [...store.visiblePaneIds.value].flatMap(id => {
+      const binding = store.getPaneBinding(id)
+      const isRequest = binding?.kind === 'pullRequest' || binding?.kind === 'pullRequestDiff'
+      return isRequest ? pullRequestKey(binding.projectId, binding.number) : []
+    })
+    return requestKeys.value.filter(key => panes.includes(key) && !snooze.value.pullRequestKeys.includes(key))
+  })
+  /** What was seen of a project counts until its forge has answered anew. */
+  const isUnanswered = (key: string) => !(pullRequestKeyBase(key) in signals.value)
+  // Forges answer long after the panel is there.
+  watch(
+    () => [store.activeExplorerPanel.value, state.ready, Object.keys(signals.value).join()] as const,
+    ([panel]) => {
+      if (panel !== 'pullRequests') return
+      const earlier = snooze.value.pullRequestKeys.filter(isUnanswered)
+      snooze.value.pullRequestKeys = [...earlier, ...requestKeys.value]
+    },
+    { immediate: true },
+  )
+  watch(requestKeys, keys => {
+    const known = snooze.value.pullRequestKeys
+    const isKept = (key: string) => keys.includes(key) || isUnanswered(key)
+    if (!known.every(isKept)) snooze.value.pullRequestKeys = known.filter(isKept)
+  })
+  watch(seenRequests, keys => keys.length && snooze.value.pullRequestKeys.push(...keys), { immediate: true })
+
   return computed(() =>
     explorerTreeBadges({
       aiThreadSummaries: Object.fromEntries(threads.value.map(thread => [thread.threadId, thread])),
       failedScriptItemIds: failedIds.value,
-      pullRequestSignals: state.pullRequests.signalsByProjectId,
+      pullRequestSignals: signals.value,
       snooze: snooze.value,
       ...(store.activeSpace.value && {
         only: {

@@ -87,7 +87,7 @@ export function createSessionEvents(state: AppState, notifications: Notification
       const result = { status: 'exited', exitCode: code, lastExitSuccess: success } as const
       const entry = Object.assign(ensureScriptRuntimeEntry(state, key), result)
       const kind = entry.sessionKind === 'shell' ? 'shell' : 'command'
-      writeTerminalPaneStatus(state, key, deriveDisplayStatus(kind, 'exited', success))
+      writeTerminalPaneStatus(state, key, deriveDisplayStatus(kind, 'exited', success, { exitCode: code }))
       changePanes(sessionId, pane => ({
         ...result,
         health: { ...pane.health, state: 'exited', writable: false },

@@ -8,6 +8,7 @@ import {
   createGitCommitDiffBinding,
   createGitCommitGraphBinding,
   createGitWorktreeBinding,
+  createLibraryContentBinding,
   createPackageShellBinding,
   createProjectShellBinding,
   createShellBindingInstance,
@@ -117,6 +118,25 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
         openBindingInPaneTarget(
           source,
           createGitCommitGraphBinding(project.id, project.path, `Git Tree · ${project.name}`),
+        ),
+    },
+    {
+      id: `empty-pane:create:library-screenshots:${project.id}`,
+      kind: 'library',
+      label: 'Library screenshots',
+      description: `Open saved screenshots for ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-library',
+      paneOpen: true,
+      search: createPaletteSearchInfo(project, 'library screenshots captures'),
+      onSelect: () =>
+        openBindingInPaneTarget(
+          source,
+          createLibraryContentBinding({
+            projectId: project.id,
+            label: `Library · ${project.name}`,
+            filter: { type: 'screenshot' },
+          }),
         ),
     },
   ])

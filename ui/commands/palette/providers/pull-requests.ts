@@ -11,6 +11,7 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { getPaletteDialogs, type PullRequestDialogs } from '../palette-dialogs.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
+import type { PaneTargetPaletteContext } from './panes.ts'
 
 /** Of these there is more than to go there: a search through everything for thousands would be felt with every key. */
 const WITH_ACTIONS = 100
@@ -40,6 +41,51 @@ function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) 
       return /^[a-z]/i.test(ref) ? ref : `${noun} ${ref}`
     },
   }
+}
+
+/** Those that were listed by now, and what they change, to fill a pane with. */
+export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteContext): CommandPaletteItem[] {
+  const projects = orderedProjects(store)
+  const words = new Map(projects.map(project => [project.id, wordsOf(store, project)]))
+  const { forgeCapabilitiesByCwd } = store.state.pullRequests
+  return collectProjectPullRequests(store.state, projects).flatMap((one, index) => {
+    const { project, pullRequest, repoFullName } = one
+    const { authorLogin, number } = pullRequest
+    const { noun, search } = words.get(project.id)!
+    const title = replaceEmojiShortcodes(pullRequest.title)
+    const label = `${formatPullRequestRef(forgeCapabilitiesByCwd[project.path], null, number)} ${title}`
+    const itemOf = (key: string, purpose: string, shown: Partial<CommandPaletteItem>, tab?: 'changes') => ({
+      id: `empty-pane:pull-request${key}:${project.id}:${number}`,
+      kind: 'git' as const,
+      label,
+      suffix: project.name,
+      icon: 'i-lucide-git-pull-request',
+      paneOpen: true,
+      search: {
+        projectId: project.id,
+        fields: {
+          project: project.name,
+          cwd: project.path,
+          context: `${search} ${purpose} ${repoFullName} ${number} ${title} ${authorLogin ?? ''}`,
+        },
+      },
+      async onSelect() {
+        const { createProjectPullRequestBinding } = await import('@/store/pull-requests/link-routing.ts')
+        const binding = createProjectPullRequestBinding(project.id, number)
+        const paneId = binding && (await store.addBindingToPaneTarget(target, binding))
+        if (paneId && tab) store.setPullRequestPaneTab(paneId, tab)
+      },
+      ...shown,
+    })
+    const page = itemOf('', 'review', { description: `Open ${noun} in ${project.name}` })
+    if (index >= WITH_ACTIONS) return [page]
+    const changes = {
+      label: `${label} — files changed`,
+      description: `Review ${noun} in ${project.name}`,
+      icon: 'i-lucide-file-diff',
+    }
+    return [page, itemOf('-diff', 'diff files changed review', changes, 'changes')]
+  })
 }
 
 /** Pull requests that were listed by now, and a new one for the project in which the person works. */

@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
-import { computed, type ComputedRef, ref, watch } from 'vue'
+import { computed, type ComputedRef, nextTick, ref, watch } from 'vue'
+import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
 import type { TerminalEmulator } from '../Emulator/useTerminalEmulator.ts'
 import { createPromptComposerModel, type PromptComposer } from './prompt-composer-model.ts'
@@ -62,6 +63,12 @@ export function useTerminalPromptController({
   const hidden = computed(() => active.value && fillsScreen.value)
   const idle = computed(() => shown.value && stream.atPrompt.value && !hidden.value)
   watch(hidden, isHidden => isHidden && composer.yieldKeyboard())
+  // The pane may have got a shell that only starts: the composer goes, and who writes in it writes to that shell.
+  watch(shown, async isShown => {
+    if (isShown || !container()?.contains(document.activeElement)) return
+    await nextTick()
+    if (isPageLevelTarget(document.activeElement)) emulator.autoFocusTerminal()
+  })
   // Who writes a command goes on in the program that it starts, and back.
   watch(
     () => idle.value || (shown.value && composer.typesAhead.value),

@@ -49,6 +49,11 @@ test('only what really shows the same takes over a tab, or what the person lets 
   const commit = (cwd: string) => via(store.openGitCommitPaneInDedicatedTab('p', cwd, 'Git'))
   expect([await commit('/p'), await commit('/w')]).toEqual(['created', 'gitReuse'])
   expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
+  // The pane that shows the project in a worktree goes on doing so.
+  await commit('/p')
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  expect(await commit('/p')).toBe('gitReuse')
+  expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
   settings.gitReuseProjectPane = 'never'
   expect(await commit('/p')).toBe('created')
 })

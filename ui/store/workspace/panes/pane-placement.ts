@@ -1,7 +1,7 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { bindLeaf, createBoundLeaf, findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import type { DropZone } from '@shared/workspace/layout-types.ts'
+import type { DropZone, LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
@@ -51,6 +51,17 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     changeLayout(tab, placed.root)
     focusPane(tab.id, placed.paneId)
     return placed.paneId
+  }
+
+  /** Who asks for a project gets it where the pane shows it, as its header says; a worktree's folder is meant itself. */
+  function bindInPane(tab: WorkspaceTab, { pinnedEnvId }: LayoutLeaf, binding: PaneBinding): PaneBinding {
+    const project = context.getProjectForBinding(binding)
+    if (!project || !('cwd' in binding) || binding.cwd !== project.path) return binding
+    const pinned = pinnedEnvId && { [project.id]: pinnedEnvId }
+    return context.bindInTab(
+      { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, ...pinned } },
+      binding,
+    )
   }
 
   /** A layout that was made for a project keeps a place for what the project didn't have. */
@@ -112,9 +123,11 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
       focusPane(tabId, paneId)
       return paneId
     },
-    reuseGitPane(tabId, paneId, binding) {
+    reuseGitPane(tabId, paneId, wanted) {
       const tab = getTab(state, tabId)
-      if (!findLeaf(tab.root, paneId)) return
+      const shown = findLeaf(tab.root, paneId)
+      if (!shown) return
+      const binding = bindInPane(tab, shown, wanted)
       context.exitFullscreenBeforeTabMutation(tabId)
       changeLayout(
         tab,
