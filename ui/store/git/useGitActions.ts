@@ -51,6 +51,7 @@ export function useGitActions(): GitActions {
     let isStopped = false
     const stop = () => {
       isStopped = true
+      toasts.remove(id)
       invokeBackend('stop_git_remote', { place: place! }).catch(() => {})
     }
     const timer = setTimeout(() => {
@@ -61,6 +62,7 @@ export function useGitActions(): GitActions {
           description: `${nameOf(projectId)}: ${name.replace(/ failed$/, '')} still waits for an answer.`,
           icon: 'i-lucide-hourglass',
           duration: 0,
+          ui: { title: 'whitespace-normal!' },
           actions: [{ label: 'Stop', color: 'neutral', variant: 'outline', onClick: stop }],
         })
     }, SLOW_MS)
