@@ -121,6 +121,11 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await question.getByRole('button', { name: 'OK' }).click()
   await expect.poll(() => inPage('out.textContent')).toBe('You are Grace')
 
+  // Until the window is drawn without the question, the browser takes what lies there for the window's.
+  await question.waitFor({ state: 'hidden' })
+  await page.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  })
   await press(130)
   await page.getByText('Saved to your downloads').waitFor()
   const saved = join(app.folder, 'home', 'Downloads')

@@ -466,6 +466,8 @@ test('an undo that is killed leaves whole files, no copies, and can be done agai
   // What is killed is a state of the folder: it is copied in the middle, with the notes of that moment.
   const undone = files.revert('turn')
   while (!names.some(name => existsSync(path(name)) && read(name) === 'old')) await new Promise(setImmediate)
+  // Whatever it has asked of the disk ends first; nothing further begins, as this waits without giving a turn.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
   const notes = database.sql.prepare("SELECT * FROM doc WHERE kind = 'undo'").all() as {
     id: string
     body: string
