@@ -135,3 +135,33 @@ test('keys that are pressed while a shell starts are nothing that it printed, an
   print('\x1b[?2004h$ \x1b]633;B\x07ech')
   expect(read().shell.typedAhead?.text).toBe('ech')
 })
+
+test.each([
+  ['a beginning that the shell has now', 'cat', 'set\r\ncat', 'cat', 5],
+  ['a line that the shell runs now', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
+  ['an answer that the command has read', 'y', 'Sure? y', '', 7],
+])(
+  'of what is typed while a command runs, its output keeps only what it has read: %s',
+  (_, keys, printed, shown, end) => {
+    const tracker = new BlockTracker()
+    const print = (text: string, ...marks: [string, string?][]) => {
+      const at = { start: text.length, end: text.length }
+      tracker.take(
+        Buffer.from(text),
+        marks.map(([letter, rest = '']) => ({ letter, rest, ...at })),
+        0,
+      )
+    }
+    print('', ['P'])
+    print('\x1b[?2004h$ \x1b]633;B\x07')
+    tracker.submit('npm pkg set')
+    print('\x1b[?2004l\r', ['E', 'npm pkg set'], ['C'])
+    const { outputStart } = tracker.running!
+    tracker.noteTyping(keys)
+    print(printed, ['D', '0'], ['P'])
+    print(`\x1b[?2004h$ \x1b]633;B\x07${shown}`)
+    if (shown.endsWith('\n')) print('\x1b[?2004l\r', ['E', shown.trim()], ['C'])
+    const [block] = tracker.snapshot(1, 0).blocks
+    expect(block).toMatchObject({ outputEnd: outputStart + end, lineCount: 1 })
+  },
+)

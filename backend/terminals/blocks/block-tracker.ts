@@ -210,12 +210,26 @@ export class BlockTracker {
     const shown = end < 0 ? '' : this.gap.slice(end)
     // With its end the shell shows a line that it runs, which may begin like the one behind it.
     const found = shown.includes('\n') ? '' : findEchoed(this.typed, shown)
-    if (found.length > this.echoed.length) this.echoed = found
+    if (found.length > this.echoed.length) {
+      if (!this.added) this.cutUnread(found.slice(0, found.length - this.echoed.length))
+      this.echoed = found
+    }
     // A whole line is run at once.
     if (this.added.includes('\r')) return
     const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
     if ((this.shell.typedAhead?.text ?? '') !== text)
       this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
+  }
+  /** The terminal itself shows keys as they come. As the shell has them now, they are nothing that the last command printed. */
+  private cutUnread(shown: string): void {
+    const block = this.blocks.at(-1)
+    if (!block?.command || block.outputEnd === null || !shown || !this.tail.endsWith(shown)) return
+    const hasOpenLine = () => hasVisibleText(this.tail.slice(this.tail.lastIndexOf('\n') + 1))
+    const before = Number(hasOpenLine())
+    this.tail = this.tail.slice(0, -shown.length)
+    block.outputEnd -= shown.length
+    block.lineCount += Number(hasOpenLine()) - before - (shown.split('\n').length - 1)
+    this.note(block)
   }
   private forgetTyping(): void {
     this.typed = this.added = this.echoed = ''
@@ -295,6 +309,9 @@ export class BlockTracker {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
     const running = this.blocks.at(-1)
     this.piece = null
+    const isTypedAhead = !this.added && this.typed.startsWith(`${this.command}\r`)
+    const unread = this.typed.slice(0, this.typed.length - this.echoed.length)
+    if (isTypedAhead && running?.status !== 'running') this.cutUnread(unread.replaceAll('\r', '\r\n'))
     if (running?.status === 'running') {
       // Of several commands in one paste bash tells only the last one's end.
       running.command += `\n${this.command}`
@@ -330,6 +347,7 @@ export class BlockTracker {
       exitCode === 0 ? 'done' : exitCode === null || isInterrupted(exitCode) ? 'interrupted' : 'failed'
     // An open last line is a line.
     const last = withoutOpenLine(text)
+    this.tail = last
     if (hasVisibleText(last.slice(last.lastIndexOf('\n') + 1))) block.lineCount++
     this.note(block)
     const { isSubmitted } = block
