@@ -63,6 +63,8 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
     return renderBlockRows(isGone ? [GONE] : chunks, width)
   })
   const background = createBackgroundFreezer(freezer, {
+    rowCountOf,
+    idsInSight,
     onFrozen: noteFrozen,
     onError,
     rest: frameDrawn,
@@ -109,10 +111,11 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   })
 
   let visible: [number, number] = [0, -1]
+  function idsInSight(): ReadonlySet<string> {
+    return new Set(list.value.items.slice(visible[0], visible[1] + 1).map(({ blockId }) => blockId))
+  }
   function freezeVisible(): void {
-    const { items } = list.value
-    const ids = new Set(items.slice(visible[0], visible[1] + 1).map(({ blockId }) => blockId))
-    const blocks = [...ids].flatMap(id => byId.value.get(id) ?? [])
+    const blocks = [...idsInSight()].flatMap(id => byId.value.get(id) ?? [])
     background.freezeVisible(
       blocks.filter(block => !isLive(block) && !folds.foldedIds.value.has(block.id)),
       cols.value,

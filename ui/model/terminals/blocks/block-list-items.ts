@@ -90,21 +90,22 @@ export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layou
   let last: BlockList = { items: [], offsets: [0] }
   return (blocks, layout) => {
     const now = [layout.headerHeight, layout.tailMoreHeight, layout.cellHeight].join()
-    if (now !== knownLayout) known = new Map()
+    let isSame = now === knownLayout
+    if (!isSame) known = new Map()
     knownLayout = now
-    const next: typeof known = new Map()
     const items: BlockListItem[] = []
-    let isSame = true
     for (const block of blocks) {
       const before = known.get(block.id)
       const entry =
         before && isAlike(before.block, block) ? before : { block, items: buildItems(block, layout) }
       isSame &&= entry === before
-      next.set(block.id, entry)
+      if (entry !== before) known.set(block.id, entry)
       for (const item of entry.items) items.push(item)
     }
-    isSame &&= next.size === known.size && items.length === last.items.length
-    known = next
+    if (known.size > blocks.length) {
+      isSame = false
+      known = new Map(blocks.map(({ id }) => [id, known.get(id)!]))
+    }
     if (isSame) return last
     const offsets = [0]
     let height = 0

@@ -116,10 +116,16 @@ const BATCH_BYTES = 512 * 1024
 export function createBackgroundFreezer(
   freezer: BlockRowFreezer,
   {
+    rowCountOf,
+    idsInSight,
     onFrozen,
     onError,
     rest,
   }: {
+    /** As many rows as there is room for in the list. */
+    rowCountOf: (block: HeldTerminalBlock) => number
+    idsInSight: () => ReadonlySet<string>
+    /** What is drawn is no longer right. */
     onFrozen: () => void
     onError: (error: unknown) => void
     /** Leaves time for everything else. */
@@ -151,9 +157,11 @@ export function createBackgroundFreezer(
     isWorking = true
     await rest()
     for (let batch = takeNext(); batch.length; batch = takeNext()) {
+      const counts = batch.map(rowCountOf)
       await Promise.all(batch.map(freeze))
-      // For each block alone, the whole list would be laid out again.
-      onFrozen()
+      const seen = idsInSight()
+      // To lay out the whole list again for rows that fit where they belong would only hold up the page.
+      if (batch.some((block, index) => seen.has(block.id) || rowCountOf(block) !== counts[index])) onFrozen()
       await rest()
     }
     isWorking = false
