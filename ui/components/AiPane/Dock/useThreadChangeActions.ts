@@ -8,7 +8,7 @@ import {
   type ThreadActivityLine,
   threadActivityLine,
 } from '@/model/ai/threads/thread-activity.ts'
-import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
+import { gitPanelBinding } from '@/model/git/git-pane-bindings.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -50,8 +50,9 @@ export function findThreadCheckout(
   return { project, worktree: linked?.worktree ?? null }
 }
 
+/** Its message has the keyboard, which the pane of a worktree gives to the changes. */
 export const commitBindingOf = ({ project, worktree }: NonNullable<ReturnType<typeof findThreadCheckout>>) =>
-  worktree ? worktreeBinding(project, worktree) : gitPanelBinding(project)
+  gitPanelBinding({ ...project, path: worktree?.path ?? project.path })
 
 /** What comes after a turn that changed files: looking at the changes, and committing them. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
