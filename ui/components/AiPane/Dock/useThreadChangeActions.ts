@@ -8,9 +8,10 @@ import {
   type ThreadActivityLine,
   threadActivityLine,
 } from '@/model/ai/threads/thread-activity.ts'
-import { gitPanelBinding } from '@/model/git/git-pane-bindings.ts'
+import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
 
 export interface ChangeCounts {
   files: number
@@ -50,9 +51,8 @@ export function findThreadCheckout(
   return { project, worktree: linked?.worktree ?? null }
 }
 
-/** Its message has the keyboard, which the pane of a worktree gives to the changes. */
 export const commitBindingOf = ({ project, worktree }: NonNullable<ReturnType<typeof findThreadCheckout>>) =>
-  gitPanelBinding({ ...project, path: worktree?.path ?? project.path })
+  worktree ? worktreeBinding(project, worktree) : gitPanelBinding(project)
 
 /** What comes after a turn that changed files: looking at the changes, and committing them. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
@@ -114,11 +114,12 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     }),
     commit() {
       if (!canCommit.value || !place.value) return
-      void store.openPane({
+      const opened = store.openPane({
         binding: commitBindingOf(place.value),
         placement: { mode: 'dedicated' },
         reuse: { dedicated: true, git: true },
       })
+      void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
     },
   }
 }
