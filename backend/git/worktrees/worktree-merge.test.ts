@@ -53,6 +53,13 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 })
 
+test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {
+  for (const name of ['staged', 'loose']) writeFileSync(join(tree, name), 'x\n')
+  inTree('add', 'staged')
+  await expect(merge('add files')).rejects.toThrow('Commit or discard them first')
+  expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
+})
+
 test('merges into a branch that nobody has checked out', async () => {
   repo.git('branch', 'release')
   repo.git('checkout', '-q', 'release')

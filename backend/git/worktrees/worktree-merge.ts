@@ -95,12 +95,13 @@ export async function mergeWorktree(
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
+    const left = 'Some changes of the worktree are still not committed. Commit or discard them first.'
+    // With something staged only that would be committed.
+    if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
+      throw new GitError(left)
     await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll })
-    // With something staged only that was committed.
-    if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length)
-      throw new GitError(
-        'Some changes of the worktree are still not committed. Commit or discard them first.',
-      )
+    // A hook may have written more.
+    if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length) throw new GitError(left)
   }
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.
