@@ -74,7 +74,8 @@ export function createAiThreadTabs(
   { setActiveEnv }: Pick<EnvSwitching, 'setActiveEnv'>,
   store: Pick<SessionLifecycle, 'ensureAiSession'>,
 ): AiThreadTabs {
-  const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding } = context
+  const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding, requestPaneFocus } =
+    context
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
 
   /** Something was sent there, or waits to be. */
@@ -181,6 +182,8 @@ export function createAiThreadTabs(
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
       if (isFresh) preCreateFreshAiSession(paneId, next, { adoptProjectDraft })
       focusPane(tabId, paneId)
+      // The pane may have been in front before, with the keyboard elsewhere.
+      requestPaneFocus(paneId)
     })
   }
 
@@ -201,6 +204,7 @@ export function createAiThreadTabs(
         preCreateFreshAiSession(paneId, next, options)
         return next
       })
+      requestPaneFocus(paneId)
     },
     closeAiThreadTabs(tabId, paneId, threadIds) {
       edit(tabId, paneId, binding => {
