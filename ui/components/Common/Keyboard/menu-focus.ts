@@ -42,18 +42,27 @@ function watchPlaces(): void {
   })
 }
 
+/** The pane in use, which may lie over the workspace. */
+function usePaneInFront(): () => string | null {
+  const { state, activePaneId } = useVelmora()
+  return () => {
+    const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+    return (over && getPreferredPaneId(state, over)) || activePaneId.value
+  }
+}
+
 /**
  * Gives the keyboard back when what had it is going away, unless something else takes it: to where the person came from if
  * they opened no pane since, else to the active pane.
  */
 export function useReturnToPane(): () => void {
-  const { state, activePaneId, requestPaneFocus } = useVelmora()
+  const { state, requestPaneFocus } = useVelmora()
+  const findPaneInFront = usePaneInFront()
   watchPlaces()
   // What is going away is still there.
   return () =>
     void setTimeout(() => {
-      const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
-      const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
+      const paneId = findPaneInFront()
       const holder = document.activeElement
       if (holder && holder !== document.body && canHoldFocus(holder)) return
       const place = findPlace()
@@ -100,7 +109,8 @@ const IN_FRONT_MS = 150
  * open before has to be asked, and a menu gives the keyboard back to what it was opened on.
  */
 export function useKeyboardForOpenedPanes(): void {
-  const { state, activePaneId, requestPaneFocus } = useVelmora()
+  const { state, requestPaneFocus } = useVelmora()
+  const findPaneInFront = usePaneInFront()
   watchPlaces()
   const request = (paneId: string | null) => paneId && requestPaneFocus(paneId)
   let chosen: Element | null = null
@@ -111,9 +121,9 @@ export function useKeyboardForOpenedPanes(): void {
     chosen = (target as Element).closest(OPENERS)
     if (!chosen?.closest(EXPLORER)) return
     const pressed = document.activeElement
-    const stop = watch(activePaneId, request)
+    const stop = watch(findPaneInFront, request)
     setTimeout(stop, OPENING_MS)
-    setTimeout(() => document.activeElement === pressed && request(activePaneId.value), IN_FRONT_MS)
+    setTimeout(() => document.activeElement === pressed && request(findPaneInFront()), IN_FRONT_MS)
   })
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
@@ -123,7 +133,7 @@ export function useKeyboardForOpenedPanes(): void {
     setTimeout(() => {
       const now = document.activeElement
       const isTaken = now && now !== document.body && !menu.contains(now) && canHoldFocus(now)
-      if (!isTaken) request(activePaneId.value)
+      if (!isTaken) request(findPaneInFront())
     })
   })
 }
