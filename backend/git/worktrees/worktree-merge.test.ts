@@ -72,3 +72,16 @@ test('merges into a branch that nobody has checked out', async () => {
   expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'velmora/fix' into release\n")
   expect(existsSync(join(cwd, 'new'))).toBe(false)
 })
+
+test.each([
+  ['Merge task#2: Notes', 'Merge task#2: Notes'],
+  ['', "Merge branch 'velmora/fix' into main"],
+])('with everything committed, the merge itself has the message "%s"', async (message, subject) => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'add new')
+  repo.write('notes', 'n\n')
+  repo.commit('notes')
+  await merge(message)
+  expect(repo.git('log', '-1', '--format=%s')).toBe(`${subject}\n`)
+})

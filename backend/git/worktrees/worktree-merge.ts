@@ -77,7 +77,10 @@ async function mergeTrees(cwd: string, target: string, ours: string, theirs: str
   )
 }
 
-/** Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. */
+/**
+ * Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. The message is for
+ * what isn't committed yet, or else for the merge.
+ */
 export async function mergeWorktree(
   request: WorktreeMerge & { message: string; autoStageAll: boolean },
 ): Promise<null> {
@@ -103,13 +106,15 @@ export async function mergeWorktree(
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
+  const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
+  const text = (!entries.length && message.trim()) || `Merge ${name} into ${target}`
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   if (place) {
     const { root, gitDir } = await requireRepository(place.path)
     if (await readOperation(gitDir, []))
       throw new GitError(`${target} has something in progress. Finish it first.`)
-    await runGit(root, ['merge', '--quiet', '--no-edit', source], OPTIONS).catch(async (error: unknown) => {
+    await runGit(root, ['merge', '--quiet', '-m', text, source], OPTIONS).catch(async (error: unknown) => {
       await runGit(root, ['merge', '--abort']).catch(() => {})
       throw error
     })
@@ -121,7 +126,6 @@ export async function mergeWorktree(
   let merged = head
   if (!isAhead) {
     const tree = await mergeTrees(projectCwd, target, before, head)
-    const text = `Merge ${worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`} into ${target}`
     merged = (await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, tree])).trim()
   }
   await runGit(projectCwd, [

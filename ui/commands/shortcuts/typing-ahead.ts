@@ -148,14 +148,15 @@ export function expectDialog(): () => void {
 }
 /**
  * Does something that opens a pane or dialog, perhaps only after a while. If nothing asks for the keyboard in the end, what
- * was typed belongs to where the person still is; if it fails, to nothing.
+ * was typed belongs to where the person still is; if it fails, to nothing. `mayFillPane`: the pane in which the person was
+ * may show it.
  */
-export async function expectOpening(open: () => unknown): Promise<void> {
+export async function expectOpening(open: () => unknown, { mayFillPane = false } = {}): Promise<void> {
   if (!isListening) {
     await open()
     return
   }
-  const from = { paneId: getActivePaneId(), layer: findHolder().closest(LAYERS) }
+  const from = { paneId: mayFillPane ? null : getActivePaneId(), layer: findHolder().closest(LAYERS) }
   const place: Place = { contains: () => false, from }
   const callOff = expectKeyboard(place)
   const stay = () => {
