@@ -43,7 +43,7 @@ interface Read<T> {
   family: string
   ask: () => Promise<T>
   force: boolean
-  /** Told when it is another than before. */
+  /** Told when it is another than before. Where nobody is, the answer itself has to be the newest. */
   tell?: (kept: Kept<T>) => void
 }
 
@@ -149,7 +149,7 @@ export class PullReader {
     )
     const forget = () => this.running.get(key) === now && this.running.delete(key)
     now.then(forget, forget)
-    if (!before || force) return await settled
+    if (!before || force || !tell) return await settled
     settled.catch(() => {})
     return before
   }
