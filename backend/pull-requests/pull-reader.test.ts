@@ -30,7 +30,7 @@ function makeReader(forge: Partial<Forge>, emit: (name: string, news: never) => 
   return { reader, place }
 }
 
-test('what nobody is told of later is asked anew: the checks of a commit', async () => {
+test('the checks of a commit are those of now, as nobody is told of them later', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const names = ['build', 'test']
