@@ -92,4 +92,7 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     })
   })
   addEventListener('resize', () => report('runtime:resize'))
+
+  // In its last moment a page that is loaded anew isn't heard any more: what still has to be saved goes before.
+  addEventListener('beforeunload', () => dispatchEvent(new Event('pagehide')))
 }

@@ -86,10 +86,13 @@ test('what was said and what was being written are there again after a restart',
     clipboardData.setData('text/plain', 'if (a) {\n\n    b()')
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
-  await page.waitForTimeout(600)
+  const written = ['next: if (a) {', '\n', '    b()']
+  // Not even the last letter is lost.
+  await page.reload()
+  await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(written)
   await app.quit()
   await open(app.folder)
-  await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(['next: if (a) {', '\n', '    b()'])
+  await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(written)
   await said('say hello to me').waitFor()
   expect(errors).toEqual([])
 })

@@ -186,3 +186,18 @@ test('a commit is read by keys, also after a button in it has gone, and a branch
   await expect.poll(() => git('branch', '--show-current')).toBe('plums')
   expect(git('log', '-1', '--format=%s')).toBe('Plums for all')
 })
+
+test('a branch is made in the list of branches, and another Enter leads back to the work', async () => {
+  await message().click()
+  await page.keyboard.press('Control+Alt+b')
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await search.fill('plums')
+  await page.getByRole('option', { name: 'Create branch' }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => search.inputValue()).toBe('')
+  expect(git('branch', '--show-current')).toBe('plums')
+  await page.keyboard.press('Enter')
+  await search.waitFor({ state: 'detached' })
+  await page.keyboard.type('Sell plums')
+  expect(await message().inputValue()).toBe('Sell plums')
+})

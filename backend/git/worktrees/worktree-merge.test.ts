@@ -53,6 +53,13 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 })
 
+test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {
+  for (const name of ['staged', 'loose']) writeFileSync(join(tree, name), 'x\n')
+  inTree('add', 'staged')
+  await expect(merge('add files')).rejects.toThrow('Commit or discard them first')
+  expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
+})
+
 test('merges into a branch that nobody has checked out', async () => {
   repo.git('branch', 'release')
   repo.git('checkout', '-q', 'release')
@@ -64,4 +71,17 @@ test('merges into a branch that nobody has checked out', async () => {
   expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
   expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'velmora/fix' into release\n")
   expect(existsSync(join(cwd, 'new'))).toBe(false)
+})
+
+test.each([
+  ['Merge task#2: Notes', 'Merge task#2: Notes'],
+  ['', "Merge branch 'velmora/fix' into main"],
+])('with everything committed, the merge itself has the message "%s"', async (message, subject) => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'add new')
+  repo.write('notes', 'n\n')
+  repo.commit('notes')
+  await merge(message)
+  expect(repo.git('log', '-1', '--format=%s')).toBe(`${subject}\n`)
 })

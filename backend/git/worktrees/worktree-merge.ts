@@ -77,7 +77,10 @@ async function mergeTrees(cwd: string, target: string, ours: string, theirs: str
   )
 }
 
-/** Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. */
+/**
+ * Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. The message is for
+ * what isn't committed yet, or else for the merge.
+ */
 export async function mergeWorktree(
   request: WorktreeMerge & { message: string; autoStageAll: boolean },
 ): Promise<null> {
@@ -92,23 +95,26 @@ export async function mergeWorktree(
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
+    const left = 'Some changes of the worktree are still not committed. Commit or discard them first.'
+    // With something staged only that would be committed.
+    if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
+      throw new GitError(left)
     await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll })
-    // With something staged only that was committed.
-    if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length)
-      throw new GitError(
-        'Some changes of the worktree are still not committed. Commit or discard them first.',
-      )
+    // A hook may have written more.
+    if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length) throw new GitError(left)
   }
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
+  const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
+  const text = (!entries.length && message.trim()) || `Merge ${name} into ${target}`
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   if (place) {
     const { root, gitDir } = await requireRepository(place.path)
     if (await readOperation(gitDir, []))
       throw new GitError(`${target} has something in progress. Finish it first.`)
-    await runGit(root, ['merge', '--quiet', '--no-edit', source], OPTIONS).catch(async (error: unknown) => {
+    await runGit(root, ['merge', '--quiet', '-m', text, source], OPTIONS).catch(async (error: unknown) => {
       await runGit(root, ['merge', '--abort']).catch(() => {})
       throw error
     })
@@ -120,7 +126,6 @@ export async function mergeWorktree(
   let merged = head
   if (!isAhead) {
     const tree = await mergeTrees(projectCwd, target, before, head)
-    const text = `Merge ${worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`} into ${target}`
     merged = (await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, tree])).trim()
   }
   await runGit(projectCwd, [

@@ -12,8 +12,8 @@ import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
 /** What is to have the keyboard soon. */
 interface Place {
   contains: (holder: Element) => boolean
-  /** It has a field, though a button may have the keyboard before. */
-  needsField?: boolean
+  /** Whether it has a field, though something else in it has the keyboard before. */
+  needsField?: (holder: Element) => boolean
   /** False once it was called off. */
   isWanted?: () => boolean
   isPane?: boolean
@@ -42,6 +42,8 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsL
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+const TEXT_FIELDS =
+  ':is(input:not([type="checkbox"], [type="radio"], [type="file"], [type="range"]), textarea, [contenteditable="true"]):not([inert], :disabled, [aria-hidden="true"])'
 /** What stays in front of the workspace. Panes may lie in such a layer as well. */
 const LAYERS =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type])'
@@ -93,7 +95,7 @@ function settle(): void {
     const isInField = isEditableElement(holder)
     if (isInOtherField(holder)) awaited.contains = () => true
     if (!awaited.contains(holder)) return
-    if (awaited.needsField && !isInField) {
+    if (!isInField && awaited.needsField?.(holder)) {
       if (awaited.isOver) {
         clearTimeout(waiting)
         waiting = setTimeout(endWaiting, DIALOG_FIELD_MS)
@@ -135,24 +137,26 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
 /** Whether the person waits for that, so that it is no surprise. */
 export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
 /** For a dialog or page that the person has asked for. Gives back what calls it off. */
-export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => void {
+export function expectDialog(): () => void {
   const before = findHolder().closest(DIALOGS)
   const contains = (holder: Element) => {
     const dialog = holder.closest(DIALOGS)
     return dialog !== null && dialog !== before
   }
-  return expectKeyboard({ contains, needsField: isWrittenIn, isOver: true })
+  const needsField = (holder: Element) => !!holder.closest(DIALOGS)?.querySelector(TEXT_FIELDS)
+  return expectKeyboard({ contains, needsField, isOver: true })
 }
 /**
  * Does something that opens a pane or dialog, perhaps only after a while. If nothing asks for the keyboard in the end, what
- * was typed belongs to where the person still is; if it fails, to nothing.
+ * was typed belongs to where the person still is; if it fails, to nothing. `mayFillPane`: the pane in which the person was
+ * may show it.
  */
-export async function expectOpening(open: () => unknown): Promise<void> {
+export async function expectOpening(open: () => unknown, { mayFillPane = false } = {}): Promise<void> {
   if (!isListening) {
     await open()
     return
   }
-  const from = { paneId: getActivePaneId(), layer: findHolder().closest(LAYERS) }
+  const from = { paneId: mayFillPane ? null : getActivePaneId(), layer: findHolder().closest(LAYERS) }
   const place: Place = { contains: () => false, from }
   const callOff = expectKeyboard(place)
   const stay = () => {
@@ -178,7 +182,7 @@ const areDialogsWatched = new Promise<void>(resolve => (tellDialogsAreWatched = 
 export function typeIntoNextField(text: string): void {
   const contains = (holder: Element) => holder.closest(DIALOGS) !== null
   const before = takeTypedAhead()
-  expectKeyboard({ contains, needsField: true, isOver: true })
+  expectKeyboard({ contains, needsField: () => true, isOver: true })
   typed = before + text
   typedAt = performance.now()
   if (!isEditableElement(findHolder())) return
@@ -219,7 +223,8 @@ function holds(event: KeyboardEvent): boolean {
   if (awaited.contains(holder)) {
     give()
     // Until the field comes, only who is in the middle of a sentence doesn't mean a button.
-    const isForField = !isInField && isText && (typed || (awaited.needsField && key.length === 1 && !isPress))
+    const isForField =
+      !isInField && isText && (typed || (key.length === 1 && !isPress && awaited.needsField?.(holder)))
     if (!isForField) return false
   } else {
     const layer = holder.closest(LAYERS)
@@ -291,7 +296,7 @@ export function useTypingAhead({
     (isPending, _, onCleanup) => {
       if (!isPending) return
       const contains = (holder: Element) => holder.closest(RAIL) !== null
-      const callOff = expectKeyboard({ contains, needsField: true })
+      const callOff = expectKeyboard({ contains, needsField: () => true })
       // Its editor may need another moment to take it.
       onCleanup(() => setTimeout(() => requestIdleCallback(callOff, { timeout: 1000 }), SETTLE_MS))
     },

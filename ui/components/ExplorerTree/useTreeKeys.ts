@@ -30,6 +30,20 @@ const TYPING_MS = 700
 export const OPENING_MS = 1000
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 
+/** What is typed until the row's pane is there belongs to that. Gives back what tells that it opens none. */
+export function expectRow(open: () => void): () => void {
+  let end = (_: boolean) => {}
+  const opening = new Promise<boolean>(resolve => (end = resolve))
+  const openAndWait = () => {
+    open()
+    return opening
+  }
+  void expectOpening(openAndWait, { mayFillPane: true })
+  // Nobody says when it is there.
+  setTimeout(end, OPENING_MS, true)
+  return () => end(false)
+}
+
 /** With Tab the person goes to the buttons of their own row, and then out of the list, not through those of all rows. */
 function passOtherRows(root: HTMLElement | null, own: Element | null): void {
   const buttons = [...(root?.querySelectorAll<HTMLElement>('button:not([tabindex])') ?? [])]
@@ -58,21 +72,13 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
 
   /** The keyboard goes on from where a row was that has made room for others, such as "Show more". */
   async function activate(row: ExplorerFlatRow, at: number): Promise<void> {
-    let endOpening = (_: boolean) => {}
-    const opening = new Promise<boolean>(resolve => (endOpening = resolve))
+    let callOff = () => {}
     if (row.expandable) options.activate(row)
-    else {
-      void expectOpening(() => {
-        options.activate(row)
-        return opening
-      })
-      // Nobody says when it is there, or that a row opens nothing.
-      setTimeout(endOpening, OPENING_MS, true)
-    }
+    else callOff = expectRow(() => options.activate(row))
     await nextTick()
     const now = indexOf(row.id)
     if (now < 0 || now === at) return
-    endOpening(false)
+    callOff()
     await focus.focusItem(Math.min(now, at))
   }
   function findTyped(from: number, key: string, now: number): number {

@@ -11,6 +11,7 @@ import {
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
 
 export interface ChangeCounts {
   files: number
@@ -113,11 +114,14 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     }),
     commit() {
       if (!canCommit.value || !place.value) return
-      void store.openPane({
+      const opened = store.openPane({
         binding: commitBindingOf(place.value),
         placement: { mode: 'dedicated' },
         reuse: { dedicated: true, git: true },
       })
+      // The project's own commit pane begins there by itself.
+      if (place.value.worktree)
+        void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
     },
   }
 }
