@@ -50,7 +50,10 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
     await row('shop').click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Create commit' }).click()
   }
-  const press = () => page.getByRole('button', { name: 'Create commit' }).click()
+  async function press(): Promise<void> {
+    await row('shop').hover()
+    await page.getByRole('button', { name: 'Create commit' }).click()
+  }
   for (const [open, typed] of [
     [chooseInMenu, 'Log'],
     [chooseInMenu, ' in'],
