@@ -52,6 +52,14 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await app.quit()
     app = await openApp({ folder })
     await expect.poll(order, { timeout: 10_000 }).toEqual(['#3 Third', '#1 First', '#2 Second'])
+
+    await card('#1 First').click()
+    await app.page.getByRole('button', { name: 'Link pull request' }).click()
+    await app.page.getByLabel('Pull request to link').fill('acme/shop#12')
+    await app.page.keyboard.press('Enter')
+    await app.page.getByText('linked pull request acme/shop#12').waitFor()
+    await app.page.getByRole('button', { name: 'Unlink acme/shop#12' }).click()
+    await app.page.getByRole('button', { name: 'acme/shop#12', exact: true }).waitFor({ state: 'detached' })
   } finally {
     await app.quit()
     await removeFolder(folder)

@@ -89,6 +89,14 @@ export function pageSnapshot(refAttribute: string, maxChars: number, address: st
     if (level) {
       const text = clean(element.textContent, 200)
       if (text) push(`${'#'.repeat(Number(level))} ${text}`)
+      // A headline is often the only link to what it names.
+      for (const inner of element.querySelectorAll(USABLE))
+        if (
+          !element.contains(inner.parentElement!.closest(USABLE)) &&
+          inner.checkVisibility() &&
+          !isHidden(inner)
+        )
+          push(describe(inner))
       return
     }
     let text = ''

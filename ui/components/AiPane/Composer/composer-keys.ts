@@ -2,6 +2,8 @@ import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement, isTabOnControl } from '@/commands/shortcuts/scope-resolution.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
+import { state } from '@/store/app/state.ts'
 
 export interface ComposerKeys {
   /** Before the editor sees the key. */
@@ -16,8 +18,6 @@ export function useComposerKeys(actions: {
   isSuggesting: () => boolean
   isStreaming: () => boolean
   canStop: () => boolean
-  /** On a phone, where no other key breaks a line. */
-  enterInsertsNewline: () => boolean
   recallHistory: (event: KeyboardEvent) => boolean
   submit: () => unknown
   steer: (interrupt: boolean) => unknown
@@ -35,13 +35,17 @@ export function useComposerKeys(actions: {
 }): ComposerKeys {
   const match = (event: KeyboardEvent, ...ids: string[]) =>
     matchShortcutEvent(event, ids, actions.bindings(), { extraScopes: ['aiPanePrompt', 'aiPane'] })
+  const { isMobile } = useLayoutMode()
+  /** On a phone, where no other key does. */
   const breaksLine = (event: KeyboardEvent) =>
     event.key === 'Enter' &&
     !event.ctrlKey &&
     !event.metaKey &&
     !event.altKey &&
     !event.shiftKey &&
-    actions.enterInsertsNewline()
+    isMobile.value &&
+    window.matchMedia('(pointer: coarse)').matches &&
+    state.settings.touchEnterSends !== true
 
   /** True when it acted. */
   function run(event: KeyboardEvent): boolean {

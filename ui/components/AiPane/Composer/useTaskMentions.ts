@@ -40,6 +40,12 @@ export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonl
   })
 }
 
+/** The characters that open a list of things to mention there. */
+export function useComposerTriggers(place: () => ComposerPlace): ComputedRef<readonly string[]> {
+  const projects = useTaskProjects(place)
+  return computed(() => (projects.value.length ? ['@', '#', '/'] : ['@', '/']))
+}
+
 /** Offers tasks after a "#"; what is chosen goes with the prompt. */
 export function useTaskMentions(options: {
   place: () => ComposerPlace

@@ -33,6 +33,16 @@ export function permissionModeName(value: string, options: readonly AgentSelectO
 export function permissionModeOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))
 }
+/** The one that follows, over the agent's own choice; undefined where there is nothing to choose. */
+export function nextPermissionMode(
+  configOptions: ConfigOptions,
+  current: string | null | undefined,
+): string | null | undefined {
+  const modes = [null, ...permissionModeOptions(configOptions).map(({ value }) => value)]
+  if (modes.length < 2) return undefined
+  const at = modes.indexOf(current ?? null)
+  return at < 0 ? null : modes[(at + 1) % modes.length]
+}
 export function isPermissionModeOffered(configOptions: ConfigOptions, mode: string | null): boolean {
   return mode === null || permissionModeOptions(configOptions).some(({ value }) => value === mode)
 }
