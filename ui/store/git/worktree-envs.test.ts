@@ -133,6 +133,24 @@ test('a pane of threads shows one that works where its tab does, and leaves what
   expect(shown().threadTabs).toBeUndefined()
 })
 
+test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const open = (cwd: string, threadId: string) =>
+    store.openPane({
+      binding: createAiBinding('claude', cwd, 'AI', threadId, { projectRootPath: '/shop' }),
+      placement: { mode: 'dedicated' },
+      reuse: { ai: true },
+      callerThreadId: threadId,
+      aiProjectCwd: '/shop',
+    })
+  await open('/trees/old', 'old')
+  await open('/trees/fix', 'fix')
+  worktrees = []
+  await store.refreshProjectEnvs(project().id)
+  const [shown] = panes() as AiBinding[]
+  expect(shown).toMatchObject({ cwd: '/shop', threadTabs: ['old', shown!.threadId] })
+})
+
 test('a command that was never anywhere else leaves its worktree too', async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const tabId = store.activeTab.value!.id

@@ -119,7 +119,8 @@ export function useKeyboardForOpenedPanes(): void {
 
   listen('click', ({ target }) => {
     chosen = (target as Element).closest(OPENERS)
-    if (!chosen?.closest(EXPLORER)) return
+    // A row of a tree knows itself what it opens; until that is there, the pane in front is another one.
+    if (!chosen?.closest(EXPLORER) || chosen.closest('[role="tree"]')) return
     const pressed = document.activeElement
     const stop = watch(findPaneInFront, request)
     setTimeout(stop, OPENING_MS)

@@ -26,7 +26,12 @@ export interface EnvAiPanes {
   /** The latest of the pane's threads that works there, or else a fresh one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
   /** Without the threads whose folders are gone. */
-  leaveFolders: (leaf: AiLeaf, project: Project, folders: readonly string[]) => LayoutLeaf
+  leaveFolders: (
+    leaf: AiLeaf,
+    project: Project,
+    folders: readonly string[],
+    envs: readonly EnvPlace[],
+  ) => LayoutLeaf
 }
 
 export function createEnvAiPanes(
@@ -56,7 +61,7 @@ export function createEnvAiPanes(
         ? { ...leaf, binding: switchPaneThread(binding, latest, findSession) }
         : begin(leaf, project, env.rootPath, paneThreadTabs(binding))
     },
-    leaveFolders(leaf, project, folders) {
+    leaveFolders(leaf, project, folders, envs) {
       const { binding } = leaf
       const threads = paneThreadTabs(binding)
       const dead = threads.filter(id =>
@@ -64,9 +69,13 @@ export function createEnvAiPanes(
       )
       if (!dead.length) return leaf
       const left = threadsAfterClose(threads, binding.threadId, dead)
-      return left
-        ? { ...leaf, binding: switchPaneThread(binding, left.threadId, findSession, left.threads) }
-        : begin(leaf, project, project.path, [])
+      if (!left) return begin(leaf, project, project.path, [])
+      // One that was opened to be read, long after its worktree had gone, can't be written to.
+      const { cwd, projectRootPath } = threadContextOf(binding, left.threadId)
+      const isReadOnly = !!projectRootPath && !envs.some(({ rootPath }) => isPathInside(cwd, rootPath))
+      if (isReadOnly && dead.includes(binding.threadId ?? ''))
+        return begin(leaf, project, project.path, left.threads)
+      return { ...leaf, binding: switchPaneThread(binding, left.threadId, findSession, left.threads) }
     },
   }
 }

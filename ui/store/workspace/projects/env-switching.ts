@@ -63,7 +63,7 @@ export function createEnvSwitching(
         context.markDashboardDirty(tab)
       }
       editPanes(tab, leaf => {
-        if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders)
+        if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders, envs)
         if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
         const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
         const parked = Object.entries(leaf.envBindings ?? {})
