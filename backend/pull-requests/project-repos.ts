@@ -106,7 +106,9 @@ export class ProjectRepos {
     if (found && Date.now() - found.readAt < FRESH_MS) return found.repo
     const repo = this.read(cwd)
     this.known.set(cwd, { readAt: Date.now(), repo })
-    repo.catch(() => this.known.delete(cwd))
+    // Who finds none looks again because there may be one now.
+    const forget = () => this.known.delete(cwd)
+    repo.then(isFound => isFound || forget(), forget)
     return repo
   }
   forget(): void {

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import type { CheckRun } from '@shared/pull-requests/checks.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Backend } from '../service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { AvailabilityBook } from './availability.ts'
@@ -7,7 +8,7 @@ import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 import { type Place, PullReader } from './pull-reader.ts'
 
-test('an answer that was overtaken takes back nothing that the person wrote meanwhile', async () => {
+function makeReader(forge: Partial<Forge>, emit: (name: string, news: never) => void = () => {}) {
   const answers = new Map<string, Kept<unknown>>()
   const kept = {
     get: (key: string) => answers.get(key),
@@ -16,6 +17,33 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
       return answers.get(key)
     },
   } as unknown as KeptAnswers
+  const availability = { note() {} } as unknown as AvailabilityBook
+  const reader = new PullReader(
+    { emit } as unknown as Backend,
+    {} as ForgeAccounts,
+    {} as ProjectRepos,
+    kept,
+    availability,
+  )
+  const repo = { forge: 'github', instance: 'github.com', repoFullName: 'acme/app' } as ProjectRepo
+  const place: Place = { cwd: '/app', repo, forge: forge as Forge, login: 'me' }
+  return { reader, place }
+}
+
+test('the checks of a commit are those of now, as nobody is told of them later', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const names = ['build', 'test']
+  const readChecks = () => Promise.resolve([{ name: names.shift()! } as CheckRun])
+  const { place, reader } = makeReader({ readChecks })
+  const ask = async () => (await reader.commitChecks(place, 'a', false))?.[0]?.name
+  expect(await ask()).toBe('build')
+  expect(await ask()).toBe('build')
+  vi.advanceTimersByTime(60_000)
+  expect(await ask()).toBe('test')
+})
+
+test('an answer that was overtaken takes back nothing that the person wrote meanwhile', async () => {
   const waiting: ((texts: string[]) => void)[] = []
   const forge = {
     readFacts: () => Promise.resolve({ detail: { headSha: 'a', summary: { number: 1 } } }),
@@ -33,16 +61,7 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
     if (name === 'git:pull-request-review-threads') told.push(threads.map(({ id }) => id))
     if (name === 'git:pull-request') counts.push(summary?.unresolvedThreads)
   }
-  const availability = { note() {} } as unknown as AvailabilityBook
-  const reader = new PullReader(
-    { emit } as unknown as Backend,
-    {} as ForgeAccounts,
-    {} as ProjectRepos,
-    kept,
-    availability,
-  )
-  const repo = { forge: 'github', instance: 'github.com', repoFullName: 'acme/app' } as ProjectRepo
-  const place: Place = { cwd: '/app', repo, forge, login: 'me' }
+  const { place, reader } = makeReader(forge, emit)
 
   const slow = reader.threads(place, 1, true)
   const afterReply = reader.refreshParts(place, 1, ['threads'])

@@ -43,6 +43,8 @@ interface Read<T> {
   family: string
   ask: () => Promise<T>
   force: boolean
+  /** What was kept won't do, unless the forge is away: nobody is told of a newer answer. */
+  isNewestWanted?: boolean
   /** Told when it is another than before. */
   tell?: (kept: Kept<T>) => void
 }
@@ -124,7 +126,7 @@ export class PullReader {
     return this.kept.put(key, value)
   }
 
-  private async read<T>({ subject, family, ask, force, tell }: Read<T>): Promise<Kept<T>> {
+  private async read<T>({ subject, family, ask, force, isNewestWanted, tell }: Read<T>): Promise<Kept<T>> {
     const key = this.keyOf(subject, family)
     const before = this.kept.get<T>(key)
     const age = Date.now() - (before?.fetchedAtMs ?? 0)
@@ -149,7 +151,7 @@ export class PullReader {
     )
     const forget = () => this.running.get(key) === now && this.running.delete(key)
     now.then(forget, forget)
-    if (!before || force) return await settled
+    if (!before || force || isNewestWanted) return await settled
     settled.catch(() => {})
     return before
   }
@@ -303,7 +305,8 @@ export class PullReader {
   }
   async commitChecks(place: Place, sha: string, force: boolean): Promise<CheckRun[] | null> {
     const ask = () => place.forge.readChecks(place.repo.repoFullName, sha, null)
-    return (await this.read({ subject: place, family: `commit ${sha}`, ask, force })).value
+    const read = { subject: place, family: `commit ${sha}`, ask, force, isNewestWanted: true }
+    return (await this.read(read)).value
   }
 
   async branchStatus(place: Place, branch: string, force: boolean): Promise<BranchPrStatus> {

@@ -43,4 +43,22 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
   // The commits that the panel lists are now those of the other branch.
   await expect.poll(() => row('second').count()).toBe(0)
   await row('first').waitFor()
+
+  // Who opens a pane from the explorer goes on in it, also when it was open before.
+  const message = page.getByRole('textbox', { name: 'Commit message' })
+  async function chooseInMenu(): Promise<void> {
+    await row('shop').click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Create commit' }).click()
+  }
+  const press = () => page.getByRole('button', { name: 'Create commit' }).click()
+  for (const [open, typed] of [
+    [chooseInMenu, 'Log'],
+    [chooseInMenu, ' in'],
+    [press, ' again'],
+  ] as const) {
+    await open()
+    await expect.poll(() => message.evaluate(field => field === document.activeElement)).toBe(true)
+    await page.keyboard.type(typed)
+  }
+  expect(await message.inputValue()).toBe('Log in again')
 })

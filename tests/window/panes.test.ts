@@ -170,6 +170,18 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   expect(errors).toEqual([])
 })
 
+test('a script that was just dropped and does not run yet goes again by the key that takes back', async () => {
+  await script('count').click()
+  const { width, height } = (await pane('count').boundingBox())!
+  await script('hello').dragTo(pane('count'), { targetPosition: { x: width - 20, y: height / 2 } })
+  const focused = () =>
+    pane('hello').evaluate(element => element.querySelector('.xterm')?.contains(document.activeElement))
+  await expect.poll(focused).toBe(true)
+  await page.keyboard.press('Control+z')
+  await pane('hello').waitFor({ state: 'detached' })
+  expect(errors).toEqual([])
+})
+
 test('tabs are put in order, renamed, closed and brought back, in the title bar and as a column', async () => {
   await script('count').click()
   await script('hello').click()

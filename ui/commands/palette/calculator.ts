@@ -44,7 +44,9 @@ export function calculate(text: string): number | null {
     return /^[\d.]/.test(token) ? Number(token) : Number.NaN
   }
   const value = sum()
-  return at === tokens.length && Number.isFinite(value) ? Number(value.toPrecision(12)) : null
+  if (at < tokens.length || !Number.isFinite(value)) return null
+  // What the machine can't write exactly, such as a tenth, shows only in the last digits.
+  return Number.isInteger(value) ? value : Number(value.toPrecision(14))
 }
 
 /** The answer to what is typed, ready to be copied; null where there is nothing to work out. */

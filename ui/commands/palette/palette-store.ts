@@ -18,8 +18,14 @@ export const palette = reactive({
   },
 })
 
-/** Whose items go first among equals: that of the active pane, or else the one in whose space the person is. */
+/**
+ * Whose items go first among equals: that of the active pane, or else the one in whose space the person is. In the inbox it
+ * is that of the item on show, for nobody sees the workspace behind it.
+ */
 export function getPaletteProjectId(store: Velmora): string | null {
-  const binding = store.getPaneBinding(store.activePaneId.value ?? '')
-  return store.getProjectForBinding(binding)?.id ?? store.activeSpace.value
+  const { inboxPaneId, inboxPreview } = store.state
+  const isInInbox = store.inboxOpen.value
+  const paneId = isInInbox ? (inboxPaneId ?? inboxPreview?.tab.root?.id) : store.activePaneId.value
+  const project = store.getProjectForBinding(store.getPaneBinding(paneId ?? ''))
+  return project?.id ?? (isInInbox ? null : store.activeSpace.value)
 }

@@ -1,3 +1,4 @@
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { offerCommands } from '@/settings/offered.ts'
@@ -104,6 +105,14 @@ const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
+/** A script that doesn't run has no use for keys. */
+function isAtRest(paneId: string | null): boolean {
+  const { getPaneBinding, getScriptDisplayStatus } = useVelmora()
+  const binding = getPaneBinding(paneId ?? '')
+  const key = binding?.kind === 'script' && getBindingRuntimeKey(binding, paneId!)
+  return !!key && getScriptDisplayStatus(key) !== 'running'
+}
+
 /** Lists beside the panes keep the keyboard from who clicks, but not from who goes on by key. */
 function leadTo(paneId: string | null): void {
   if (paneId) {
@@ -148,7 +157,8 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     found.push(...findShortcutActionsForEvent(event, bindings, ['aiPane'], gates).filter(isToRequest))
   for (const id of found) {
     const isStep = id === 'undo' || id === 'redo'
-    const isForShell = inTerminal && settings.terminalShellCtrlKeys && !(isStep && isStepping)
+    const isFree = isStep && (isStepping || isAtRest(before))
+    const isForShell = inTerminal && settings.terminalShellCtrlKeys && !isFree
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
     // Its own component hears the key after us, and nothing further out may take it away.
     if (isLocallyHandledShortcut(id)) return false

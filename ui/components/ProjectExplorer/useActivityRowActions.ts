@@ -13,6 +13,7 @@ import {
 import { scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import { scriptNode, type ExplorerItem, terminalNode } from '@/model/explorer/scripts-tree.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './Scripts/useScriptTreeActions.ts'
@@ -63,9 +64,11 @@ export function useActivityRowActions(): ActivityRowActions {
     const { automationId, binding, threadId } = item
     const twin = findTwin(item)
     if (twin)
-      return toMenuItems(scriptTreeMenu(twin), action =>
-        // Whatever pane shows it already will do.
-        action.type === 'openScript' || action.type === 'openShell' ? open(item) : runInTree(action),
+      return toMenuItems(
+        scriptTreeMenu(twin, { canManageScripts: canManageScripts(state.settings) }),
+        action =>
+          // Whatever pane shows it already will do.
+          action.type === 'openScript' || action.type === 'openShell' ? open(item) : runInTree(action),
       )
     if (threadId) {
       const thread = resolveAiThreadEntry(state, threadId)

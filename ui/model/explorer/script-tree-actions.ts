@@ -42,7 +42,7 @@ export function scriptTreePin(node: ExplorerItem): ScriptTreePin | null {
 
 type Groups = MenuEntry<ScriptTreeAction>[][]
 
-function ownGroups(node: ExplorerItem): Groups {
+function ownGroups(node: ExplorerItem, canManageScripts: boolean): Groups {
   const { id } = node
   const open = { label: 'Open', icon: 'i-lucide-external-link' }
   const inNewTab = {
@@ -73,7 +73,7 @@ function ownGroups(node: ExplorerItem): Groups {
           action: { type: 'addScriptToDashboard', scriptId: id },
         },
       ],
-      node.custom ? editing : [],
+      node.custom && canManageScripts ? editing : [],
     ]
   }
   if (node.kind === 'terminal') {
@@ -114,7 +114,10 @@ function ownGroups(node: ExplorerItem): Groups {
 }
 
 /** The menu of a row; a project has that of projects. */
-export function scriptTreeMenu(node: ExplorerItem): MenuGroups<ScriptTreeAction> {
+export function scriptTreeMenu(
+  node: ExplorerItem,
+  { canManageScripts }: { canManageScripts: boolean },
+): MenuGroups<ScriptTreeAction> {
   const pin = scriptTreePin(node)
   const pinEntry: Groups[number] = pin
     ? [
@@ -126,5 +129,5 @@ export function scriptTreeMenu(node: ExplorerItem): MenuGroups<ScriptTreeAction>
         },
       ]
     : []
-  return [...ownGroups(node), pinEntry]
+  return [...ownGroups(node, canManageScripts), pinEntry]
 }

@@ -29,6 +29,7 @@ function build(source: Partial<ScriptsTreeSource>) {
     dashboards: [],
     explorer: defaultExplorerState(),
     missingProjectIds: [],
+    canManageScripts: true,
     limit: 2,
     projectOfDashboard: () => null,
     projectsOfDashboard: () => [],

@@ -129,6 +129,7 @@ export interface ScriptsTreeSource {
     | 'expandedListIds'
   >
   missingProjectIds: readonly string[]
+  canManageScripts: boolean
   /** How many of a long list are shown until someone asks for all. */
   limit: number
   /** Null for one that several projects share. */
@@ -200,7 +201,7 @@ export function buildScriptsNodes(
     const groups = packagesOf(project)
     const cut = { listId: id, scope: 'package', limit, expandedListIds, projectId: id }
     const children = [...own, ...shell, ...collapsedListToggle(groups, cut)] as ExplorerItem[]
-    if (!children.length && !space)
+    if (!children.length && !space && source.canManageScripts)
       children.push({ id: `add-script:${id}`, kind: 'add-script', label: 'Add script', projectId: id })
     const statusKeys = keysOf([...own, ...shell, ...groups])
     return { ...base, ...look, missing: false, statusKeys, children }

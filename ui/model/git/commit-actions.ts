@@ -98,13 +98,16 @@ export function buildCommitActionMenu(
       ),
       ...when(surface === 'blame' && canBlameParent, item('blameParent', 'Blame at parent', 'history')),
     ],
-    when(pullRequestNumber, {
-      label: `Open pull request #${pullRequestNumber}`,
-      icon: 'i-lucide-git-pull-request',
-      action: { type: 'openPullRequest', number: pullRequestNumber! },
-      opensPane: true,
-    }),
-    [item('copyHash', 'Copy commit hash', 'copy'), item('cherryPick', 'Cherry pick', 'git-merge')],
+    [
+      ...when(pullRequestNumber, {
+        label: `Open pull request #${pullRequestNumber}`,
+        icon: 'i-lucide-git-pull-request',
+        action: { type: 'openPullRequest', number: pullRequestNumber! },
+        opensPane: true,
+      }),
+      item('copyHash', 'Copy commit hash', 'copy'),
+      item('cherryPick', 'Cherry pick', 'git-merge'),
+    ],
     when(
       isLocal,
       item('createBranch', 'Create branch here…', 'git-branch-plus'),

@@ -30,6 +30,25 @@ export function findPullRequestSummary(
   return null
 }
 
+/** What was told of it last: the lists are read more often than the pull request that a pane holds. */
+export function findNewestPullRequestSummary(
+  state: Pick<AppState, 'pullRequests'>,
+  projectId: string,
+  number: number,
+): PullRequestSummary | null {
+  const { detailsByKey, listsByKey } = state.pullRequests
+  const listed = PULL_REQUEST_FILTERS.flatMap(
+    filter =>
+      listsByKey[projectScopedKey(projectId, filter)]?.pullRequests.find(one => one.number === number) ?? [],
+  )
+  const detail = detailsByKey[pullRequestKey(projectId, number)]
+  const known = [...(detail ? [detail.summary] : []), ...listed]
+  return known.reduce<PullRequestSummary | null>(
+    (newest, one) => (newest && newest.updatedAt >= one.updatedAt ? newest : one),
+    null,
+  )
+}
+
 /** What only some of a forge's answers tell. */
 const OPTIONAL = [
   'checks',

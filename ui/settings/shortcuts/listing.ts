@@ -11,6 +11,7 @@ import {
   type ShortcutGroup,
 } from './shortcut-commands.ts'
 import { hasShortcutConflict, type ShortcutConflictReport } from './shortcut-conflicts.ts'
+import { hasSystemWideKeys } from './shortcut-environment.ts'
 
 export interface ShortcutActionGroup {
   id: ShortcutGroup
@@ -24,9 +25,9 @@ export interface ShortcutListingStatus {
 }
 export type ShortcutView = 'all' | 'customized' | 'conflicts'
 
-/** No desktop gives out system-wide keys for us, so those commands are like any other. */
+/** Where nobody gives out system-wide keys, those commands are like any other. */
 function effectiveShortcutGroup({ id, group }: ShortcutCommand): ShortcutGroup {
-  return isGlobalShortcutCommand(id) ? 'app' : group
+  return isGlobalShortcutCommand(id) && !hasSystemWideKeys() ? 'app' : group
 }
 
 export function listShortcutActionGroups(

@@ -19,6 +19,16 @@ export function getKeyboardShortcutProfile(): ShortcutProfile {
   }
 }
 
+/** Whether a key can work in other programs too: some desktops give such keys out, when the person agrees. */
+export function hasSystemWideKeys(): boolean {
+  try {
+    const { hostPlatform, isRemoteControlClient } = getActivePlatformAdapter().app
+    return hostPlatform === 'linux' && !isRemoteControlClient
+  } catch {
+    return false
+  }
+}
+
 type GatingSettings = Pick<AppSettings, 'mobilePreview' | 'environmentsUi' | 'terminalBlocksEnabled'>
 
 export function getShortcutFeatureGates(settings: GatingSettings): ShortcutFeatureGating {

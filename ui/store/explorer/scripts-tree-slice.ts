@@ -21,6 +21,7 @@ import {
 } from '@/model/explorer/scripts-tree.ts'
 import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
 import { computedEach } from '../app/computed-each.ts'
+import { canManageScripts } from '../mobile/remote-permissions.ts'
 import type { OwnedScript } from '../workspace/base/project-resolvers.ts'
 import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
@@ -106,6 +107,7 @@ export function createScriptsTreeSlice(
         dashboards: state.data.dashboards,
         explorer,
         missingProjectIds: state.missingProjectIds,
+        canManageScripts: canManageScripts(state.settings),
         limit: limit.value,
         projectOfDashboard: ({ id }) => getDashboardProject(id)?.id ?? null,
         projectsOfDashboard,

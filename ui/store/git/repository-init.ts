@@ -1,10 +1,19 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
-/** Whether the project's folder is known to be no repository yet. */
-export function canInitGitRepository({ git }: Pick<AppState, 'git'>, projectId: string): boolean {
-  return git.repoSnapshots[projectId] === null && !git.loadingProjectIds.has(projectId)
+/** Whether the project's folder is known to be no repository yet, and may become one from here. */
+export function canInitGitRepository(
+  { git, settings }: Pick<AppState, 'git' | 'settings'>,
+  projectId: string,
+): boolean {
+  return (
+    git.repoSnapshots[projectId] === null &&
+    !git.loadingProjectIds.has(projectId) &&
+    hasRemoteControlPermission(settings, 'allowGitMutations') &&
+    hasRemoteControlPermission(settings, 'allowProjectManagement')
+  )
 }
 
 export interface GitInit {

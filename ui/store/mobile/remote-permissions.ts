@@ -7,3 +7,8 @@ export const hasRemoteControlPermission = (
   { remoteControlPermissions }: Pick<AppSettings, 'remoteControlPermissions'>,
   permission: RemoteControlPermission,
 ): boolean => !isRemoteControlClient() || remoteControlPermissions?.[permission] === true
+
+/** A script may hold any command, so who writes one needs the right to type it as well. */
+export const canManageScripts = (settings: Pick<AppSettings, 'remoteControlPermissions'>): boolean =>
+  hasRemoteControlPermission(settings, 'allowProjectManagement') &&
+  hasRemoteControlPermission(settings, 'allowTerminals')

@@ -1,5 +1,5 @@
 import type { CommitChecks } from '@shared/pull-requests/checks.ts'
-import { markRaw, watch } from 'vue'
+import { markRaw, readonly, ref, type Ref, watch } from 'vue'
 import { projectScopedKey } from '@/model/app/keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -8,6 +8,8 @@ import type { PullRequestStoreContext } from './store-context.ts'
 /** What forges and programs beside them say of single commits. */
 export interface CommitChecksOperations {
   getGitCommitChecks: (projectId: string, sha: string) => CommitChecks | null
+  /** Another number after each change of who asks: all that was known is forgotten then. */
+  commitChecksReader: Readonly<Ref<number>>
   /** Null after a failure, or as soon as the signal says that nobody waits any more. */
   refreshGitCommitChecks: (
     projectId: string,
@@ -31,6 +33,7 @@ export function createCommitChecks({ state, getPath }: PullRequestStoreContext):
   const requests = new Map<string, Request>()
   const waiting: Request[] = []
   let running = 0
+  const reader = ref(0)
 
   function startNext(): void {
     while (running < AT_ONCE && waiting.length) {
@@ -50,6 +53,7 @@ export function createCommitChecks({ state, getPath }: PullRequestStoreContext):
       if (before === undefined) return
       requests.clear()
       for (const key of Object.keys(commitChecksByKey)) delete commitChecksByKey[key]
+      reader.value++
     },
   )
 
@@ -84,6 +88,7 @@ export function createCommitChecks({ state, getPath }: PullRequestStoreContext):
   }
 
   return {
+    commitChecksReader: readonly(reader),
     getGitCommitChecks: (projectId, sha) => commitChecksByKey[projectScopedKey(projectId, sha)] ?? null,
     async refreshGitCommitChecks(projectId, sha, { forceRefresh = false, signal } = {}) {
       const cwd = getPath(projectId)

@@ -184,3 +184,11 @@ test('a file that is marked as viewed stays so, whatever was read before the for
   await Promise.all(marks)
   expect(backend.calls.at(-1)).toMatchObject(['set_pull_request_file_viewed', { viewed: false }])
 })
+
+test('a repository that gets its remote later is found at its forge', async () => {
+  backend.answers.resolve_forge_repo = () => null
+  await store.resolveForgeRepo(shop)
+  backend.answers.resolve_forge_repo = () => origin
+  page.state.git.repoSnapshots[shop] = { branches: [{ remote: 'origin' }] } as never
+  await expect.poll(() => store.getForgeRepo(shop)).toEqual(origin)
+})

@@ -14,6 +14,7 @@ import {
 } from './demand-registry.ts'
 import { followForgeAccounts } from './follow-accounts.ts'
 import { createForgeRepositories } from './forge-repositories.ts'
+import { followNewRemotes } from './follow-remotes.ts'
 import { forgetProjectPullRequests } from './forget.ts'
 import { createLastViewed } from './last-viewed.ts'
 import type { PullRequestsOperations } from './pull-request-operations.ts'
@@ -36,6 +37,7 @@ export function createPullRequestsArea(
   const branches = createBranchStatuses(context)
   const repositories = createForgeRepositories(context)
   followForgeAccounts(state, { ...reads, ...repositories })
+  followNewRemotes(state, repositories)
 
   /** The project may have gone before its panes do. */
   const shownAt = new Map<string, string>()

@@ -187,7 +187,13 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
     async rerunPullRequestCheck(projectId, number, target) {
       const cwd = context.requirePath(projectId)
       const checks = await invokeBackend('rerun_pull_request_check', { cwd, number, target })
-      if (checks) checksByKey[pullRequestKey(projectId, number)] = markRaw(checks)
+      if (!checks) return checks
+      const key = pullRequestKey(projectId, number)
+      checksByKey[key] = markRaw(checks)
+      // They stand beside the commit, too.
+      const ofCommit = projectScopedKey(projectId, pullRequests.detailsByKey[key]?.headSha ?? '')
+      const { commitChecksByKey } = pullRequests
+      if (commitChecksByKey[ofCommit]) commitChecksByKey[ofCommit] = checksByKey[key]
       return checks
     },
 

@@ -171,5 +171,5 @@ export function buildAskAppAiFallback(
     icon: 'i-lucide-sparkles',
     onSelect: () => askAppAiAboutSettings(text, null),
   }
-  return { id: 'settings:ask', label: 'AI', items: [item] }
+  return { id: 'settings:ask', label: 'Settings', items: [item] }
 }

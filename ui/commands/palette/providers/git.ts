@@ -10,6 +10,7 @@ import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
+import { buildPullRequestCreation } from './pull-requests.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
@@ -177,5 +178,9 @@ export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
   const ofProjects = orderedProjects(store)
     .flatMap(itemsOf)
     .filter(({ id }) => id !== twin)
-  return [...[panel, pullRequests, clone].map(item => buildGitPaletteItem(item)), ...ofProjects]
+  return [
+    ...[panel, pullRequests, clone].map(item => buildGitPaletteItem(item)),
+    ...buildPullRequestCreation(source),
+    ...ofProjects,
+  ]
 }

@@ -5,6 +5,7 @@ import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
 import { computedEach } from '@/store/app/computed-each.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
 import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
@@ -104,7 +105,8 @@ const ofAllGroups = (
   )
 
 export function buildScriptItems({ store }: PaletteSource): CommandPaletteItem[] {
-  const adders = listPresentProjects(store).map(({ id, name, path }): CommandPaletteItem => ({
+  const projects = canManageScripts(store.state.settings) ? listPresentProjects(store) : []
+  const adders = projects.map(({ id, name, path }): CommandPaletteItem => ({
     id: `add-project-script:${id}`,
     kind: 'script',
     label: 'Add script…',

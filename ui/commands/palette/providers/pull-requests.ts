@@ -88,34 +88,35 @@ export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteCo
   })
 }
 
-/** Pull requests that were listed by now, and a new one for the project in which the person works. */
+/** A new one for the project in which the person works. */
+export function buildPullRequestCreation({ store }: PaletteSource): CommandPaletteItem[] {
+  const target = store.getProjectById(getPaletteProjectId(store))
+  if (!target || store.state.pullRequests.forgeRepoByProjectId[target.id] === null) return []
+  const { noun, search } = wordsOf(store, target)
+  return [
+    {
+      id: 'git:create-pull-request-active',
+      kind: 'git',
+      label: `Create ${noun}…`,
+      description: `Open a ${noun} in ${target.name}`,
+      icon: 'i-lucide-git-pull-request',
+      search: {
+        projectId: target.id,
+        fields: { context: `${search} create open new ${target.name}` },
+      },
+      async onSelect() {
+        const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
+        usePullRequests().openPullRequestCreate(target.id)
+      },
+    },
+  ]
+}
+
+/** Pull requests that were listed by now. */
 export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteItem[] {
   const { state } = store
   const projects = orderedProjects(store)
   const words = new Map(projects.map(project => [project.id, wordsOf(store, project)]))
-
-  const target = projects.find(({ id }) => id === getPaletteProjectId(store))
-  const creation = (): CommandPaletteItem[] => {
-    if (!target || state.pullRequests.forgeRepoByProjectId[target.id] === null) return []
-    const { noun, search } = words.get(target.id)!
-    return [
-      {
-        id: 'git:create-pull-request-active',
-        kind: 'git',
-        label: `Create ${noun}…`,
-        description: `Open a ${noun} in ${target.name}`,
-        icon: 'i-lucide-git-pull-request',
-        search: {
-          projectId: target.id,
-          fields: { context: `${search} create open new ${target.name}` },
-        },
-        async onSelect() {
-          const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
-          usePullRequests().openPullRequestCreate(target.id)
-        },
-      },
-    ]
-  }
 
   const known = collectProjectPullRequests(state, projects)
   const itemOf = (
@@ -197,5 +198,5 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
       itemOf(one, '-close', `Close ${name}`, 'circle-x', 'close abandon', { onSelect: act('close', one) }),
     ]
   })
-  return [...creation(), ...pages, ...checkouts, ...changes]
+  return [...pages, ...checkouts, ...changes]
 }

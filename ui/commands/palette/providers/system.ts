@@ -372,7 +372,7 @@ function themeCommands(): SystemCommand[] {
   return SCHEMES.filter(({ scheme }) => scheme !== preference.value).map(({ scheme, ...shown }) => ({
     ...shown,
     id: `use-${scheme}-theme`,
-    keywords: `theme appearance color scheme dark mode light mode ${scheme}`,
+    keywords: `theme appearance color scheme dark mode light mode toggle switch ${scheme}`,
     command: scheme === opposite ? 'toggleColorScheme' : undefined,
     onSelect: () => (preference.value = scheme),
   }))

@@ -16,3 +16,7 @@ export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[])
   if (key === null || key === 'Escape') return undefined
   return options[key === 'Enter' ? 0 : key - 1]
 }
+
+/** A number has one line, so that Enter can only mean that it is done. */
+export const isEnterInNumber = ({ key, repeat, target }: KeyboardEvent): boolean =>
+  key === 'Enter' && !repeat && target instanceof HTMLInputElement && target.type === 'number'

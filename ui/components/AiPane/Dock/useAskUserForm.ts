@@ -27,6 +27,7 @@ import {
 } from '@/model/ai/requests/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
 import { toggleListItem } from '@/model/app/lists.ts'
+import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 
@@ -166,12 +167,13 @@ export function useAskUserForm(
     const command = matchShortcutEvent(event, Object.keys(commands), bindings.value, {
       extraScopes: ['aiPendingInput'],
     })
+    const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
     if (command) commands[command]!()
+    else if (isPlain && isEnterInNumber(event)) handlePrimary()
     else if (event.key === 'Escape') {
       if (filter.value && event.target instanceof HTMLInputElement) filter.value = ''
       else handlers.dismiss(idsOfRequests())
     } else {
-      const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
       const option = visibleOptions.value[Number(getEventShortcutKey(event)) - 1]
       if (!isPlain || !option || isEditableElement(event.target)) return
       if (questionFieldType(row.value!.question) === 'multi-select') toggle(option)

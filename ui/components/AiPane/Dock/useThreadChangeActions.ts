@@ -119,7 +119,9 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
         placement: { mode: 'dedicated' },
         reuse: { dedicated: true, git: true },
       })
-      void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
+      // The project's own commit pane begins there by itself.
+      if (place.value.worktree)
+        void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
     },
   }
 }

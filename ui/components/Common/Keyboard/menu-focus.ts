@@ -1,3 +1,5 @@
+import { useEventListener } from '@vueuse/core'
+import { watch } from 'vue'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -40,18 +42,27 @@ function watchPlaces(): void {
   })
 }
 
+/** The pane in use, which may lie over the workspace. */
+function usePaneInFront(): () => string | null {
+  const { state, activePaneId } = useVelmora()
+  return () => {
+    const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+    return (over && getPreferredPaneId(state, over)) || activePaneId.value
+  }
+}
+
 /**
  * Gives the keyboard back when what had it is going away, unless something else takes it: to where the person came from if
  * they opened no pane since, else to the active pane.
  */
 export function useReturnToPane(): () => void {
-  const { state, activePaneId, requestPaneFocus } = useVelmora()
+  const { state, requestPaneFocus } = useVelmora()
+  const findPaneInFront = usePaneInFront()
   watchPlaces()
   // What is going away is still there.
   return () =>
     void setTimeout(() => {
-      const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
-      const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
+      const paneId = findPaneInFront()
       const holder = document.activeElement
       if (holder && holder !== document.body && canHoldFocus(holder)) return
       const place = findPlace()
@@ -84,6 +95,47 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
       returnToPane()
     },
   }
+}
+
+const OPENERS = '[data-pane-open], .pane-open-target'
+const EXPLORER = '[data-explorer-panel], [data-explorer-drag-region]'
+/** A pane that takes longer has come by itself. */
+const OPENING_MS = 1000
+/** What was in front already is so by then. */
+const IN_FRONT_MS = 150
+
+/**
+ * Who opens a pane from a menu or the explorer goes on in that pane. A new one takes the keyboard by itself; one that was
+ * open before has to be asked, and a menu gives the keyboard back to what it was opened on.
+ */
+export function useKeyboardForOpenedPanes(): void {
+  const { state, requestPaneFocus } = useVelmora()
+  const findPaneInFront = usePaneInFront()
+  watchPlaces()
+  const request = (paneId: string | null) => paneId && requestPaneFocus(paneId)
+  let chosen: Element | null = null
+  const listen = (type: string, hear: (event: Event) => void) =>
+    useEventListener(document, type, hear, { capture: true })
+
+  listen('click', ({ target }) => {
+    chosen = (target as Element).closest(OPENERS)
+    if (!chosen?.closest(EXPLORER)) return
+    const pressed = document.activeElement
+    const stop = watch(findPaneInFront, request)
+    setTimeout(stop, OPENING_MS)
+    setTimeout(() => document.activeElement === pressed && request(findPaneInFront()), IN_FRONT_MS)
+  })
+  // The kit tells it only to whoever made the menu; here it is heard for all of them.
+  listen('focusScope.autoFocusOnUnmount', event => {
+    const menu = (event.target as Element).querySelector(':scope > [role="menu"]')
+    if (!menu || (!(chosen && menu.contains(chosen)) && state.paneFocusRequest === requestAtLeaving)) return
+    event.preventDefault()
+    setTimeout(() => {
+      const now = document.activeElement
+      const isTaken = now && now !== document.body && !menu.contains(now) && canHoldFocus(now)
+      if (!isTaken) request(findPaneInFront())
+    })
+  })
 }
 
 const CONTROLS = ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'

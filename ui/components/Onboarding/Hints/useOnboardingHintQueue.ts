@@ -1,5 +1,6 @@
 import { useIntervalFn } from '@vueuse/core'
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
+import { hasOpenLayer } from '@/components/Common/Kit/open-layers.ts'
 import type { OnboardingHint } from '@/model/onboarding/hints.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hintTargetElements, visibleHintRect } from './hint-anchors.ts'
@@ -54,7 +55,9 @@ export function useOnboardingHintQueue(): OnboardingHints {
     if (!panes.length) return drop()
     const places = panes.flatMap(({ paneId }) => hintTargetElements(hint, paneId))
     const place = places.find(element => visibleHintRect(element))
-    const next = place ? visibleHintRect(place) : null
+    // It would lie over what the person has just opened, such as a list to choose from.
+    const isInTheWay = hasOpenLayer() && !place?.closest('[data-dismissable-layer]')
+    const next = place && !isInTheWay ? visibleHintRect(place) : null
     requestId.value ??= place?.getAttribute('data-onboarding-request-id') ?? null
     const now = bounds.value
     const isSame =

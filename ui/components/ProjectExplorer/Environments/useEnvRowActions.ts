@@ -25,6 +25,10 @@ export interface EnvRowActions {
   openTerminal: (project: Project, env: WorktreeEnv) => void
   /** Shows what was done in a worktree, to bring it into a branch. */
   openWorktree: (project: Project, env: WorktreeEnv) => void
+  canCreatePullRequest: (env: WorktreeEnv) => boolean
+  createPullRequest: (env: WorktreeEnv) => void
+  /** Brings in what others pushed to the pull request of a worktree. */
+  updateFromPullRequest: (env: WorktreeEnv) => void
   rename: (env: WorktreeEnv) => void
   remove: (env: WorktreeEnv) => void
   /** With the task for which the worktree was made. */
@@ -76,15 +80,22 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     )
   }
 
-  async function updateFromPullRequest(projectId: string, path: string): Promise<void> {
+  const canCreatePullRequest = ({ projectId, worktree }: WorktreeEnv) =>
+    canCreateEnvPullRequest(store.state, projectId, worktree)
+  const createPullRequest = ({ projectId, rootPath }: WorktreeEnv) =>
+    void openPullRequestCreate(projectId, rootPath)
+  async function updateFromPullRequest({ projectId, rootPath }: WorktreeEnv): Promise<void> {
     const { useWorktreePullRequestUpdate } =
       await import('@/components/PullRequest/CheckoutSync/useWorktreePullRequestUpdate.ts')
-    await useWorktreePullRequestUpdate().updateFromPullRequest(projectId, path)
+    await useWorktreePullRequestUpdate().updateFromPullRequest(projectId, rootPath)
   }
 
   return {
     openTerminal,
     openWorktree,
+    canCreatePullRequest,
+    createPullRequest,
+    updateFromPullRequest: env => void updateFromPullRequest(env),
     rename,
     remove,
     select(project, env) {
@@ -137,17 +148,17 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
           opensPane: true,
           action: () => store.openTaskPane(project.id, task.id),
         })
-      if (canCreateEnvPullRequest(store.state, project.id, worktree))
+      if (canCreatePullRequest(env))
         work.push({
           label: 'Create pull request',
           icon: 'i-lucide-git-pull-request',
-          action: () => openPullRequestCreate(project.id, path),
+          action: () => createPullRequest(env),
         })
       if (worktree.pullRequestBehind)
         work.push({
           label: 'Update from pull request',
           icon: 'i-lucide-arrow-down-to-line',
-          action: () => updateFromPullRequest(project.id, path),
+          action: () => updateFromPullRequest(env),
         })
       const change: Entry[] = [
         {

@@ -2,6 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import type { ExplorerItem } from '@/model/explorer/scripts-tree.ts'
+import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useProjectMenu } from '../useProjectMenu.ts'
 import { useScriptRuns } from './useScriptRuns.ts'
@@ -44,7 +45,8 @@ export function useScriptsRowActions(): ScriptsRowActions {
     run: action => void attempt(store.state, () => runAction(action)),
     menuOf(node) {
       if (node.kind === 'project') return projectMenu(node.project)
-      const own = toMenuItems(scriptTreeMenu(node), runAction)
+      const menu = scriptTreeMenu(node, { canManageScripts: canManageScripts(store.state.settings) })
+      const own = toMenuItems(menu, runAction)
       return node.kind === 'script' ? [runs.menuOf(node.id, node.projectId), ...own] : own
     },
   }

@@ -1,6 +1,7 @@
 import { type ExplorerRowVerbs, projectRowVerbs, verbsOfMenu } from '@/model/explorer/row-verbs.ts'
 import { scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import { type ExplorerItem, scriptTreeShellBinding } from '@/model/explorer/scripts-tree.ts'
+import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
@@ -19,6 +20,7 @@ export function useScriptsRowVerbs(): (node: ExplorerItem) => ExplorerRowVerbs {
         openTerminal,
         remove: () => store.removeProject(node.id),
       })
-    return { ...(shell && { openTerminal }), ...verbsOfMenu(scriptTreeMenu(node), runAction) }
+    const menu = scriptTreeMenu(node, { canManageScripts: canManageScripts(store.state.settings) })
+    return { ...(shell && { openTerminal }), ...verbsOfMenu(menu, runAction) }
   }
 }

@@ -1,5 +1,6 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { createThreadId } from '@shared/ids.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -74,7 +75,8 @@ export function createAiThreadTabs(
   { setActiveEnv }: Pick<EnvSwitching, 'setActiveEnv'>,
   store: Pick<SessionLifecycle, 'ensureAiSession'>,
 ): AiThreadTabs {
-  const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding } = context
+  const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding, requestPaneFocus } =
+    context
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
 
   /** Something was sent there, or waits to be. */
@@ -119,6 +121,14 @@ export function createAiThreadTabs(
     const options = { skipRecovery: true, adoptProjectDraft, target, projectRootPath, ...set }
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
+  /** A worktree that is gone is no place for another thread: it begins in the project itself. */
+  function leaveGoneWorktree(binding: AiBinding): Partial<Pick<AiBinding, 'cwd' | 'target'>> {
+    const { cwd, projectRootPath } = binding
+    const project = projectRootPath && getProjectForBinding({ ...binding, cwd: projectRootPath })
+    if (!project || !state.git.linkedWorktrees[project.id]) return {}
+    const isThere = context.getProjectEnvs(project.id).some(({ rootPath }) => isPathInside(cwd, rootPath))
+    return isThere ? {} : { cwd: project.path, target: 'local' }
+  }
   /** With the agent that the settings name now, where the pane follows them. */
   function freshFields(binding: AiBinding) {
     const { followsDefaultProvider, provider, threadId } = binding
@@ -127,7 +137,8 @@ export function createAiThreadTabs(
     // What a task lets its agent do was allowed for the task alone.
     const access = isAiSessionView(shown) && shown.link ? { mode: null, permissionMode: null } : {}
     // The pane may be named after the thread before.
-    const own = { ...access, label: `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}` }
+    const label = `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}`
+    const own = { ...access, ...leaveGoneWorktree(binding), label }
     return followsDefaultProvider
       ? { ...own, provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
       : { ...own, provider }
@@ -181,6 +192,8 @@ export function createAiThreadTabs(
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
       if (isFresh) preCreateFreshAiSession(paneId, next, { adoptProjectDraft })
       focusPane(tabId, paneId)
+      // The pane may have been in front before, with the keyboard elsewhere.
+      requestPaneFocus(paneId)
     })
   }
 
@@ -201,6 +214,7 @@ export function createAiThreadTabs(
         preCreateFreshAiSession(paneId, next, options)
         return next
       })
+      requestPaneFocus(paneId)
     },
     closeAiThreadTabs(tabId, paneId, threadIds) {
       edit(tabId, paneId, binding => {
@@ -275,8 +289,8 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      const { cwd, followsDefaultProvider, projectRootPath } = binding
-      const { label, provider } = freshFields(binding)
+      const { followsDefaultProvider, projectRootPath } = binding
+      const { cwd = binding.cwd, label, provider } = freshFields(binding)
       const place = { followsDefaultProvider, projectRootPath }
       reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
     },

@@ -58,6 +58,20 @@ test('only what really shows the same takes over a tab, or what the person lets 
   expect(await commit('/p')).toBe('created')
 })
 
+test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
+  'beside a thread whose worktree is gone a new one begins in the project: %s',
+  async start => {
+    const binding = (cwd: string) => createAiBinding('agent', cwd, 'AI', undefined, { projectRootPath: '/p' })
+    const cwdAfter = async (cwd: string) => {
+      const opened = await store.openPane({ binding: binding(cwd), placement: { mode: 'newTab' } })
+      store[start](opened!.tabId, opened!.paneId)
+      const [shown] = panes()
+      return shown!.binding?.kind === 'ai' && shown!.binding.cwd
+    }
+    expect([await cwdAfter('/w'), await cwdAfter('/gone')]).toEqual(['/w', '/p'])
+  },
+)
+
 test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
   const open = (cwd: string, callerThreadId?: string) =>
     store.openPane({

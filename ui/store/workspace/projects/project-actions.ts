@@ -34,6 +34,7 @@ export interface ProjectActionState {
   scanning: boolean
   /** The project's folder is on this machine. */
   canOpenLocalPaths: boolean
+  canManageScripts: boolean
   canViewTasks: boolean
   canCreateTask: boolean
   canConfigureTasks: boolean
@@ -122,7 +123,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'addProjectScript',
       label: 'Add script…',
       icon: 'i-lucide-plus',
-      isOffered: hasFolder,
+      isOffered: state => hasFolder(state) && state.canManageScripts,
       run: ({ id }, { store }) => store.createProjectScript(id),
     },
     {

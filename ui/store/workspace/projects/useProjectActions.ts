@@ -5,6 +5,7 @@ import { useLayoutMode } from '../../app/layout-mode.ts'
 import { isLocalDesktopHost } from '../../app/open-local.ts'
 import { canInitGitRepository } from '../../git/repository-init.ts'
 import { useGitActions } from '../../git/useGitActions.ts'
+import { canManageScripts } from '../../mobile/remote-permissions.ts'
 import { useTaskAccess } from '../../tasks/task-access.ts'
 import { useVelmora } from '../../useVelmora.ts'
 import { useLocateProjectFolder } from './locate-project-folder.ts'
@@ -66,6 +67,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     folderMissing: store.isProjectFolderMissing(id),
     scanning: store.state.scanningProjectIds.has(id),
     canOpenLocalPaths: isLocalDesktopHost(),
+    canManageScripts: canManageScripts(store.state.settings),
     // A phone lists tasks by what they need, and has no board.
     canViewTasks: tasks.canRead.value && !isMobile.value,
     canCreateTask: tasks.canWrite.value && !isMobile.value,

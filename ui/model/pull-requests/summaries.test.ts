@@ -1,0 +1,19 @@
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { expect, test } from 'vitest'
+import type { AppState } from '../app/app-state.ts'
+import { findNewestPullRequestSummary } from './summaries.ts'
+
+const at = (hour: number) => ({ number: 1, updatedAt: `2026-06-17T0${hour}:00:00Z` }) as PullRequestSummary
+
+test.each([
+  { held: 1, listed: 2, expected: 2 },
+  { held: 3, listed: 2, expected: 3 },
+  { held: null, listed: 2, expected: 2 },
+])('of what a pane holds ($held) and a list tells ($listed) the later one counts', one => {
+  const pullRequests = {
+    detailsByKey: one.held ? { 'shop#1': { summary: at(one.held) } } : {},
+    listsByKey: { 'shop:allOpen': { pullRequests: [at(one.listed)] } },
+  }
+  const state = { pullRequests } as unknown as Pick<AppState, 'pullRequests'>
+  expect(findNewestPullRequestSummary(state, 'shop', 1)).toEqual(at(one.expected))
+})
