@@ -41,7 +41,7 @@ afterEach(() => {
 })
 
 test('what is typed before a dialog is there goes into its field, and Enter sends nothing behind it', () => {
-  expectDialog()
+  expectDialog({ isWrittenIn: true })
   expect([...typeAll('fi'), type('Enter')]).toEqual([false, false, false])
   find('input').focus()
   // What has closed gives the keyboard back for a moment.
@@ -56,16 +56,11 @@ test('what is typed before a dialog is there goes into its field, and Enter send
   expect(type('z')).toBe(true)
 })
 
-test('the keys of a dialog without a field work at once, and soon where its field is left alone', () => {
-  expectDialog()
+test('the keys of a dialog that has no field after all work soon', () => {
+  expectDialog({ isWrittenIn: true })
   find('button').focus()
   expect(type('c')).toBe(false)
   vi.advanceTimersByTime(1000)
-  expect(type('c')).toBe(true)
-  find('[data-pane-id="a"] textarea').focus()
-  find('input').remove()
-  expectDialog()
-  find('button').focus()
   expect(type('c')).toBe(true)
 })
 

@@ -12,8 +12,8 @@ import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
 /** What is to have the keyboard soon. */
 interface Place {
   contains: (holder: Element) => boolean
-  /** Whether it has a field, though something else in it has the keyboard before. */
-  needsField?: (holder: Element) => boolean
+  /** It has a field, though a button may have the keyboard before. */
+  needsField?: boolean
   /** False once it was called off. */
   isWanted?: () => boolean
   isPane?: boolean
@@ -42,8 +42,6 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsL
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
-const TEXT_FIELDS =
-  ':is(input:not([type="checkbox"], [type="radio"], [type="file"], [type="range"]), textarea, [contenteditable="true"]):not([inert], :disabled, [aria-hidden="true"])'
 /** What stays in front of the workspace. Panes may lie in such a layer as well. */
 const LAYERS =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type])'
@@ -95,7 +93,7 @@ function settle(): void {
     const isInField = isEditableElement(holder)
     if (isInOtherField(holder)) awaited.contains = () => true
     if (!awaited.contains(holder)) return
-    if (!isInField && awaited.needsField?.(holder)) {
+    if (awaited.needsField && !isInField) {
       if (awaited.isOver) {
         clearTimeout(waiting)
         waiting = setTimeout(endWaiting, DIALOG_FIELD_MS)
@@ -137,14 +135,13 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
 /** Whether the person waits for that, so that it is no surprise. */
 export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
 /** For a dialog or page that the person has asked for. Gives back what calls it off. */
-export function expectDialog(): () => void {
+export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => void {
   const before = findHolder().closest(DIALOGS)
   const contains = (holder: Element) => {
     const dialog = holder.closest(DIALOGS)
     return dialog !== null && dialog !== before
   }
-  const needsField = (holder: Element) => !!holder.closest(DIALOGS)?.querySelector(TEXT_FIELDS)
-  return expectKeyboard({ contains, needsField, isOver: true })
+  return expectKeyboard({ contains, needsField: isWrittenIn, isOver: true })
 }
 /**
  * Does something that opens a pane or dialog, perhaps only after a while. If nothing asks for the keyboard in the end, what
@@ -182,7 +179,7 @@ const areDialogsWatched = new Promise<void>(resolve => (tellDialogsAreWatched = 
 export function typeIntoNextField(text: string): void {
   const contains = (holder: Element) => holder.closest(DIALOGS) !== null
   const before = takeTypedAhead()
-  expectKeyboard({ contains, needsField: () => true, isOver: true })
+  expectKeyboard({ contains, needsField: true, isOver: true })
   typed = before + text
   typedAt = performance.now()
   if (!isEditableElement(findHolder())) return
@@ -223,8 +220,7 @@ function holds(event: KeyboardEvent): boolean {
   if (awaited.contains(holder)) {
     give()
     // Until the field comes, only who is in the middle of a sentence doesn't mean a button.
-    const isForField =
-      !isInField && isText && (typed || (key.length === 1 && !isPress && awaited.needsField?.(holder)))
+    const isForField = !isInField && isText && (typed || (awaited.needsField && key.length === 1 && !isPress))
     if (!isForField) return false
   } else {
     const layer = holder.closest(LAYERS)
@@ -296,7 +292,7 @@ export function useTypingAhead({
     (isPending, _, onCleanup) => {
       if (!isPending) return
       const contains = (holder: Element) => holder.closest(RAIL) !== null
-      const callOff = expectKeyboard({ contains, needsField: () => true })
+      const callOff = expectKeyboard({ contains, needsField: true })
       // Its editor may need another moment to take it.
       onCleanup(() => setTimeout(() => requestIdleCallback(callOff, { timeout: 1000 }), SETTLE_MS))
     },

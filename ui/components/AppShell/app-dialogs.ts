@@ -17,6 +17,8 @@ export interface AppDialog {
   props?: (store: Velmora) => Record<string, unknown>
   /** Built before it is first opened: it is asked something while it is closed, or has to be there at once. */
   early?: boolean
+  /** It opens with a field that takes the keyboard. */
+  isWrittenIn?: boolean
   /** It asks something while the person is at something else. */
   comesUnasked?: boolean
 }
@@ -27,10 +29,12 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: () => palette.open,
     load: () => import('@/components/CommandPalette/CommandPaletteModal.vue'),
     early: true,
+    isWrittenIn: true,
   },
   {
     isOpen: () => panePalette.open,
     load: () => import('@/components/CommandPalette/EmptyPaneCommandPaletteModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: () => overviewMap.open,
@@ -39,6 +43,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
     load: () => import('@/components/CommandPalette/KillProcessOnPortModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.settingsOpen,
@@ -64,10 +69,12 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
     load: () => import('@/components/Workspace/Tabs/WorkspaceTabModals.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.saveTemplateOpen,
     load: () => import('@/components/Templates/SaveTemplateDialog.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.applyTemplateOpen,
@@ -76,6 +83,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
     load: () => import('@/components/Workspace/Panes/CustomScriptModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state: { git } }) =>
@@ -92,10 +100,12 @@ export const appDialogs: readonly AppDialog[] = [
         git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/Dialogs/GitDialogs.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.pullRequests.createModal.open,
     load: () => import('@/components/PullRequest/Creation/PullRequestCreateModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,
