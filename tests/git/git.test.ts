@@ -196,6 +196,8 @@ test('a branch is made in the list of branches, and another Enter leads back to 
   await page.keyboard.press('Enter')
   await expect.poll(() => search.inputValue()).toBe('')
   expect(git('branch', '--show-current')).toBe('plums')
+  // An Enter that comes quicker than anyone reads still belongs to the first one.
+  await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   await search.waitFor({ state: 'detached' })
   await page.keyboard.type('Sell plums')

@@ -120,7 +120,7 @@ export function useKeyboardForOpenedPanes(): void {
   listen('click', ({ target }) => {
     chosen = (target as Element).closest(OPENERS)
     // A row of a tree knows itself what it opens; until that is there, the pane in front is another one.
-    if (!chosen?.closest(EXPLORER) || chosen.closest('[role="tree"]')) return
+    if (!chosen?.closest(EXPLORER) || chosen.matches('[role="treeitem"]')) return
     const pressed = document.activeElement
     const stop = watch(findPaneInFront, request)
     setTimeout(stop, OPENING_MS)
