@@ -235,6 +235,7 @@ export const uiTheme = {
       color: {
         primary: { progress: '[&_[data-slot=indicator]]:bg-(--ui-text-dimmed)' },
         error: { description: 'line-clamp-6 break-words whitespace-pre-line' },
+        warning: { description: 'line-clamp-6' },
       },
     },
   },

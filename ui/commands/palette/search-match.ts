@@ -13,6 +13,8 @@ export const BEST_SCORE = 120
 export const BEST_PART_SCORE = 95
 const LOOSE_SCORE = 25
 
+/** Nobody looks for these: "fork" doesn't mean "for". */
+const SMALL_WORDS = new Set(['and', 'for', 'from', 'into', 'not', 'that', 'the', 'their', 'this', 'when', 'with', 'your'])
 /** How many slips of the finger a word may hold. */
 const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
 
@@ -32,7 +34,10 @@ function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch
   for (const { text, start, letters } of searched.words) {
     if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
     let distance = distances.get(text)
-    if (distance === undefined) distances.set(text, (distance = boundedTypoDistance(text, word, budget)))
+    if (distance === undefined) {
+      distance = SMALL_WORDS.has(text) ? null : boundedTypoDistance(text, word, budget)
+      distances.set(text, distance)
+    }
     if (distance !== null && (!best || distance < best.distance))
       best = { distance, start, length: text.length }
   }

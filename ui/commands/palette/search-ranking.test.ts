@@ -22,6 +22,7 @@ const items = [
   item('Commit trailer', { kind: 'setting' }),
   item('Open commit pane'),
   item('Fill window'),
+  item('Check for updates', { kind: 'setting' }),
   item('Kill process'),
   item('Task boards', { kind: 'setting' }),
   item('Undo (keep staged)', { description: 'Keep changes staged' }),
@@ -48,6 +49,7 @@ test.each([
   ['stage', ['View changes', 'Stage all changes', 'Undo (keep staged)']],
   ['task boards', ['Task boards']],
   ['zzz', []],
+  ['fork', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 
 test('a command goes before the setting of its keys, and hides what only has its letters somewhere', () => {

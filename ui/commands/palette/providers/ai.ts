@@ -1,3 +1,4 @@
+import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import { threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askAppAiAboutSettings } from '@/store/assistant/ask-app-ai.ts'
@@ -24,7 +25,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       projectId,
       ...shown
     }: Partial<CommandPaletteItem> & {
-      context?: string
+      context?: string | string[]
       projectId?: string
     },
   ): CommandPaletteItem => ({
@@ -42,7 +43,8 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const starts = [
     buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
-      context: 'ai New AI session chat thread',
+      // Elsewhere it is a thread: who looks for a new one means this, not the assistant's.
+      context: ['thread', 'ai New AI session chat'],
       kbds: kbds('newAiPaneInActiveTab'),
       paneOpen: true,
       onSelect: store.newAiPaneInActiveTab,
@@ -64,6 +66,18 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     kbds: kbds('focusExplorerAiTree'),
     onSelect: () => dispatchShortcutAction('focusExplorerAiTree'),
   })
+  const paneThread = store.getPaneBinding(store.activePaneId.value ?? '')
+  const sessionKey = paneThread?.kind === 'ai' ? `ai:${paneThread.threadId}` : ''
+  const session = store.state.aiSessions[sessionKey]
+  const stop =
+    session && isSessionBusy(session)
+      ? [
+          buildAiPaletteItem('stop', 'Stop AI generation', 'square', {
+            kbds: kbds('stopAiGeneration'),
+            onSelect: () => store.stopAiSession(sessionKey),
+          }),
+        ]
+      : []
   const { threadId: railThread, view } = store.state.aiRail
   const rail = [
     buildAiPaletteItem('rail-new', 'New thread in Orvo AI pane', 'messages-square', {
@@ -145,6 +159,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       : [],
   )
   return [
+    ...stop,
     ...(canStart ? starts : []),
     history,
     ...rail,

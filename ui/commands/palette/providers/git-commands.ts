@@ -17,7 +17,7 @@ export interface GitCommandRow {
   icon: string
   /** Further words under which it is found. */
   words: string
-  /** What people call it who don't know its name: then it goes first. */
+  /** The words of people who don't know its name: with them it goes first. */
   purpose?: string
   run: () => unknown
   /** Begins to read what it will show. */
@@ -360,7 +360,8 @@ export function useGitCommandRows(
         label: 'Open branch picker',
         description: `Switch branches in ${name}`,
         icon: 'split',
-        words: 'git branch checkout switch',
+        words: 'git branch',
+        purpose: 'new create branch checkout switch',
         run: () => store.openGitBranchPicker(id),
         keys: { command: 'openGitBranchPicker', scope: 'workspace' },
       },

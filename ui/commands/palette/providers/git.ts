@@ -72,7 +72,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       paneOpen: PANE_ROWS.includes(key),
       ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
       fields: {
-        context: [purpose, `git repository repo ${words} ${name} ${branch}`],
+        context: [...purpose.split(' '), `git repository repo ${words} ${name} ${branch}`],
         ...(file && { path: file }),
       },
       onSelect: run,

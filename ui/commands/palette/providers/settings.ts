@@ -5,13 +5,13 @@ import { settingsTabs } from '@/settings/settings-tabs.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
 /** Every setting, by its name, its place and its choices. */
-export function buildSettingsItems({ store }: PaletteSource): CommandPaletteItem[] {
+export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const { settings } = store.state
   const entries = listSettingsSearchEntries(settings).filter(isOfferedSettingsEntry)
   const changed = new Set(
     listResettableSettingsEntries(entries, settings, isRemoteControlClient()).map(({ id }) => id),
   )
-  return entries.map(({ id, label, section, keywords = [], options = [], description, tab: value }) => {
+  return entries.map(({ command, id, label, section, keywords = [], options = [], description, tab: value }) => {
     const tab = settingsTabs.find(one => one.value === value)
     const place = [tab?.label ?? value, section].filter(Boolean).join(' › ')
     return {
@@ -21,6 +21,7 @@ export function buildSettingsItems({ store }: PaletteSource): CommandPaletteItem
       description: place,
       suffix: changed.has(id) ? 'Changed' : undefined,
       icon: tab?.icon ?? 'i-lucide-settings',
+      ...(command && { kbds: kbds(command.id) }),
       search: {
         fields: {
           context: [place, ...keywords, ...options.map(option => option.label)].join(' '),
