@@ -5,6 +5,8 @@ const kit = kitFrom(() => import('@nuxt/ui/components/DropdownMenu.vue'))
 
 export default makeLate('UDropdownMenu', kit, {
   isForTheKit: name => name !== 'class',
+  // From the first entry up is the last one.
+  content: { loop: true },
   wakes: ['pointermove', 'pointerdown', 'focusin', 'click'],
   hears: ['keydown'],
   says: {

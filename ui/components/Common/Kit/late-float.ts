@@ -26,6 +26,10 @@ interface Kind {
   hears: string[]
   /** What the kit says of itself on the button, as it is while nothing is open. */
   says: Attributes
+  /** For all that floats of this kind, unless somebody wants it otherwise. */
+  content?: Attributes
+  /** It would only be in the way. */
+  isNeedless?: (attributes: Attributes, button: HTMLElement) => boolean
 }
 
 /** The entries of a menu that are put together when somebody comes near it, and not for every change before. */
@@ -66,7 +70,7 @@ export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ l
  * Nearly every button has a tooltip or a menu, and hardly any is ever looked at: what floats is made only when somebody comes
  * near. Until then there is just the button.
  */
-export function makeLate(name: string, kit: Kit, { isForTheKit, wakes, hears, says }: Kind): Component {
+export function makeLate(name: string, kit: Kit, { content, hears, isForTheKit, isNeedless, says, wakes }: Kind): Component {
   const source = 'loaded' in kit ? kit : null
   const findKit = () => (source ? source.loaded.value : (kit as Component))
   return defineComponent({
@@ -108,6 +112,8 @@ export function makeLate(name: string, kit: Kit, { isForTheKit, wakes, hears, sa
         if (isMade) hear(heard)
       }
       function hear(event: Event): void {
+        const button = event.currentTarget as HTMLElement | null
+        if (button && wakes.includes(event.type) && isNeedless?.(attrs, button)) return
         isVisited.value = event.type !== 'pointerleave'
         const listener = listeners[toHandlerKey(event.type)] as ((event: Event) => void) | undefined
         if (isMade) listener?.(event)
@@ -129,6 +135,7 @@ export function makeLate(name: string, kit: Kit, { isForTheKit, wakes, hears, sa
         isMade ||= isWanted && !!found
         const given = Object.entries(attrs)
         const forTheKit = Object.fromEntries(given.filter(([key]) => isForTheKit(key)))
+        if (content) forTheKit.content = { ...content, ...(attrs.content as Attributes) }
         if (isMade && typeof attrs.items === 'function') {
           if (!items || isVisited.value || said['data-state'] === 'open') items = readItems(attrs.items)
           forTheKit.items = items
