@@ -88,9 +88,12 @@ function prepare({ sql }: Database) {
       'INSERT INTO ai_summary (thread, body) VALUES (?, ?) ON CONFLICT (thread) DO UPDATE SET body = excluded.body',
     ),
     summaries: sql.prepare('SELECT body FROM ai_summary').pluck(),
+    // To look for a text takes a tenth of the time that it takes to read thousands of records.
+    unsent: sql.prepare(`SELECT body FROM ai_summary WHERE instr(body, '"turnCount":0') > 0`).pluck(),
     interrupted: sql
       .prepare(
-        `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy'`,
+        `SELECT thread FROM ai_patch GROUP BY thread
+         UNION SELECT thread FROM ai_summary WHERE instr(body, '"busy":true') > 0`,
       )
       .pluck(),
     openRuns: sql
@@ -179,6 +182,10 @@ export class ThreadStore {
   }
   listSummaries(): AiThreadSummary[] {
     return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
+  }
+  /** Of threads that never began. */
+  listUnsent(): AiThreadSummary[] {
+    return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
   /** Threads that were at work when the program ended. */
   listInterrupted(): string[] {

@@ -301,8 +301,8 @@ export class Threads {
     const { threadId, cwd, projectRootPath } = record.view
     const root = projectRootPath ?? cwd
     const unsent = this.store
-      .listSummaries()
-      .filter(summary => summary.turnCount === 0 && summary.threadId !== threadId && !summary.archived)
+      .listUnsent()
+      .filter(summary => summary.threadId !== threadId && !summary.archived)
       .filter(summary => (summary.projectRootPath ?? summary.cwd) === root)
       .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))
     const [latest] = unsent

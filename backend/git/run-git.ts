@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
@@ -120,6 +121,8 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
+const fewAtOnce = createFewAtOnce()
+
 /** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
 export async function runGitBytes(
   cwd: string,
@@ -137,32 +140,34 @@ export async function runGitBytes(
   const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
   const stop = signal ?? (isRemote ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
-  return new Promise((done, reject) => {
-    const child = execFile(
-      'git',
-      [...OWN_SETTINGS, ...args],
-      {
-        cwd,
-        env: gitEnvironment(given),
-        maxBuffer: maxOutput,
-        timeout: timeoutMs,
-        encoding: 'buffer',
-        signal: stop,
-        windowsHide: true,
-      },
-      (error, stdout, stderr) => {
-        if (!error || goodCodes.includes(error.code as number)) done(stdout)
-        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
-      },
-    )
-    if (isRemote) {
-      waiting.add(child)
-      child.once('close', () => waiting.delete(child))
-    }
-    // A program that reads none of it may be gone by now.
-    child.stdin?.on('error', () => {})
-    child.stdin?.end(input ?? '')
-  })
+  const run = () =>
+    new Promise<Buffer>((done, reject) => {
+      const child = execFile(
+        'git',
+        [...OWN_SETTINGS, ...args],
+        {
+          cwd,
+          env: gitEnvironment(given),
+          maxBuffer: maxOutput,
+          timeout: timeoutMs,
+          encoding: 'buffer',
+          signal: stop,
+          windowsHide: true,
+        },
+        (error, stdout, stderr) => {
+          if (!error || goodCodes.includes(error.code as number)) done(stdout)
+          else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
+        },
+      )
+      if (isRemote) {
+        waiting.add(child)
+        child.once('close', () => waiting.delete(child))
+      }
+      // A program that reads none of it may be gone by now.
+      child.stdin?.on('error', () => {})
+      child.stdin?.end(input ?? '')
+    })
+  return isRemote ? run() : fewAtOnce(run)
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {

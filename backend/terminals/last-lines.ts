@@ -1,4 +1,4 @@
-import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 
 const LINE_FEED = 10
 
@@ -11,7 +11,6 @@ export function keepLastLines(output: Buffer, lines: number): Buffer {
   for (let n = 0; n <= lines && start > 0; n++) start = output.lastIndexOf(LINE_FEED, start - 1)
   if (start <= 0) return output
   const modes: TerminalModes = new Map()
-  const isSet = output.indexOf('\x1b[?', 0, 'latin1')
-  if (isSet >= 0 && isSet < start) noteModes(modes, output.toString('latin1', isSet, start))
+  noteModes(modes, output.subarray(0, start))
   return Buffer.concat([Buffer.from(writeModes(modes)), output.subarray(start + 1)])
 }

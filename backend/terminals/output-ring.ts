@@ -1,6 +1,5 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
-import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
-import { keepLastLines } from './last-lines.ts'
+import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 
 const LIMIT = 2 * 1024 * 1024
 const ESCAPE = 0x1b
@@ -69,26 +68,26 @@ export class OutputRing {
     while (this.size - this.chunks[0]!.length >= LIMIT) {
       const dropped = this.chunks.shift()!
       this.size -= dropped.length
-      if (dropped.includes(ESCAPE)) noteModes(this.modes, dropped.toString('latin1'))
+      noteModes(this.modes, dropped)
     }
   }
 
   /**
-   * What a new view replays, or only its last lines. Questions that programs once asked the terminal are blanked out, else the view would
-   * answer them again, into the shell. Offsets stay true: nothing changes its length.
+   * What a new view replays, or what `cut` leaves of it. Questions that programs once asked the terminal are blanked out, else the view
+   * would answer them again, into the shell. Offsets stay true: nothing changes its length. It may be what is held here: to be read only.
    */
-  seed(lines?: number): Buffer {
-    const seed = Buffer.concat(this.held)
-    if (this.endOffset > this.size && !this.file) {
+  seed(cut = (output: Buffer) => output): Buffer {
+    const { held } = this
+    const isCutOff = this.endOffset > this.size && !this.file
+    const seed = held.length === 1 && !isCutOff ? held[0]! : Buffer.concat(held)
+    if (isCutOff) {
       // Begin on a new line, and put the modes of what is gone where the cut line was.
       const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
       const modes = writeModes(this.modes)
       seed.fill(0, 0, line)
       if (modes.length <= line) seed.write(modes, 0, 'latin1')
     }
-    const end = lines === undefined ? seed : keepLastLines(seed, lines)
-    blankQuestions(end)
-    return end
+    return blankQuestions(cut(seed))
   }
   /** The bytes from an offset on, at most so many; null when they are gone. */
   read(offset: number, limit: number): Buffer | null {
@@ -136,11 +135,23 @@ function readEnd(path: string, bytes: number): Buffer {
 }
 
 // Device attributes, status and cursor reports, mode and colour questions, terminal names.
-const QUESTIONS =
-  /\x1b\[[>=?]?[\d;]*c|\x1b\[\??[56]n|\x1b\[\?[\d;]*\$p|\x1b\[>[\d;]*q|\x1b\[1[48]t|\x1b\][\d;]*\?(?:\x07|\x1b\\)|\x1bP[+$]q[^\x1b]*\x1b\\/g
+const QUESTION =
+  /^\x1b(?:\[(?:[>=?]?[\d;]*c|\??[56]n|\?[\d;]*\$p|>[\d;]*q|1[48]t)|\][\d;]*\?(?:\x07|\x1b\\)|P[+$]q[^\x1b]*\x1b\\)/
+/** What follows the numbers in one of them. */
+const LETTERS = new Set(Buffer.from('cnpqt\x07\x1b'))
 
-export function blankQuestions(bytes: Buffer): void {
-  if (!bytes.includes(ESCAPE)) return
-  for (const { index, 0: question } of bytes.toString('latin1').matchAll(QUESTIONS))
-    bytes.fill(0, index, index + question.length)
+/** A copy, if there is anything to be blanked. Most sequences only set colours, and are known by their letter. */
+export function blankQuestions(bytes: Buffer): Buffer {
+  let blanked = bytes
+  for (let at = bytes.indexOf(ESCAPE), next; at >= 0; at = next) {
+    next = bytes.indexOf(ESCAPE, at + 1)
+    let letter = at + 2
+    while (bytes[letter]! >= 0x20 && bytes[letter]! < 0x40) letter++
+    if (!LETTERS.has(bytes[letter]!)) continue
+    const found = QUESTION.exec(bytes.toString('latin1', at, next < 0 ? bytes.length : next + 2))
+    if (!found) continue
+    if (blanked === bytes) blanked = Buffer.from(bytes)
+    blanked.fill(0, at, at + found[0].length)
+  }
+  return blanked
 }

@@ -245,9 +245,13 @@ function variablesOf(name: string, own: string, env: Record<string, string>): Re
   }
 }
 
+let areWritten = false
 function writeStartFiles(own: string): void {
   const settings = join(own, 'fish', 'vendor_conf.d')
-  mkdirSync(settings, { recursive: true, mode: 0o700 })
+  const isNew = mkdirSync(settings, { recursive: true, mode: 0o700 }) !== undefined
+  // They stay the same for as long as we run.
+  if (areWritten && !isNew) return
+  areWritten = true
   writeFileSync(join(own, 'bashrc'), BASH)
   writeFileSync(join(own, '.zshenv'), ZSH_ENV)
   writeFileSync(join(own, '.zprofile'), ZSH_PROFILE)

@@ -85,7 +85,8 @@ export class TerminalRecords {
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
-      await Promise.all(changed.map(session => this.write(session)))
+      // Each puts its output together: all at once would hold up everybody else.
+      for (const session of changed) await this.write(session)
     }))
   }
   private async write(session: TerminalSession): Promise<void> {

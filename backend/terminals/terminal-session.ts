@@ -8,12 +8,13 @@ import type {
   TerminalsEvents,
 } from '@shared/contract/terminals.ts'
 import { readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
-import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { ShellBlocks } from './blocks/shell-blocks.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
+import { leaveModes } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
@@ -75,6 +76,10 @@ export interface SessionEvents {
 }
 
 let stateSeq = Date.now()
+
+let lastTurn: Promise<unknown> = Promise.resolve()
+/** To start a program holds up everybody else: of several that start at once, each waits until others had their say. */
+const ownTurn = () => (lastTurn = lastTurn.then(() => breathe()))
 
 const LOST_WORK = 'Backend restarted; live process was lost.'
 
@@ -186,7 +191,7 @@ export class TerminalSession {
     this.beginStream(kept, start)
     // The command that ran last has ended, too.
     const ended = isIdle ? '' : '\x1b]633;D\x07\r\n'
-    const modes = kept.length ? `${leaveModes(kept.toString('latin1'))}\x1b[0m${ended}` : ''
+    const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
   }
 
@@ -200,6 +205,7 @@ export class TerminalSession {
     const wasLost = this.lastError === LOST_WORK
     this.lastError = null
     try {
+      await ownTurn()
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginStream()

@@ -49,8 +49,7 @@ test('a line of a history may hold anything, and a shell need not know the time'
 
 test('a replay asks no old questions again, and every offset stays true', () => {
   const asked = 'a\x1b[c\x1b[6nb\x1b]11;?\x07\x1b[0m\x1b[?25h\x1b[>0q\x1bP+q544e\x1b\\c'
-  const bytes = Buffer.from(asked)
-  blankQuestions(bytes)
+  const bytes = blankQuestions(Buffer.from(asked))
   expect(bytes.length).toBe(asked.length)
   expect(bytes.toString().replaceAll('\0', '')).toBe('ab\x1b[0m\x1b[?25hc')
 })

@@ -16,6 +16,7 @@ import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killProcessesOnPort } from './kill-port.ts'
+import { keepLastLines } from './last-lines.ts'
 import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
 import { blankQuestions } from './output-ring.ts'
@@ -274,8 +275,9 @@ export function createTerminalsService(
       const shared = await listener?.environmentIn?.(command.cwd)
       return { ...command, env: { ...command.env, ...shared, ...own } }
     })
-    if (isKept(session)) void records.save(session)
     const { id, status, key, kind } = session
+    // Only a script's run has to be known at once, so that it can be ended after a kill. A shell prints first.
+    if (isKept(session)) void (kind === 'shell' ? records.note(session) : records.save(session))
     listener?.started(key)
     backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
   }
@@ -411,7 +413,10 @@ export function createTerminalsService(
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // Several views of a pane hear the same changes: none may miss any.
         if (blocks) stream.toldBlocks ??= blocks.revision
-        const seed = blocks ? takeEnd(session.ring.seed()) : session.ring.seed(lines)
+        const seed = session.ring.seed(output => {
+          if (blocks) return takeEnd(output)
+          return lines === undefined ? output : keepLastLines(output, lines)
+        })
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,
@@ -428,9 +433,7 @@ export function createTerminalsService(
           startOffset: 0,
           bytes: Buffer.alloc(0),
         }
-        const output = Buffer.from(bytes)
-        blankQuestions(output)
-        return { startOffset, dataBase64: output.toString('base64') }
+        return { startOffset, dataBase64: blankQuestions(bytes).toString('base64') }
       },
       read_terminal_log({ key, after }) {
         load()
@@ -438,8 +441,7 @@ export function createTerminalsService(
         session?.flush()
         const rest =
           after && after.epoch === session?.epoch ? session.ring.read(after.offset, Infinity) : null
-        if (rest) blankQuestions(rest)
-        const seed = rest ?? session?.ring.seed()
+        const seed = rest ? blankQuestions(rest) : session?.ring.seed()
         return {
           epoch: session?.epoch ?? 0,
           sessionId: session?.running ? session.id : null,

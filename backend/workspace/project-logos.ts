@@ -51,6 +51,11 @@ export function createProjectLogos(
     const now = found ? ofProject(found.path, found) : { current: null, image: null }
     if (!isDeepStrictEqual(now.current, before.current)) change(projectId, now)
   }
+  async function detectInTurn(projectIds: string[]): Promise<void> {
+    const fresh = projectIds.filter(id => !looked.has(id))
+    for (const id of fresh) looked.add(id)
+    for (const id of fresh) await detect(id).catch(() => {})
+  }
   async function readOwnerPicture(projectId: string): Promise<LogoImage | null> {
     const bytes = await ownerPicture(findProject(documents(), projectId).path).catch(() => null)
     return bytes && toLogoImage(bytes)
@@ -85,13 +90,9 @@ export function createProjectLogos(
     detect,
     handlers: {
       list_project_logos() {
-        const ids = listProjects(documents()).map(({ id }) => id)
-        for (const id of ids)
-          if (!looked.has(id) && read(id).choice.kind === 'auto') void detect(id).catch(() => {})
-        return ids.map(id => {
-          const { image: _image, ...view } = read(id)
-          return view
-        })
+        const logos = listProjects(documents()).map(({ id }) => read(id))
+        void detectInTurn(logos.filter(({ choice }) => choice.kind === 'auto').map(logo => logo.projectId))
+        return logos.map(({ image: _image, ...view }) => view)
       },
       read_project_logo: ({ projectId }) => read(projectId).image,
       async list_project_logo_candidates({ projectId }) {

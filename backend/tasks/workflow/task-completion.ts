@@ -262,9 +262,10 @@ export class TaskCompletion {
   }
   /** What was being completed when the program ended: nobody knows how far it came. */
   settleInterrupted(): void {
-    for (const projectId of this.records.store.listProjects())
-      for (const task of this.records.tasksOf(projectId).values())
-        if (task.workflow.completion?.state === 'completing') this.interrupt(task, INTERRUPTED)
+    for (const id of this.records.store.listContaining('"completing"')) {
+      const task = this.records.get(id)
+      if (task.workflow.completion?.state === 'completing') this.interrupt(task, INTERRUPTED)
+    }
   }
   private interrupt(task: Task, message: string): void {
     const { completion, postCompletion: made } = task.workflow

@@ -1,3 +1,4 @@
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { AutomationDebugRun } from '@shared/automations/records.ts'
 import type { Task, TaskStatusRole, TaskWorkflow, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
@@ -51,6 +52,7 @@ export class TaskEngine {
   private readonly lowDiskAllowed = new Set<string>()
   private readonly dirtyUntil = new Map<string, number>()
   private readonly toLookAt = new Set<string>()
+  private isLooking = false
   private isAwake = false
 
   private automations: { choice: TaskWorkflows; runs: WorkflowAutomations } | undefined
@@ -92,19 +94,25 @@ export class TaskEngine {
   /** Once for all changes of this moment. */
   look(projectId: string): void {
     if (!this.isAwake) return
-    if (!this.toLookAt.size)
-      setImmediate(() => {
-        const projects = [...this.toLookAt]
-        this.toLookAt.clear()
-        if (!this.isAwake) return
-        try {
-          for (const id of projects) this.settle(id)
-          this.startNext()
-        } catch (error) {
-          console.error('[tasks] the workflow could not go on:', error)
-        }
-      })
     this.toLookAt.add(projectId)
+    if (!this.isLooking) void this.lookInTurn()
+  }
+  /** Between two projects others have their say: together they may have thousands of tasks. */
+  private async lookInTurn(): Promise<void> {
+    this.isLooking = true
+    try {
+      for (const id of this.toLookAt) {
+        await breathe()
+        if (!this.isAwake) return
+        this.toLookAt.delete(id)
+        this.settle(id)
+      }
+      this.isLooking = false
+      this.startNext()
+    } catch (error) {
+      this.isLooking = false
+      console.error('[tasks] the workflow could not go on:', error)
+    }
   }
 
   private setWorkflow(edit: TaskEdit, taskId: string, patch: Partial<TaskWorkflow>): void {

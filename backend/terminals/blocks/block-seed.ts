@@ -1,4 +1,4 @@
-import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+import { noteModes, type TerminalModes, writeModes } from '../kept-modes.ts'
 
 const LENGTH = 512 * 1024
 
@@ -10,7 +10,7 @@ export function takeEnd(seed: Buffer): Buffer {
   if (seed.length <= LENGTH) return seed
   const start = seed.length - LENGTH
   const modes: TerminalModes = new Map()
-  if (seed.indexOf('\x1b[?', 0, 'latin1') < start) noteModes(modes, seed.toString('latin1', 0, start))
+  noteModes(modes, seed.subarray(0, start))
   const end = Buffer.from(seed.subarray(start))
   const line = Math.max(0, end.subarray(0, 4096).indexOf(10))
   const text = writeModes(modes)

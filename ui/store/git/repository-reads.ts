@@ -61,7 +61,7 @@ export interface RepositoryReads {
   ) => Promise<GitWorktreeSnapshot | null>
   refreshGitLinkedWorktrees: (
     projectId: string,
-    options?: { rethrow?: boolean },
+    options?: { rethrow?: boolean; silent?: boolean },
   ) => Promise<GitLinkedWorktree[]>
   refreshGitLinkedWorktreeSummary: (projectId: string, worktreePath: string) => Promise<void>
   refreshGitLinkedWorktree: (
@@ -172,7 +172,7 @@ export function createRepositoryReads(
         if (reply)
           await Promise.all([
             withWorktree && refreshGitWorktree(projectId, { silent: options.silent }),
-            includeWorktrees && refreshGitLinkedWorktrees(projectId),
+            includeWorktrees && refreshGitLinkedWorktrees(projectId, { silent: options.silent }),
           ])
         return git.repoSnapshots[projectId] ?? null
       })
@@ -211,7 +211,7 @@ export function createRepositoryReads(
 
   async function refreshGitLinkedWorktrees(
     projectId: string,
-    { rethrow = false } = {},
+    { rethrow = false, silent = false } = {},
   ): Promise<GitLinkedWorktree[]> {
     const stored = () => git.linkedWorktrees[projectId] ?? []
     const scope = captureScope(projectId)
@@ -233,7 +233,7 @@ export function createRepositoryReads(
       )
       return reply ?? stored()
     } catch (error) {
-      fail(error, { silent: rethrow })
+      fail(error, { silent: silent || rethrow })
       if (rethrow) throw error
       return stored()
     }

@@ -7,7 +7,7 @@ import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
-import { getPaletteProjectId } from '../palette-store.ts'
+import { getPaletteProjectId, palette } from '../palette-store.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
 import { buildPullRequestCreation } from './pull-requests.ts'
@@ -41,14 +41,27 @@ function buildGitPaletteItem(
   }
 }
 
-/** Reads the last commits anew where they are no longer the last ones, and worktrees that nothing has listed yet. */
-export function refreshPaletteGit(store: Velmora): void {
-  for (const { id } of orderedProjects(store)) {
-    const snapshot = store.getGitRepoSnapshot(id)
-    if (snapshot && (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha)
-      void store.refreshGitProject(id, { includeWorktrees: false, silent: true })
-    if (snapshot && !store.state.git.linkedWorktrees[id]) void store.refreshProjectEnvs(id)
+let isReading = false
+/**
+ * Reads the last commits anew where they are no longer the last ones, and worktrees that nothing has listed yet. One repository
+ * comes after the other, the one in use first: what somebody waits for must not stand behind a search through all of them.
+ */
+export async function readPaletteGit(store: Velmora): Promise<void> {
+  if (isReading) return
+  isReading = true
+  const asked = new Set<string>()
+  const findNext = () =>
+    [getPaletteProjectId(store), ...orderedProjects(store).map(({ id }) => id)].find(id => {
+      const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
+      if (!snapshot) return false
+      const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
+      return isOld || !store.state.git.linkedWorktrees[id]
+    })
+  for (let id = findNext(); id && palette.open; id = findNext()) {
+    asked.add(id)
+    await store.refreshGitProject(id, { includeBranches: false, silent: true })
   }
+  isReading = false
 }
 
 /** What can be done with a project's repository, worked out anew only when that one changes. */

@@ -1,12 +1,17 @@
 /** Modes that a program switched on and that a fresh view must know of, though the bytes that did it are gone. */
 const KEPT_MODES = new Set(['1', '7', '25', '1000', '1002', '1003', '1004', '1006', '1047', '1049', '2004'])
+const START = '\x1b[?'
+const MAX_LENGTH = 200
 
 export type TerminalModes = Map<string, boolean>
 
-/** Notes the last state of each mode that `output`, read byte by byte, sets. */
-export function noteModes(modes: TerminalModes, output: string): void {
-  for (const [, numbers, end] of output.matchAll(/\x1b\[\?([\d;]+)([hl])/g))
-    for (const mode of numbers!.split(';')) if (KEPT_MODES.has(mode)) modes.set(mode, end === 'h')
+/** Notes the last state of each mode that `output` sets. Only where one may stand is it read as text: it can be long. */
+export function noteModes(modes: TerminalModes, output: Buffer): void {
+  for (let at = output.indexOf(START); at >= 0; at = output.indexOf(START, at + START.length)) {
+    const found = /^\x1b\[\?([\d;]+)([hl])/.exec(output.toString('latin1', at, at + MAX_LENGTH))
+    for (const mode of found?.[1]!.split(';') ?? [])
+      if (KEPT_MODES.has(mode)) modes.set(mode, found![2] === 'h')
+  }
 }
 export function writeModes(modes: TerminalModes): string {
   return [...modes].map(([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`).join('')
@@ -16,7 +21,7 @@ export function writeModes(modes: TerminalModes): string {
 const USUAL_MODES = new Set(['7', '25'])
 
 /** Leads back from the modes in which a program left the terminal when it was ended. */
-export function leaveModes(output: string): string {
+export function leaveModes(output: Buffer): string {
   const modes: TerminalModes = new Map()
   noteModes(modes, output)
   const changed = [...modes].filter(([mode, on]) => on !== USUAL_MODES.has(mode))
