@@ -117,7 +117,8 @@ test('a checkout follows its pull request, and one with work of its own is asked
 
 test('while the remote thinks, the person can stop the checkout, or go on with another branch', async () => {
   const { root } = seeded.sample
-  const checkOut = () => backend.invoke('checkout_pull_request', { cwd, number: 1 })
+  const checkOut = () =>
+    backend.invoke('checkout_pull_request', { cwd, number: 1 }).catch((error: Error) => error.message)
   const switchTo = (name: string) =>
     backend.invoke('create_git_branch', { cwd, name, startPoint: 'main', checkout: true })
   const branch = git(cwd, 'branch', '--show-current')
@@ -134,16 +135,16 @@ test('while the remote thinks, the person can stop the checkout, or go on with a
   })
   const countAsked = () => (existsSync(asked) ? readFileSync(asked, 'utf8').length : 0)
 
-  const stopped = expect(checkOut()).rejects.toThrow('It was stopped.')
+  const stopped = checkOut()
   await expect.poll(countAsked).toBe(1)
   await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, 1) })
-  await stopped
+  expect(await stopped).toBe('It was stopped.')
 
-  const late = expect(checkOut()).rejects.toThrow('waiting is not checked out any more')
+  const late = checkOut()
   await expect.poll(countAsked).toBe(2)
   await switchTo('elsewhere')
   writeFileSync(answer, '')
-  await late
+  expect(await late).toContain('waiting is not checked out any more')
   expect(git(cwd, 'branch', '--show-current')).toBe('elsewhere')
 })
 
