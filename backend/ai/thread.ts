@@ -263,7 +263,7 @@ export class Thread {
     this.turnMode = prompt.mode ?? this.view.mode
     const { list, mode: setFor } = session.options
     if (setFor !== this.turnMode || isPlanning(list) !== (this.turnMode === 'plan'))
-      await session.options.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
+      await session.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
         this.agent.noteLevel(message),
       )
     const { details } = this.record
