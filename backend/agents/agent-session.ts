@@ -97,6 +97,8 @@ export class AgentSession {
   private replaying = false
   private replayedAt = 0
   private prompting = false
+  /** Settings that the agent was given and hasn't taken yet. */
+  private settling = 0
   /** How often the agent may still go and use tools in this turn. */
   private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
@@ -235,10 +237,21 @@ export class AgentSession {
     }
   }
 
-  /** Asks the agent to end its turn, and ends the agent when it doesn't. */
+  /** Lets the agent work by other settings from its next turn on. */
+  async apply(...given: Parameters<SessionOptions['apply']>): Promise<void> {
+    this.settling++
+    try {
+      await this.options.apply(...given)
+    } finally {
+      this.settling--
+      if (!this.prompting) clearTimeout(this.stopTimer)
+    }
+  }
+
+  /** Asks the agent to end its turn, and ends the agent when it doesn't, or when it never takes the settings for one. */
   cancel(): void {
-    if (!this.prompting) return
-    this.connection.notify('session/cancel', { sessionId: this.sessionId })
+    if (!this.prompting && !this.settling) return
+    if (this.prompting) this.connection.notify('session/cancel', { sessionId: this.sessionId })
     // The agent waits for these answers before it looks at anything else.
     this.pending.cancelAll()
     clearTimeout(this.stopTimer)

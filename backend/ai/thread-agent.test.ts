@@ -7,33 +7,41 @@ import type { ThreadRecord } from './thread-record.ts'
 
 /** Lets nobody work without asking, unless it was started in a trusted folder. */
 const AGENT = `
-const modes = { currentModeId: 'ask', availableModes: ['ask', 'yolo', 'plan'].map(id => ({ id, name: id })) }
+const modes = { currentModeId: 'ask', availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
 const answers = {
   initialize: { protocolVersion: 1, agentCapabilities: {} },
   'session/new': { sessionId: 's', modes },
 }
 require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
   const { id, method, params } = JSON.parse(line)
+  if (params?.modeId === 'stuck') return
   const isSet = method === 'session/set_mode' && (process.env.TRUSTED || params.modeId !== 'yolo')
   const result = isSet ? {} : answers[method]
   const error = { code: -32603, message: 'This folder is not trusted.' }
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, ...(result ? { result } : { error }) }))
 })`
 
-test('a thread says why its agent asks all the same, until it needn’t any more', async () => {
+function makeAgent(env: Record<string, string> = {}) {
   const view = createSessionView(createAiSession('a', tmpdir(), 'Thread', 't'))
-  view.permissionMode = 'yolo'
   const record = { view, change: (work: (now: typeof view) => void) => work(view) } as unknown as ThreadRecord
+  const [program, args] = [process.execPath, ['-e', AGENT]]
+  const launch = () => ({ id: 'a', name: 'Agent', program, args, env, startMs: 20_000 })
+  return { view, agent: new ThreadAgent(record, { launch, mcpServers: async () => [] }, { event() {} }) }
+}
+
+test('an agent that never takes the settings for a turn can be stopped', async () => {
+  const { agent, view } = makeAgent()
+  const session = await agent.open()
+  const settled = session.apply({ ...view, permissionMode: 'stuck' }).catch((error: Error) => error.message)
+  agent.cancel()
+  expect(await settled).toContain('did not stop')
+  expect(agent.isRunning).toBe(false)
+})
+
+test('a thread says why its agent asks all the same, until it needn’t any more', async () => {
   const env: Record<string, string> = {}
-  const launch = () => ({
-    id: 'a',
-    name: 'Agent',
-    program: process.execPath,
-    args: ['-e', AGENT],
-    env,
-    startMs: 20_000,
-  })
-  const agent = new ThreadAgent(record, { launch, mcpServers: async () => [] }, { event() {} })
+  const { agent, view } = makeAgent(env)
+  view.permissionMode = 'yolo'
   const { options } = await agent.open()
   expect(view.pendingSettings).toEqual({
     permissionMode: 'yolo',

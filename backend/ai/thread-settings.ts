@@ -59,7 +59,7 @@ export class ThreadSettings {
     })
     if (!agent.isRunning) return
     try {
-      await agent.session?.options.apply(record.view)
+      await agent.session?.apply(record.view)
     } catch (error) {
       const pendingSettings = { ...settings, appliesAt: 'restart' as const, error: (error as Error).message }
       record.change(view => (view.pendingSettings = pendingSettings))

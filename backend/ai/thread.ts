@@ -92,6 +92,9 @@ export class Thread {
   private working: Promise<void> | undefined
   /** Why the running turn is being ended early. */
   private cut: 'stop' | 'steer' | undefined
+  /** Settles when the thread is where its agent works. */
+  private moving: Promise<void> | undefined
+  private stopWaiting = (): void => {}
   private isClosing = false
   /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
   private allowedBefore: PendingPermission | undefined
@@ -254,8 +257,7 @@ export class Thread {
   /** Lets the agent work on a prompt; answers how its turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
-    const place = await this.host.prepareFolder(this.view)
-    if (place.cwd !== this.view.cwd) await this.moveTo(place)
+    if (!this.cut) await this.enterFolder()
     if (this.cut) return { reason: 'cancelled', usage: null }
     const session = await this.agent.open()
     const { isBriefed } = this.agent
@@ -263,7 +265,7 @@ export class Thread {
     this.turnMode = prompt.mode ?? this.view.mode
     const { list, mode: setFor } = session.options
     if (setFor !== this.turnMode || isPlanning(list) !== (this.turnMode === 'plan'))
-      await session.options.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
+      await session.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
         this.agent.noteLevel(message),
       )
     const { details } = this.record
@@ -330,9 +332,20 @@ export class Thread {
     if (isNew || why === 'stop') this.cut = why
     if (!isNew) return
     this.record.change(view => (view.status = 'cancelling'))
+    this.stopWaiting()
     this.agent.cancel()
   }
 
+  /** A worktree may take minutes to be made, as its hooks install things. Whoever stops the turn leaves it to the next one. */
+  private async enterFolder(): Promise<void> {
+    const move = async () => {
+      const place = await this.host.prepareFolder(this.view)
+      if (place.cwd !== this.view.cwd) await this.moveTo(place)
+    }
+    this.moving ??= move().finally(() => (this.moving = undefined))
+    this.moving.catch(() => {})
+    await Promise.race([this.moving, new Promise<void>(done => (this.stopWaiting = done))])
+  }
   /** Another folder needs an agent of its own. */
   private async moveTo(place: ThreadPlace): Promise<void> {
     await this.agent.close()
@@ -455,6 +468,7 @@ export class Thread {
     if (this.working) this.cut = 'stop'
     void this.agent.close()
     await this.working
+    await this.moving?.catch(() => {})
     this.isClosing = false
     this.record.answer()
     this.record.tellSummary()

@@ -1,4 +1,5 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { runAlone } from './alone.ts'
 import { NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
@@ -71,7 +72,7 @@ export async function createBranch({ cwd, name, startPoint, checkout, limit }: C
   const { root } = await requireRepository(cwd)
   const branch = await requireNewName(root, name)
   const start = startPoint ? [await requireCommit(root, startPoint)] : []
-  if (checkout) await runGit(root, ['switch', '--quiet', '--create', branch, ...start])
+  if (checkout) await runAlone(root, () => runGit(root, ['switch', '--quiet', '--create', branch, ...start]))
   else await runGit(root, ['branch', '--no-track', '--', branch, ...start])
   return await tell(cwd, limit)
 }

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { gitChanges, remoteChanges } from './watch/git-changes.ts'
+import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { listStashes } from './refs.ts'
 import { TestRepository } from './test-repository.ts'
@@ -235,22 +235,22 @@ test('branches go to the remote, come from it, and are not lost by accident', as
     ahead: 0,
   })
   const branch = { cwd, startPoint: null, checkout: true }
-  await expect(gitChanges.createBranch({ ...branch, name: '--force' })).rejects.toThrow("can't be the name")
-  await gitChanges.createBranch({ ...branch, name: 'fix/one' })
+  await expect(refChanges.createBranch({ ...branch, name: '--force' })).rejects.toThrow("can't be the name")
+  await refChanges.createBranch({ ...branch, name: 'fix/one' })
   repo.commit('fix')
   await remoteChanges.publishBranch({ cwd, name: 'fix/one' })
   await gitChanges.checkoutReference({ ...request, name: 'refs/heads/main', kind: 'local' })
   repo.git('branch', '-q', '--unset-upstream', 'fix/one')
-  expect(await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: false })).toMatchObject({
+  expect(await refChanges.deleteBranch({ cwd, name: 'fix/one', force: false })).toMatchObject({
     status: 'notMerged',
   })
   repo.git('branch', '-q', 'fix/two', 'main')
   repo.git('switch', '-q', 'fix/two')
   repo.commit('only here')
   repo.git('switch', '-q', 'main')
-  const { message } = await gitChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
+  const { message } = await refChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
   expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
-  await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
+  await refChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
   const back = await gitChanges.checkoutReference({ ...request, name: 'origin/fix/one', kind: 'remote' })
   expect(back!.summary).toMatchObject({ branch: 'fix/one', upstream: 'origin/fix/one' })
 
@@ -282,10 +282,12 @@ test('files are staged while a remote does not answer, and a commit waits for it
   writeFileSync(join(tree, 'new'), 'x')
   const request = { message: 'slow', noVerify: false, autoStageAll: true }
   const commit = tasks.commitChanges({ cwd: tree, ...request }).then(end('commit'))
+  // Names of commits wait for neither.
+  await tasks.createTag({ cwd: tree, name: 'v1', sha: 'HEAD', message: null }).then(end('tag'))
   repo.write('file', 'y')
   await tasks.stagePath({ cwd, path: 'file' }).then(end('stage'))
   await Promise.all([fetch, commit])
-  expect(order).toEqual(['stage', 'commit', 'fetch'])
+  expect(order).toEqual(['tag', 'stage', 'commit', 'fetch'])
 })
 
 test('a push ends a fetch that nobody asked for', async () => {

@@ -17,7 +17,7 @@ import { readCommitDiff, readCommitStats, readRefDiff } from './reads/diffs.ts'
 import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
 import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
-import { gitChanges, remoteChanges } from './watch/git-changes.ts'
+import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -75,6 +75,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
+    ...refChanges,
     ...withGivenLogins(remoteChanges),
     ...pullTasks,
     addWorktree,

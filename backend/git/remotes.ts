@@ -38,7 +38,7 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 /** While a remote takes its time, the person may go on with another branch, for which nothing was asked. */
-async function requireStill(root: string, branch: string | null, left: string): Promise<void> {
+export async function requireStill(root: string, branch: string | null, left: string): Promise<void> {
   if ((await currentBranch(root)) !== branch)
     throw new GitError(`${branch ?? 'This commit'} is not checked out any more, so ${left}.`)
 }

@@ -5,6 +5,9 @@ import { explainFolder } from '../explain-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
 
+/** What is answered for what a person, or somebody in their name, has stopped. */
+export const GIT_STOPPED = 'It was stopped.'
+
 const MAX_OUTPUT = 256 * 1024 * 1024
 
 export class GitError extends Error {
@@ -57,7 +60,7 @@ const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'
 const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
-  if (error.name === 'AbortError') return new GitError('It was stopped.')
+  if (error.name === 'AbortError') return new GitError(GIT_STOPPED)
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return new GitError(explainFolder(cwd) ?? 'Git was not found. Install it, then try again.', 'noProgram')

@@ -1,7 +1,9 @@
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
+import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
+import { GIT_STOPPED } from '../git/run-git.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
 import { cloneAddress } from './forges/http.ts'
@@ -30,18 +32,18 @@ export class LocalPulls {
     private readonly accounts: ForgeAccounts,
   ) {}
 
-  private readonly coming = new Map<string, Promise<unknown>>()
+  private readonly coming = new Map<string, Promise<Error | null>>()
   /** Begins to fetch what the page will ask for next. */
   prepare(place: Place, number: number): void {
     const key = `${place.repo.root}#${number}`
     const pullRef = place.forge.pullRef(number)
     if (!pullRef || this.fetched.has(key) || this.coming.has(key)) return
     const { root, remote } = place.repo
+    const wanted = { place: pullRequestPlace(place.cwd, number), cwd: root, number, remote, pullRef }
     const fetch = this.accounts
       .gitLogin(place.repo)
-      .then(login => gitClient.run('fetchPullRef', { cwd: root, number, remote, pullRef, login }))
-      // What fails here is tried and told again when it is needed.
-      .catch(() => {})
+      .then(login => gitClient.run('fetchPullRef', { ...wanted, login }))
+      .catch((error: Error) => error)
       .finally(() => this.coming.delete(key))
     this.coming.set(key, fetch)
   }
@@ -60,10 +62,13 @@ export class LocalPulls {
   }
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
     const { repo, forge, cwd } = place
-    await this.coming.get(`${repo.root}#${number}`)
+    // Any other failure is tried and told again here.
+    const failure = await this.coming.get(`${repo.root}#${number}`)
+    if (failure?.message === GIT_STOPPED) throw failure
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
     const isFork = isCrossRepository && headRepoFullName
     const shas = await gitClient.run('fetchPull', {
+      place: pullRequestPlace(cwd, number),
       cwd: repo.root,
       number,
       headSha,

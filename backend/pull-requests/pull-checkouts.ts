@@ -60,8 +60,9 @@ export class PullCheckouts {
   }
 
   async checkOut(cwd: string, number: number): Promise<{ branch: string; headSha: string }> {
+    const from = (await gitClient.run('readForgeRemotes', { cwd }))?.branch ?? null
     const { pull } = await this.branch(cwd, number)
-    return await gitClient.run('checkOutPull', { cwd, pull })
+    return await gitClient.run('checkOutPull', { cwd, pull, from })
   }
 
   async addWorktree(wanted: {

@@ -202,7 +202,10 @@ export interface GitCommands {
     GitWorktreeSnapshot
   >
   init_git_repository: Command<{ projectId: string }, null>
-  /** Ends a fetch, pull, push or sync of a folder, or the clone of an address, that waits for its remote. */
+  /**
+   * Ends what waits for a remote: in a folder whatever a person sent there, for a pull request what fetches or pushes its
+   * commits, and the clone of an address.
+   */
   stop_git_remote: Command<{ place: string }, null>
   /** Tells the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -357,10 +357,19 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
   const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
   await backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  // Stopped meanwhile, a thread is free at once, and the next prompt finds the worktree.
+  const made = join(folder, 'made')
+  writeFileSync(join(project, '.git/hooks/post-checkout'), `#!/bin/sh\nsleep 2\necho >> ${made}\n`, {
+    mode: 0o755,
+  })
+  await thread.send('say early')
+  await thread.until(({ status }) => status === 'submitted')
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  expect([(await thread.idle()).turns[1]!.stopped, existsSync(made)]).toEqual([true, false])
   await thread.send('picture')
   const { cwd, turns } = await thread.idle()
-  expect([cwd === project, existsSync(cwd)]).toEqual([false, true])
-  expect(turns[1]!.items).toMatchObject([
+  expect([cwd === project, existsSync(cwd), readFileSync(made, 'utf8')]).toEqual([false, true, '\n'])
+  expect(turns[3]!.items).toMatchObject([
     { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
   ])
   rmSync(cwd, { recursive: true })

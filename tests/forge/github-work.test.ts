@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import type { Repository } from './github/records.ts'
@@ -112,6 +113,39 @@ test('a checkout follows its pull request, and one with work of its own is asked
   await expect(force('1'.repeat(40))).rejects.toThrow('nothing was overwritten')
   const { pushedSha } = await force(before)
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)
+})
+
+test('while the remote thinks, the person can stop the checkout, or go on with another branch', async () => {
+  const { root } = seeded.sample
+  const checkOut = () =>
+    backend.invoke('checkout_pull_request', { cwd, number: 1 }).catch((error: Error) => error.message)
+  const switchTo = (name: string) =>
+    backend.invoke('create_git_branch', { cwd, name, startPoint: 'main', checkout: true })
+  const branch = git(cwd, 'branch', '--show-current')
+  await switchTo('waiting')
+  push('feature', 'slow.txt')
+  const [asked, answer] = [join(root, 'asked'), join(root, 'answer')]
+  const remote = `echo >> ${asked}; until test -e ${answer}; do sleep 0.1; done; git-upload-pack ${root}/acme/app.git;:`
+  git(cwd, 'config', 'core.sshCommand', remote)
+  const url = git(cwd, 'remote', 'get-url', 'origin')
+  git(cwd, 'remote', 'set-url', 'origin', 'git@github.com:acme/app.git')
+  onTestFinished(() => {
+    git(cwd, 'remote', 'set-url', 'origin', url)
+    git(cwd, 'switch', '--quiet', branch)
+  })
+  const countAsked = () => (existsSync(asked) ? readFileSync(asked, 'utf8').length : 0)
+
+  const stopped = checkOut()
+  await expect.poll(countAsked).toBe(1)
+  await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, 1) })
+  expect(await stopped).toBe('It was stopped.')
+
+  const late = checkOut()
+  await expect.poll(countAsked).toBe(2)
+  await switchTo('elsewhere')
+  writeFileSync(answer, '')
+  expect(await late).toContain('waiting is not checked out any more')
+  expect(git(cwd, 'branch', '--show-current')).toBe('elsewhere')
 })
 
 test('the pull request of a task is known to it, and its merge ends the task', async () => {

@@ -56,6 +56,11 @@ export const remoteChanges = {
   pushWorktree,
   syncRepository,
 }
+/**
+ * These change only names of commits, which git itself guards. A commit whose hook takes minutes needn't hold them up, nor
+ * the dialogs that wait for them.
+ */
+export const refChanges = { createBranch, createTag, deleteBranch, deleteTag, renameBranch }
 /** All else that changes a checkout. */
 export const gitChanges = {
   abortOperation,
@@ -67,11 +72,7 @@ export const gitChanges = {
   cherryPickCommit,
   commitChanges,
   continueOperation,
-  createBranch,
   createStash,
-  createTag,
-  deleteBranch,
-  deleteTag,
   discardAll,
   discardPath,
   dropStash,
@@ -80,7 +81,6 @@ export const gitChanges = {
   popStash,
   readConflictFile,
   rebaseBranch,
-  renameBranch,
   resetBranch,
   resolveConflictFile,
   revertCommit,

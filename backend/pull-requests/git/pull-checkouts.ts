@@ -8,6 +8,7 @@ import type {
   PullRequestSyncOutcome,
 } from '@shared/pull-requests/checkouts.ts'
 import { readOperation } from '../../git/operation.ts'
+import { requireStill } from '../../git/remotes.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch, readWorktrees } from '../../git/worktrees/worktrees.ts'
@@ -120,8 +121,17 @@ async function fastForward(path: string, sha: string): Promise<void> {
   if (remoteAhead && !localAhead) await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
 }
 
-export async function checkOutPull({ cwd, pull }: InPull): Promise<{ branch: string; headSha: string }> {
+export interface CheckOutPull extends InPull {
+  /** The branch from which the person asked, before the commits were fetched. */
+  from: string | null
+}
+export async function checkOutPull({
+  cwd,
+  pull,
+  from,
+}: CheckOutPull): Promise<{ branch: string; headSha: string }> {
   const { root } = await requireRepository(cwd)
+  await requireStill(root, from, `pull request #${pull.number} was not checked out`)
   const branch = await prepareBranch(root, pull)
   if ((await currentBranch(root)) !== branch) await runGit(root, ['switch', '--quiet', branch], FILES)
   if (!(await readDirt(root)).trackedDirty) await fastForward(root, pull.headSha)

@@ -35,6 +35,8 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
 
 /** Where a pull request's head and base are found, and what git calls them here. */
 export interface PullHead {
+  /** By which it can be stopped. */
+  place: string
   cwd: string
   number: number
   headSha: string
@@ -73,7 +75,7 @@ export async function fetchPullRef({
   remote,
   pullRef,
   login,
-}: Pick<PullHead, 'cwd' | 'number' | 'remote' | 'login'> & { pullRef: string }): Promise<null> {
+}: Pick<PullHead, 'place' | 'cwd' | 'number' | 'remote' | 'login'> & { pullRef: string }): Promise<null> {
   await runAtForge(cwd, [...FETCH, remote, `+${pullRef}:${pullRefHere(number)}`], login)
   return null
 }

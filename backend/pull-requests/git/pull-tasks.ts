@@ -1,11 +1,15 @@
+import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
 import { runAlone } from '../../git/alone.ts'
+import { whileStoppable } from '../../git/remote-stops.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'
 import { readPullChunks, readPullFilePatch } from './pull-chunks.ts'
 import { readHeadFacts, previewPull, pushHead, readPullPatch } from './new-pull.ts'
 import {
   addPullWorktree,
+  type CheckOutPull,
   checkOutPull,
   findWorktreesBehind,
+  type ForcePushPull,
   forcePushPull,
   readPullCheckouts,
   type SyncPullCheckout,
@@ -21,15 +25,20 @@ import {
   readShownLines,
 } from './pull-heads.ts'
 
+const stoppable =
+  <R extends { place: string }, T>(fetch: (request: R) => Promise<T>) =>
+  (request: R): Promise<T> =>
+    whileStoppable(request.place, () => fetch(request))
+
 /** What the git process does for pull requests. Only what changes files waits for others; the network makes nobody wait. */
 export const pullTasks = {
   addPullWorktree,
-  checkOutPull: (request: Parameters<typeof checkOutPull>[0]) =>
-    runAlone(request.cwd, () => checkOutPull(request)),
-  fetchPull,
-  fetchPullRef,
+  checkOutPull: (request: CheckOutPull) => runAlone(request.cwd, () => checkOutPull(request)),
+  fetchPull: stoppable(fetchPull),
+  fetchPullRef: stoppable(fetchPullRef),
   findWorktreesBehind,
-  forcePushPull,
+  forcePushPull: (request: ForcePushPull) =>
+    whileStoppable(pullRequestPlace(request.cwd, request.pull.number), () => forcePushPull(request)),
   previewPull,
   pushHead,
   readCliHosts,

@@ -37,7 +37,8 @@ export function createGitDialogSlots(
 ): GitDialogOperations {
   const { git } = state
   const fill = <K extends keyof GitDialogSlots>(slot: K, values: Partial<GitDialogSlots[K]> = {}): void =>
-    void Object.assign(git[slot], defaultDialogSlots()[slot], values)
+    // Another record each time: what a closed dialog still waits for must not close the next one.
+    void Object.assign(git, { [slot]: { ...defaultDialogSlots()[slot], ...values } })
 
   async function submit(
     slot: 'tagDialog' | 'resetConfirm',
@@ -48,7 +49,7 @@ export function createGitDialogSlots(
     dialog.submitting = true
     try {
       const isOver = await work(dialog.projectId)
-      if (isOver) fill(slot)
+      if (isOver && git[slot] === dialog) fill(slot)
       return isOver
     } finally {
       dialog.submitting = false
@@ -68,15 +69,15 @@ export function createGitDialogSlots(
     closeGitTagDialog: () => fill('tagDialog'),
     async submitGitTagDialog({ name: given, message = null, push = false }, options) {
       const name = given.trim()
-      const { sha } = git.tagDialog
+      const { projectId, sha } = git.tagDialog
       if (!name || !sha) return null
-      let isPushed = false
-      const isDone = await submit('tagDialog', async projectId => {
-        if (!(await store.createGitTag(projectId, { name, sha, message }, options))) return false
-        isPushed = push && (await store.pushGitTag(projectId, name))
-        return true
-      })
-      return isDone ? { isPushed } : null
+      const isDone = await submit(
+        'tagDialog',
+        async id => (await store.createGitTag(id, { name, sha, message }, options)) !== null,
+      )
+      if (!isDone) return null
+      // The dialog is closed: a remote may take its time, and nobody could leave it meanwhile.
+      return { isPushed: push && (await store.pushGitTag(projectId!, name)) }
     },
     async openGitTagPalette(projectId) {
       if (!captureScope(projectId)) return

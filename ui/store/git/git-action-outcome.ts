@@ -2,6 +2,7 @@ import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import type { GitActionOptions } from './git-mutations.ts'
+import { offerRemoteStop } from './offer-remote-stop.ts'
 
 export const counted = (count: number, word: string, words = `${word}s`): string =>
   `${count} ${count === 1 ? word : words}`
@@ -19,7 +20,13 @@ interface GitOutcomeToasts {
   /** Runs a command, and tells why it failed if it did: then it gives null or false. */
   attempt: <T>(
     run: (options: Required<GitActionOptions>) => Promise<T>,
-    failure: { title: string; fallback: string; icon?: string },
+    failure: {
+      title: string
+      fallback: string
+      icon?: string
+      /** What waits for the project's remote, where the person can stop waiting. */
+      remote?: { projectId: string; name: string }
+    },
   ) => Promise<T>
 }
 
@@ -48,10 +55,12 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const description = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
     },
-    async attempt(run, { title, fallback, icon = 'git-branch' }) {
+    async attempt(run, { title, fallback, icon = 'git-branch', remote }) {
       let reason = ''
-      const result = await run({ onFailure: message => (reason ||= message) })
-      if (result === null || result === false) tell('error', icon, title, reason || fallback)
+      const wait = remote && offerRemoteStop(remote.projectId, remote.name)
+      const result = await run({ onFailure: message => (reason ||= message) }).finally(wait?.end)
+      if ((result === null || result === false) && !wait?.isStopped())
+        tell('error', icon, title, reason || fallback)
       return result
     },
   }

@@ -1,13 +1,10 @@
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
-
-/** After this a person wonders whether the remote answers at all. */
-const SLOW_MS = 8000
+import { offerRemoteStop } from './offer-remote-stop.ts'
 
 interface Told {
   title: string
@@ -34,7 +31,6 @@ export interface GitActions {
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
-  const toasts = useToastQueue()
   const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
@@ -44,36 +40,6 @@ export function useGitActions(): GitActions {
     return (await store.refreshGitProject(id, left))?.recentCommits[0]
   }
 
-  /** Until it has answered, nothing else is sent to a remote. */
-  function offerStop(projectId: string, name: string): { end: () => void; isStopped: () => boolean } {
-    const place = store.getProjectById(projectId)?.path
-    const id = `slow-remote:${projectId}`
-    let isStopped = false
-    const stop = () => {
-      isStopped = true
-      toasts.remove(id)
-      invokeBackend('stop_git_remote', { place: place! }).catch(() => {})
-    }
-    const timer = setTimeout(() => {
-      if (place && store.state.git.loadingRemoteProjectIds.has(projectId))
-        toasts.add({
-          id,
-          title: 'The remote takes its time',
-          description: `${nameOf(projectId)}: ${name.replace(/ failed$/, '')} still waits for an answer.`,
-          icon: 'i-lucide-hourglass',
-          duration: 0,
-          ui: { title: 'whitespace-normal!' },
-          actions: [{ label: 'Stop', color: 'neutral', variant: 'outline', onClick: stop }],
-        })
-    }, SLOW_MS)
-    return {
-      end() {
-        clearTimeout(timer)
-        toasts.remove(id)
-      },
-      isStopped: () => isStopped,
-    }
-  }
   /** What moved is read from the repository before and after: the counts known before may be old. */
   async function runRemote(
     projectId: string,
@@ -87,7 +53,7 @@ export function useGitActions(): GitActions {
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
-    const wait = offerStop(projectId, texts.failed)
+    const wait = offerRemoteStop(projectId, texts.failed.replace(/ failed$/, ''))
     const outcome = await command(projectId, { silent: true }).finally(wait.end)
     if (outcome.status === 'unsent' || (outcome.status === 'failed' && wait.isStopped())) return false
     if (outcome.status === 'failed') {

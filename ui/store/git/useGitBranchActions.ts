@@ -134,6 +134,7 @@ export function useGitBranchActions(): GitBranchActions {
       const isGone = await attempt(options => store.deleteGitRemoteBranch(projectId, remote, name, options), {
         title: 'Delete failed',
         fallback: `${name} could not be deleted on ${remote}.`,
+        remote: { projectId, name: 'Delete' },
       })
       if (isGone) tell('success', 'git-branch', `Deleted ${name} on ${remote}`)
       return isGone
@@ -142,6 +143,7 @@ export function useGitBranchActions(): GitBranchActions {
       const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
         title: 'Publish failed',
         fallback: `${shortName} could not be published.`,
+        remote: { projectId, name: 'Publish' },
       })
       if (isThere)
         tell('success', 'cloud-upload', `Published ${shortName}`, 'The branch now tracks its remote.')

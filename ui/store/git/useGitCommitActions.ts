@@ -128,9 +128,11 @@ export function useGitCommitActions(): GitCommitActions {
       return isDone
     },
     async createTagFromDialog(input) {
+      const { projectId } = store.state.git.tagDialog
       const result = await attempt(options => store.submitGitTagDialog(input, options), {
         title: 'Could not create tag',
         fallback: 'Git refused the tag name.',
+        ...(projectId && input.push && { remote: { projectId, name: 'Push' } }),
       })
       if (!result) return false
       const description = result.isPushed ? 'Pushed to origin.' : undefined
@@ -141,6 +143,7 @@ export function useGitCommitActions(): GitCommitActions {
       const isDone = await attempt(options => store.pushGitTag(projectId, name, options), {
         title: 'Push failed',
         fallback: `${name} could not be pushed.`,
+        remote: { projectId, name: 'Push' },
       })
       if (isDone) tell('success', 'tag', `Pushed ${name}`)
       return isDone
@@ -169,6 +172,7 @@ export function useGitCommitActions(): GitCommitActions {
       const isDone = await attempt(options => store.deleteGitRemoteTag(projectId, name, options), {
         title: 'Delete failed',
         fallback: `${name} could not be deleted on origin.`,
+        remote: { projectId, name: 'Delete' },
       })
       if (isDone) tell('success', 'tag', `Deleted ${name} on origin`)
       return isDone

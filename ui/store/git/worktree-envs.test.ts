@@ -248,3 +248,15 @@ test('changed files that are being read arrive after a fetch, and never from bef
   await old
   expect(shown()).toEqual(['two'])
 })
+
+test('a worktree that took its time leaves the tab where the person went meanwhile', async () => {
+  const tabId = await openCommand()
+  const made = worktree('/trees/made')
+  backend.answers.create_git_worktree = () => made
+  const release = backend.hold('create_git_worktree')
+  const entered = store.enterNewEnv(tabId, project().id, () => store.createEnvWorktree(project().id, ''))
+  store.setActiveEnv(tabId, project().id, fix)
+  release()
+  expect(await entered).toBe(worktreeEnvId(made.path))
+  expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
+})

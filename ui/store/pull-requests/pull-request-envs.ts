@@ -1,4 +1,5 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
+import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
 import { reactive } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
@@ -6,6 +7,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { state } from '../app/state.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
+import { offerRemoteStop } from '../git/offer-remote-stop.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 interface CheckoutOptions {
@@ -26,6 +28,18 @@ const keyOf = (place: (typeof PLACES)[number], projectId: string, number: number
   `${place}:${pullRequestKey(projectId, number)}`
 export const isCheckingOutPullRequest = (projectId: string, number: number): boolean =>
   PLACES.some(place => running.has(keyOf(place, projectId, number)))
+
+class Stopped extends Error {}
+async function atRemote<T>(projectId: string, number: number, send: () => Promise<T>): Promise<T> {
+  const wait = offerRemoteStop(projectId, `The checkout of #${number}`, cwd => pullRequestPlace(cwd, number))
+  try {
+    return await send()
+  } catch (error) {
+    throw wait.isStopped() ? new Stopped() : error
+  } finally {
+    wait.end()
+  }
+}
 
 async function attempt<T>(
   projectId: string,
@@ -49,6 +63,7 @@ async function attempt<T>(
     if (!running.has(key)) running.set(key, Promise.resolve().then(run))
     return (await running.get(key)) as T
   } catch (error) {
+    if (error instanceof Stopped) return null
     if (rethrow) throw error
     recordError(state, 'git', error)
     return null
@@ -62,7 +77,7 @@ export async function checkoutPullRequest(
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   const done = await attempt(projectId, keyOf('folder', projectId, number), options, cwd =>
-    invokeBackend('checkout_pull_request', { cwd, number }),
+    atRemote(projectId, number, () => invokeBackend('checkout_pull_request', { cwd, number })),
   )
   return done?.branch ?? null
 }
@@ -74,21 +89,22 @@ export async function checkoutPullRequestEnv(
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   const store = useVelmora()
-  // Where the person was when they asked.
-  const tabId = store.activeTab.value?.id
-  const envId =
+  const make = async () =>
     findPullRequestEnvId(projectId, number) ??
     (await attempt(projectId, keyOf('environment', projectId, number), options, async cwd => {
       const { path } = await runWithWorktreeSpaceCheck(state, projectId, allowance =>
-        invokeBackend('create_pull_request_worktree', {
-          cwd,
-          number,
-          parentDir: state.settings.gitWorktreeParentDirectory || null,
-          ...allowance,
-        }),
+        atRemote(projectId, number, () =>
+          invokeBackend('create_pull_request_worktree', {
+            cwd,
+            number,
+            parentDir: state.settings.gitWorktreeParentDirectory || null,
+            ...allowance,
+          }),
+        ),
       )
       return worktreeEnvId(path)
     }))
-  if (envId && tabId) store.setActiveEnv(tabId, projectId, envId)
-  return envId
+  // Where the person was when they asked.
+  const tabId = store.activeTab.value?.id
+  return tabId ? await store.enterNewEnv(tabId, projectId, make) : await make()
 }

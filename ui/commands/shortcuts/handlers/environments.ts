@@ -18,10 +18,9 @@ export const createEnvironmentShortcutHandlers: ShortcutHandlerGroup = (store, t
       const tab = target.getShortcutTargetTab()
       const projectId = target.getActivePaneProjectId()
       if (!tab || !projectId || isGlanceTabId(tab.id)) return false
-      return handledAction(store, async () => {
-        const envId = await store.createEnvWorktree(projectId, '')
-        if (envId) store.setActiveEnv(tab.id, projectId, envId)
-      })()
+      return handledAction(store, () =>
+        store.enterNewEnv(tab.id, projectId, () => store.createEnvWorktree(projectId, '')),
+      )()
     },
   }
 }

@@ -19,6 +19,12 @@ export interface EnvSwitching {
     envId: string,
     options?: { /** A thread stays where it works; the tab only follows it. */ keepAiPanes?: boolean },
   ) => void
+  /** Lets the tab show what is only being made, unless the person chose another environment there meanwhile. */
+  enterNewEnv: (
+    tabId: string,
+    projectId: string,
+    make: () => Promise<string | null>,
+  ) => Promise<string | null>
   /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
   pinPaneEnv: (tabId: string, paneId: string, envId: string | null) => void
   /** Lets a pane that came from elsewhere show what it shows where the tab shows its project. */
@@ -113,7 +119,7 @@ export function createEnvSwitching(
     editPanes(tab, pane => (pane.id === paneId ? next : pane))
   }
 
-  return {
+  const switching: EnvSwitching = {
     pinPaneEnv: (tabId, paneId, envId) =>
       void context.commitHistoryMutation(() =>
         movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId })),
@@ -138,6 +144,14 @@ export function createEnvSwitching(
         if (isOther) context.markDashboardDirty(tab)
       })
     },
+    async enterNewEnv(tabId, projectId, make) {
+      const before = context.getActiveEnvId(tabId, projectId)
+      const envId = await make()
+      if (envId && context.getActiveEnvId(tabId, projectId) === before)
+        switching.setActiveEnv(tabId, projectId, envId)
+      return envId
+    },
     leaveRemovedEnvs,
   }
+  return switching
 }
