@@ -1,6 +1,6 @@
 import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
-import { keepLinks, reportPresses } from './browser/own-frames.ts'
+import { keepLinks, keepMenu, reportPresses } from './browser/own-frames.ts'
 
 // A world apart from the page's own scripts, which can neither see nor stop what runs in it.
 const WORLD = 'orvo-keys'
@@ -54,6 +54,7 @@ export async function guardKeys(
       (${String(reportPresses)})(() => report('${PRESSED}'));
     if (${topFrame} || window !== top) {
       (${String(keepLinks)})();
+      (${String(keepMenu)})();
       (${String(guardFrameKeys)})(${String(isBrowserCommand)}, report);
     }
   }`

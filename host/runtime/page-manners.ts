@@ -28,11 +28,27 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     const isAt = ({ bottom, left, right, top }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom
     return !!selection?.toString() && [...selection.getRangeAt(0).getClientRects()].some(isAt)
   }
-  // The browser's own menu helps where text is edited or selected; elsewhere it offers what isn't ours.
-  addEventListener('contextmenu', event => {
-    // One that the page made itself opens nothing of the browser's, and only its own menu waits for it.
-    if (event.isTrusted && !isEdited(event) && !isSelected(event)) event.preventDefault()
-  })
+  /** Where text is edited the browser's own menu helps with the spelling; elsewhere it offers what isn't ours. */
+  function replaceMenu(event: MouseEvent): void {
+    // One that the page made itself opens nothing of the browser's.
+    if (!event.isTrusted || event.defaultPrevented || isEdited(event)) return
+    event.preventDefault()
+    // Nothing there had a menu; the page has one for any text.
+    if (isSelected(event)) document.dispatchEvent(new MouseEvent(event.type, event))
+  }
+  addEventListener('contextmenu', replaceMenu)
+  addEventListener(
+    'contextmenu',
+    event => {
+      // What is stopped on its way, so that no menu around opens, never comes to the window.
+      const stop = () => Event.prototype.stopPropagation.call(event)
+      event.stopPropagation = () => {
+        stop()
+        replaceMenu(event)
+      }
+    },
+    true,
+  )
   // A file or link dropped beside every target would replace the page.
   for (const type of ['dragover', 'drop'] as const)
     addEventListener(type, event => {

@@ -150,6 +150,40 @@ test('a profile from before the frameless window gets it, and keeps what its pag
   expect(JSON.parse(readFileSync(remembered, 'utf8'))).toMatchObject({ look })
 })
 
+test("only a text field opens the browser's menu; selected text is left to the page", async () => {
+  const { page } = await open('isolated')
+  await page.evaluate(() => {
+    document.body.innerHTML =
+      '<p id=plain>Plain</p><p id=stopped>Stopped</p><p id=selected>Selected</p><input id=field>'
+    const extension = document.createElement('iframe')
+    const tell =
+      "addEventListener('contextmenu', e => setTimeout(() => parent.postMessage(e.defaultPrevented, '*')))"
+    extension.src = `https://orvo-x-abcdefgh.localhost/#${encodeURIComponent(`${tell}; parent.postMessage('loaded', '*')`)}`
+    extension.id = 'extension'
+    document.body.append(extension)
+    addEventListener('message', event => window.seen.push(event.data))
+    document.querySelector('#stopped')!.addEventListener('contextmenu', event => event.stopPropagation())
+    addEventListener(
+      'contextmenu',
+      event => {
+        if (event.target === document) window.seen.push('selection')
+        else setTimeout(() => window.seen.push(event.defaultPrevented))
+      },
+      true,
+    )
+  })
+  const rightClick = (id: string) =>
+    page.locator(`#${id}`).click({ button: 'right', position: { x: 8, y: 8 } })
+  const seen = expect.poll(() => page.evaluate(() => window.seen.splice(0)))
+  await seen.toEqual(['loaded'])
+  await rightClick('extension')
+  await seen.toEqual([true])
+  for (const id of ['plain', 'stopped', 'field']) await rightClick(id)
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('#selected')!))
+  await rightClick('selected')
+  await expect.poll(() => page.evaluate(() => window.seen)).toEqual([true, true, false, 'selection', true])
+})
+
 test('zooming changes what the page measures, not only what is drawn', async () => {
   const { page, window: main } = await open('isolated')
   const width = () => page.evaluate(() => innerWidth)

@@ -23,3 +23,14 @@ export function keepLinks(): void {
     if (!stays) event.preventDefault()
   })
 }
+
+/** In the frame of an extension the browser's menu would load our whole window anew. It stays for text. */
+export function keepMenu(): void {
+  if (!location.hostname.startsWith('orvo-x-')) return
+  addEventListener('contextmenu', event => {
+    const [target] = event.composedPath()
+    const isField =
+      target instanceof Element && target.closest('input, textarea, [contenteditable="true"]') !== null
+    if (event.isTrusted && !isField && !getSelection()?.toString()) event.preventDefault()
+  })
+}

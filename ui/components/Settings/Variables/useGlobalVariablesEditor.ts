@@ -5,9 +5,9 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { jsonSafeClone } from '@/settings/values/global-variables.ts'
 import { state } from '@/store/app/state.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
+import { variableLabel } from './useAssistantVariableChanges.ts'
 
 const NAME_RULE = 'Use letters, digits and _, not starting with a digit.'
-const nameOf = ({ name }: GlobalVariable) => name || 'Unnamed variable'
 export const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value))
 const editedText = (value: unknown) => JSON.stringify(value, null, 2) ?? 'null'
@@ -109,7 +109,7 @@ export function useGlobalVariablesEditor() {
       list.value = list.value.filter(known => known.id !== id)
       showUndoToast({
         title: 'Global variable deleted',
-        description: `"${nameOf(variable)}" was deleted.`,
+        description: `"${variableLabel(variable)}" was deleted.`,
         icon: 'lucide:trash-2',
         undo() {
           if (error !== undefined) {
