@@ -3,9 +3,6 @@ import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
-export const counted = (count: number, word: string, words = `${word}s`): string =>
-  `${count} ${count === 1 ? word : words}`
-
 interface GitOutcomeToasts {
   tell: (
     color: Toast['color'],
