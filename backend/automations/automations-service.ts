@@ -1,5 +1,5 @@
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
+import { isTaskWorkflowTrigger, isTriggerNode } from '@shared/automations/graph.ts'
 import { compileExpression } from './expressions.ts'
 import { nextCronRun } from '@shared/automations/cron-schedule.ts'
 import {
@@ -243,7 +243,7 @@ export function createAutomationsService(
       fire_automation_trigger({ automationId, focus, triggerNodeId }) {
         const automation = live().find(({ id }) => id === automationId)
         const trigger = automation?.graph.nodes.find(({ id }) => id === triggerNodeId)
-        if (!automation || !trigger?.type.endsWith('Trigger'))
+        if (!automation || !trigger || !isTriggerNode(trigger))
           throw new Error('This automation has no such trigger any more.')
         if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
         if (line.isFull) throw new Error('Too many automations run already. Stop one of them first.')

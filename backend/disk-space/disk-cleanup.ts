@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { randomUUID } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import type {
@@ -252,7 +253,7 @@ export class DiskCleanup {
   }
 
   private log(plan: DiskCleanupPlan, result: DiskCleanupResult, startedAtMs: number, trigger: Trigger): void {
-    const scope = result.outcomes.length === 1 ? '1 item' : `${result.outcomes.length} items`
+    const scope = pluralizeCount(result.outcomes.length, 'item')
     const entry: DiskCleanupLogEntry = {
       ...result,
       id: randomUUID(),

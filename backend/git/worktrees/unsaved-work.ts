@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { canBeRebuilt } from '../../disk-space/build-folders.ts'
@@ -201,7 +202,7 @@ export function describeUnsavedWork(work: UnsavedWork): string[] {
     first && `${first}${more.length ? ` and ${more.length} more` : ''}, ${why}`
   return [
     uncommitted && 'uncommitted changes',
-    commits && `${commits} ${commits === 1 ? 'commit' : 'commits'} that no other branch has`,
+    commits && `${pluralizeCount(commits, 'commit')} that no other branch has`,
     name(ignored, 'which git ignores'),
     name(repositories, 'a repository of its own'),
   ].filter(text => typeof text === 'string' && text !== '') as string[]

@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
-import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
+import { isTaskWorkflowTrigger, isTriggerNode } from '@shared/automations/graph.ts'
 import { createPrefixedId } from '@shared/automations/ids.ts'
 import { copyAutomationRecord } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
@@ -107,7 +107,7 @@ export class TaskWorkflows {
 function release(automation: Automation, step: TaskWorkflowStep, size: string): Automation {
   const { edges, nodes } = automation.graph
   const isOther = (node: AutomationNode) =>
-    node.type.endsWith('Trigger') &&
+    isTriggerNode(node) &&
     !(isTaskWorkflowTrigger(node) && String(node.data.steps) === step && String(node.data.sizes) === size)
   if (!nodes.some(isOther)) return { ...automation, enabled: false }
   const added: AutomationNode[] = []

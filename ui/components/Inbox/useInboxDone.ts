@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { noteUndoOffer } from '@/store/app/undo-toasts.ts'
@@ -22,7 +23,7 @@ export function useInboxDone(): { done: (items?: readonly InboxItem[], noun?: st
       }
       toasts.add({
         id,
-        title: `${keys.length} ${noun}${keys.length === 1 ? '' : 's'} marked done`,
+        title: `${pluralizeCount(keys.length, noun)} marked done`,
         icon: 'i-lucide-check',
         actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
       })

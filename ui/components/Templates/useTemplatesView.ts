@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { Project, WorkspaceTemplate } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
@@ -52,7 +53,7 @@ export function useTemplatesView(): TemplatesView {
   const isGlobalDefault = ({ id }: WorkspaceTemplate) => state.data.defaultTemplateId === id
   function paneCountLabel({ root }: WorkspaceTemplate): string {
     const count = listLayoutPanes(root).length
-    return count === 1 ? '1 pane' : `${count} panes`
+    return pluralizeCount(count, 'pane')
   }
 
   async function run(action: TemplateAction, template: WorkspaceTemplate): Promise<void> {

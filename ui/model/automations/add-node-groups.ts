@@ -1,4 +1,8 @@
-import { type AutomationNodeType, NODE_GROUPS } from '@shared/automations/node-catalog.ts'
+import {
+  AUTOMATION_ACTION_TYPES,
+  type AutomationNodeType,
+  NODE_GROUPS,
+} from '@shared/automations/node-catalog.ts'
 import type { NodeRecord } from '@shared/automations/nodes/define-nodes.ts'
 
 export interface AddNodeItem {
@@ -19,7 +23,7 @@ export function listAddNodeGroups(actionsOnly: boolean): AddNodeGroup[] {
     id,
     label,
     items: (Object.entries(nodes) as [AutomationNodeType, NodeRecord][])
-      .filter(([type]) => !(actionsOnly && type.endsWith('Trigger')))
+      .filter(([type]) => !actionsOnly || AUTOMATION_ACTION_TYPES.includes(type))
       .map(([nodeType, node]) => ({
         id: `automation-node:${nodeType}`,
         nodeType,

@@ -1,5 +1,6 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import { isTriggerNode } from '@shared/automations/graph.ts'
 import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
 
 export interface AutomationMenuTrigger {
@@ -50,7 +51,7 @@ export function selectedOrSoleManualTrigger(
   selectedNodeId: string | null,
 ): string | null {
   const selected = nodes.find(({ id }) => id === selectedNodeId)
-  if (selected?.type.endsWith('Trigger')) return selected.id
+  if (selected && isTriggerNode(selected)) return selected.id
   const manual = nodes.filter(({ type }) => type === 'manualTrigger')
   return manual.length === 1 ? manual[0]!.id : null
 }

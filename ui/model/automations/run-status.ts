@@ -1,3 +1,4 @@
+import { isTriggerNode } from '@shared/automations/graph.ts'
 import type {
   AutomationDebugRun,
   AutomationDebugStep,
@@ -87,7 +88,7 @@ export function listStepMarks(run: AutomationDebugRun, nodes: readonly Automatio
       status: status === 'running' && run.status === 'canceled' ? ('canceled' as const) : status,
     })),
     ...nodes
-      .filter(({ id, type }) => !type.endsWith('Trigger') && !visited.has(id))
+      .filter(node => !isTriggerNode(node) && !visited.has(node.id))
       .map(({ data, id }) => ({ id, label: data.label, status: nodeRunStatus(run, id) })),
   ]
 }

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { DiskReport, DiskWorktree } from '@shared/contract/disk-space.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
@@ -24,7 +25,7 @@ export function describeCleanupCountdown(
   const hoursLeft = (closedAtMs + keepHours * HOUR - nowMs) / HOUR
   if (hoursLeft <= 0) return 'cleanup due'
   const hours = Math.ceil(hoursLeft)
-  if (hours < 24) return `cleans in ${hours} ${hours === 1 ? 'hour' : 'hours'}`
+  if (hours < 24) return `cleans in ${pluralizeCount(hours, 'hour')}`
   const days = Math.ceil(hoursLeft / 24)
-  return `cleans in ${days} ${days === 1 ? 'day' : 'days'}`
+  return `cleans in ${pluralizeCount(days, 'day')}`
 }

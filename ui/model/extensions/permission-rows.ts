@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { ExtensionPermissions, PipelineChannel } from '@shared/extensions/permissions.ts'
 import { extensionIcon } from './extension-icons.ts'
 
@@ -21,7 +22,7 @@ const UNITS = [
 export function formatScheduleInterval(seconds: number): string {
   const [unit, size] = UNITS.find(([, length]) => seconds % length === 0) ?? UNITS[2]
   const count = seconds / size
-  return `${count} ${unit}${count === 1 ? '' : 's'}`
+  return pluralizeCount(count, unit)
 }
 
 function accessRows(set: ExtensionPermissions): ExtensionPermissionRow[] {

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { ForgeOrigin } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestPollStatus } from '@shared/pull-requests/polling.ts'
@@ -12,7 +13,7 @@ export interface PullRequestPollingCopy {
   icon: string
 }
 
-const count = (number: number, unit: string) => `next in ${number} ${unit}${number === 1 ? '' : 's'}`
+const count = (number: number, unit: string) => `next in ${pluralizeCount(number, unit)}`
 export function nextPollText(nextAtMs: number | null | undefined, nowMs: number): string | null {
   if (!nextAtMs || nextAtMs <= nowMs) return null
   const minutes = Math.floor((nextAtMs - nowMs) / 60_000)

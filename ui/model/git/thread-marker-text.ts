@@ -1,7 +1,8 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 /** What is said of the comments at a line before they are opened. */
 export function describeThreadMarker(authorLogins: readonly string[], commentCount: number): string {
   if (!commentCount) return 'Pending comment'
-  const count = commentCount === 1 ? '1 comment' : `${commentCount} comments`
+  const count = pluralizeCount(commentCount, 'comment')
   const rest = authorLogins.length - 2
   const authors = authorLogins.slice(0, 2).join(', ') + (rest > 0 ? ` +${rest}` : '')
   return authors ? `${authors} · ${count}` : count

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { DiskCleanupLogEntry } from '@shared/contract/disk-space.ts'
 import { formatDiskBytes } from '@/model/app/texts/format-bytes.ts'
 import type { DiskInboxNews } from '@/model/disk-space/inbox-news.ts'
@@ -65,7 +66,7 @@ function buildLogItems(entry: DiskCleanupLogEntry): DiskInboxItem[] {
       key: `disk:failure:${id}`,
       kind: 'diskSpaceFailure',
       bucket: 'needsYou',
-      title: `Cleanup failed for ${failed} ${failed === 1 ? 'item' : 'items'}`,
+      title: `Cleanup failed for ${pluralizeCount(failed, 'item')}`,
       subtitle: first ? `${first.path} · ${message}` : scope,
     })
   }

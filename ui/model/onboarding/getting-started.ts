@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { CHECKLIST_STEP_IDS, type ChecklistStepId } from './checklist.ts'
 
 export interface GettingStartedStep {
@@ -30,5 +31,5 @@ export function nextChecklistStep(done: readonly string[]): GettingStartedStep |
   return gettingStartedSteps.find(({ id }) => !done.includes(id)) ?? null
 }
 export function checklistStepSubtitle({ id, subtitle }: GettingStartedStep, projects: number): string {
-  return id === 'addProject' ? `${projects} ${projects === 1 ? 'project' : 'projects'}` : subtitle
+  return id === 'addProject' ? pluralizeCount(projects, 'project') : subtitle
 }

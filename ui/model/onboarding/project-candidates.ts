@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 
 const YEAR_MS = 365 * 24 * 60 * 60 * 1000
@@ -16,7 +17,7 @@ export function formatCandidateTooling(tooling: readonly ProjectCandidateTooling
   return tooling
     .map(({ kind, count }) => {
       const noun = kind === 'make' ? 'target' : 'script'
-      return `${KINDS[kind] ?? kind} · ${count} ${noun}${count === 1 ? '' : 's'}`
+      return `${KINDS[kind] ?? kind} · ${pluralizeCount(count, noun)}`
     })
     .join(', ')
 }

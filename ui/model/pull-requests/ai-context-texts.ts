@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { type DiffLine, diffTextLines } from '@shared/line-diff.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
@@ -18,7 +19,6 @@ const LETTERS: Partial<Record<DiffFile['kind'], string>> = {
   renamed: 'R',
   copied: 'C',
 }
-const counted = (count: number, one: string, many = `${one}s`) => `${count} ${count === 1 ? one : many}`
 const blocks = (...parts: string[]) => parts.filter(Boolean).join('\n\n')
 
 const fileStatusLetter = ({ kind }: Pick<DiffFile, 'kind'>) => LETTERS[kind] ?? 'M'
@@ -38,7 +38,7 @@ function formatChangedFileList(files: readonly DiffFile[], omitted: number, tota
   return [
     `Changed files (${count}):`,
     ...listed.map(changedFileLine),
-    ...(rest ? [`  … ${rest} more ${rest === 1 ? 'file' : 'files'} not listed here.`] : []),
+    ...(rest ? [`  … ${pluralizeCount(rest, 'more file')} not listed here.`] : []),
   ].join('\n')
 }
 
@@ -56,7 +56,7 @@ export function buildPullRequestSummaryText(
       `State: ${state}${summary.draft ? ' (draft)' : ''}`,
       `Author: ${summary.authorLogin ?? 'unknown'}`,
       `Base: ${detail.baseRef} ← ${detail.headRef}`,
-      `Size: ${counted(changedFiles, 'file')}, +${additions} −${deletions}, ${counted(commits, 'commit')}`,
+      `Size: ${pluralizeCount(changedFiles, 'file')}, +${additions} −${deletions}, ${pluralizeCount(commits, 'commit')}`,
       `URL: ${summary.htmlUrl}`,
     ].join('\n'),
     `Description:\n${detail.body.trim() || '(no description)'}`,
@@ -133,7 +133,7 @@ export function buildReviewThreadsText(
     `Review threads on ${repoFullName}#${number} (${current.length})`,
     ...(current.length ? current.map(formatReviewThreadText) : ['No current review threads.']),
     outdated
-      ? `${outdated} outdated ${outdated === 1 ? 'thread was' : 'threads were'} left out: the diff moved under them, so their line anchors no longer point anywhere.`
+      ? `${pluralizeCount(outdated, 'outdated thread was', 'outdated threads were')} left out: the diff moved under them, so their line anchors no longer point anywhere.`
       : '',
   )
   return { text, threadCount: current.length }
@@ -157,7 +157,7 @@ export const buildAddressThreadsPrompt = (
   threadCount: number,
 ): string =>
   blocks(
-    `Work through the ${counted(threadCount, 'review thread')} on pull request ${repoFullName}#${number}.`,
+    `Work through the ${pluralizeCount(threadCount, 'review thread')} on pull request ${repoFullName}#${number}.`,
     "They are attached above. This working directory is the pull request's own worktree, so make the changes here.",
     'Take one thread at a time. When you disagree with a comment, say why instead of changing the code. Do not commit or push — leave the changes in the working tree for review.',
   )

@@ -6,12 +6,21 @@ import {
   nonDefaultForgeFields,
   resolveForgeRef,
 } from '@shared/forge-refs.ts'
+import type { AppState } from '../app/app-state.ts'
 import { parsePullRequestUrl } from './pull-request-urls.ts'
 
 /** Names a pull request among all forges; the default one goes without saying. */
 export interface PullRequestReference extends ForgeFields {
   repoFullName: string
   number: number
+}
+
+/** Names the forge of the project where nothing names one. */
+export function withProjectForgeOrigin<
+  Pull extends { projectId: string; forge?: string | null; instance?: string | null },
+>({ pullRequests }: Pick<AppState, 'pullRequests'>, pull: Pull): Pull {
+  if (pull.forge || pull.instance) return pull
+  return { ...pull, ...nonDefaultForgeFields(pullRequests.forgeRepoByProjectId[pull.projectId]) }
 }
 
 /** Where "!" stands between a repository and a number. */

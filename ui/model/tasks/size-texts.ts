@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { EffectiveSizeValues, EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
   parseTaskShape,
@@ -33,7 +34,7 @@ function describeTaskSizeShape(id: string, context: SizeTextContext, size?: Effe
       const range = formatCountRange([size.minWorkstreams, size.maxWorkstreams])
       const count = size.reviewFocuses.value.length
       const limit = general ? `, ${general.maxAgentsPerStep.value} at once` : ''
-      const reviewers = `${count} reviewer${count === 1 ? '' : 's'}`
+      const reviewers = pluralizeCount(count, 'reviewer')
       return `Plan split into ${range} workstreams, one agent each, then a verify agent; ${reviewers}${limit}.`
     }
     case 'slices': {

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { MAX_LOG_ENTRIES } from './app-log.ts'
 import type { ShowUndoToast } from './undo-toasts.ts'
@@ -12,7 +13,7 @@ export function createLogActions(
       if (!removed.length) return
       showUndoToast({
         title: 'Logs cleared',
-        description: `${removed.length} log ${removed.length === 1 ? 'entry' : 'entries'} removed.`,
+        description: `${pluralizeCount(removed.length, 'log entry', 'log entries')} removed.`,
         undo: () => (state.logs = [...removed, ...state.logs].slice(-MAX_LOG_ENTRIES)),
         finalize() {},
       })

@@ -1,7 +1,6 @@
-import { forgeDisplayName, nonDefaultForgeFields } from '@shared/forge-refs.ts'
+import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { ForgeOrigin } from '@shared/pull-requests/forge-accounts.ts'
 import { computed, type ComputedRef, type MaybeRefOrGetter, toValue } from 'vue'
-import type { AppState } from '@/model/app/app-state.ts'
 import { state } from '../app/state.ts'
 import { usePullRequests } from '../pull-requests/pull-requests-area.ts'
 
@@ -31,12 +30,4 @@ export function useProjectForgeOrigin(projectId: ProjectId): ComputedRef<ForgeOr
 /** What people call the forge that a project is on. */
 export function projectForgeLabel(projectId: ProjectId): string {
   return forgeDisplayName(findRepo(projectId))
-}
-/** Names the forge in a pane's binding that names none, where it isn't the default one. */
-export function withProjectForgeOrigin<
-  Binding extends { projectId: string; forge?: string | null; instance?: string | null },
->({ pullRequests }: Pick<AppState, 'pullRequests'>, binding: Binding): Binding {
-  if (binding.forge || binding.instance) return binding
-  const fields = nonDefaultForgeFields(pullRequests.forgeRepoByProjectId[binding.projectId])
-  return fields.forge ? { ...binding, ...fields } : binding
 }

@@ -4,9 +4,6 @@ import { useVelmora } from '../useVelmora.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 
-export const counted = (count: number, word: string, words = `${word}s`): string =>
-  `${count} ${count === 1 ? word : words}`
-
 interface GitOutcomeToasts {
   tell: (
     color: Toast['color'],

@@ -1,8 +1,9 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
+import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 
@@ -123,7 +124,7 @@ export function useGitActions(): GitActions {
           'success',
           'edit-3',
           'Amended last commit',
-          `Folded ${counted(staged, 'file')} into "${commit.subject}".`,
+          `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`,
         )
     },
     async cherryPickCommit(projectId: string, sha: string): Promise<boolean> {
@@ -183,7 +184,7 @@ export function useGitActions(): GitActions {
             ? {
                 title: 'Pulled from origin',
                 description: before?.behind
-                  ? `${counted(before.behind, 'commit')} merged into ${branchOf(after)}.`
+                  ? `${pluralizeCount(before.behind, 'commit')} merged into ${branchOf(after)}.`
                   : `${branchOf(after)} is up to date.`,
               }
             : null,
@@ -199,7 +200,7 @@ export function useGitActions(): GitActions {
           hasMoved(before, after)
             ? {
                 title: 'Pulled with rebase',
-                description: `Replayed local commits on top of ${before?.behind ? `${counted(before.behind, 'commit')} from ` : ''}origin · now at ${branchOf(after)}.`,
+                description: `Replayed local commits on top of ${before?.behind ? `${pluralizeCount(before.behind, 'commit')} from ` : ''}origin · now at ${branchOf(after)}.`,
               }
             : null,
       }),
@@ -212,7 +213,7 @@ export function useGitActions(): GitActions {
         },
         done(before, after) {
           if (!before?.ahead && before?.upstream) return null
-          const what = before?.ahead ? `${counted(before.ahead, 'commit')} pushed from ` : 'Published '
+          const what = before?.ahead ? `${pluralizeCount(before.ahead, 'commit')} pushed from ` : 'Published '
           return { title: 'Pushed to origin', description: `${what}${branchOf(after)}.` }
         },
         ...(store.state.pullRequests.forgeRepoByProjectId[projectId] !== null && {
@@ -236,8 +237,8 @@ export function useGitActions(): GitActions {
         done(before, after) {
           const parts = [
             hasMoved(before, after) &&
-              (before?.behind ? `pulled ${counted(before.behind, 'commit')}` : 'pulled'),
-            !!before?.ahead && `pushed ${counted(before.ahead, 'commit')}`,
+              (before?.behind ? `pulled ${pluralizeCount(before.behind, 'commit')}` : 'pulled'),
+            !!before?.ahead && `pushed ${pluralizeCount(before.ahead, 'commit')}`,
             !before?.upstream && !!after?.upstream && `published ${branchOf(after)}`,
           ].filter(Boolean)
           return parts.length ? { title: 'Synced with origin', description: parts.join(' · ') } : null
@@ -252,7 +253,7 @@ export function useGitActions(): GitActions {
           return count
             ? {
                 title: 'Fetched from origin',
-                description: `${counted(count, 'commit')} now available to pull.`,
+                description: `${pluralizeCount(count, 'commit')} now available to pull.`,
               }
             : null
         },

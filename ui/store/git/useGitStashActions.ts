@@ -1,8 +1,9 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
+import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
 type Stashes = Promise<GitStash[] | null>
@@ -75,7 +76,7 @@ export function useGitStashActions(): GitStashActions {
         'Stashed changes',
         ({ length }) =>
           length > before
-            ? `${name} · ${counted(length, 'entry', 'entries')} in total.`
+            ? `${name} · ${pluralizeCount(length, 'entry', 'entries')} in total.`
             : 'Stash list refreshed.',
       )
     },

@@ -11,11 +11,10 @@ import {
   type SelectedModel,
 } from '@/model/ai/models/model-palette.ts'
 import { explainUnavailable } from '@/model/ai/transcript/turn-failure.ts'
+import { recordAiModelRecent, toggleAiModelFavorite } from '@/settings/structured-values.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const PAGE = 8
-const MAX_FAVORITES = 100
-const MAX_RECENTS = 5
 
 export interface ModelPalette {
   query: Ref<string>
@@ -99,16 +98,6 @@ export function useModelPalette(options: {
     { immediate: true, flush: 'sync' },
   )
 
-  function editList(
-    setting: 'aiModelFavorites' | 'aiModelRecents',
-    agentId: string,
-    edit: (values: readonly string[]) => string[],
-  ): void {
-    const { [agentId]: values = [], ...others } = state.settingsDraft[setting]
-    const next = edit(values)
-    state.settingsDraft[setting] = next.length ? { ...others, [agentId]: next } : others
-  }
-
   return {
     query,
     items,
@@ -136,12 +125,8 @@ export function useModelPalette(options: {
       (state.settings.aiModelFavorites[item.row.agentId] ?? []).includes(item.row.value),
     toggleFavorite(item) {
       if (item?.kind !== 'model') return
-      const { agentId, value } = item.row
-      editList('aiModelFavorites', agentId, values =>
-        values.includes(value)
-          ? values.filter(other => other !== value)
-          : [value, ...values].slice(0, MAX_FAVORITES),
-      )
+      const { settingsDraft: draft } = state
+      draft.aiModelFavorites = toggleAiModelFavorite(draft.aiModelFavorites, item.row.agentId, item.row.value)
     },
     toSelection(item) {
       if (item.kind === 'model')
@@ -152,9 +137,8 @@ export function useModelPalette(options: {
     },
     rememberRecent({ agentId, model }) {
       if (model === null) return
-      editList('aiModelRecents', agentId, values =>
-        [model, ...values.filter(other => other !== model)].slice(0, MAX_RECENTS),
-      )
+      const { settingsDraft: draft } = state
+      draft.aiModelRecents = recordAiModelRecent(draft.aiModelRecents, agentId, model)
     },
     probe(agentId) {
       if (agentId) void probeAgentConfigOptions(agentId, options.cwd(), { force: true })

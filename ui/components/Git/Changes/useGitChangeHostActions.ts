@@ -1,7 +1,7 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import { askConfirmation } from '@/store/app/confirmation.ts'
-import { counted } from '@/store/git/git-action-outcome.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
 
@@ -38,7 +38,7 @@ export function useGitChangeHostActions(options: {
   function tellDeleted(isMeant: (path: string) => boolean): string {
     const isNew = ({ path, unstagedKind }: GitWorktreeChange) => unstagedKind === 'untracked' && isMeant(path)
     const { length } = options.unstaged()?.filter(isNew) ?? []
-    return length ? ` ${counted(length, 'new file')} will be deleted from the disk.` : ''
+    return length ? ` ${pluralizeCount(length, 'new file')} will be deleted from the disk.` : ''
   }
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true

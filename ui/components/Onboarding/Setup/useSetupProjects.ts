@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
@@ -60,7 +61,7 @@ export function useSetupProjects(): SetupProjects {
     source,
     primaryLabel: computed(() => {
       const { length } = source.selected.value
-      if (length) return `Add ${length} ${length === 1 ? 'project' : 'projects'}`
+      if (length) return `Add ${pluralizeCount(length, 'project')}`
       return state.data.projects.length ? 'Continue' : 'Continue without projects'
     }),
     async addAndContinue() {

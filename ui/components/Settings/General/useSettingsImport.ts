@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
@@ -40,7 +41,7 @@ export function useSettingsImport(): { importSettings: () => Promise<boolean> } 
     if (settingsSaveStatus.value !== 'saved') throw new Error('The settings could not be saved.')
     toasts.add({
       title: 'Settings imported',
-      description: `${chosen.length} setting${chosen.length === 1 ? '' : 's'}`,
+      description: pluralizeCount(chosen.length, 'setting'),
       icon: 'i-lucide-file-check',
     })
     return true

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { TurnFileChanges } from '@shared/ai/session-records.ts'
 import { aiSessionNeedsInput, hasPendingPlanReview } from '@shared/ai/session-status.ts'
 import type { AiThreadActivity, AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -31,7 +32,7 @@ export function planProgress<T extends { status: string }>(entries: readonly T[]
 
 type ChangeCounts = Pick<TurnFileChanges, 'filesChanged' | 'totalAdditions' | 'totalDeletions'>
 export function fileChangesLine({ filesChanged, totalAdditions, totalDeletions }: ChangeCounts): string {
-  return `${filesChanged} file${filesChanged === 1 ? '' : 's'} +${totalAdditions} −${totalDeletions}`
+  return `${pluralizeCount(filesChanged, 'file')} +${totalAdditions} −${totalDeletions}`
 }
 
 type Turn = PageAiSession['turns'][number]

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
 import { formatDateTime, formatDuration } from '../../app/texts/formats.ts'
 import { appToolVerbs } from './app-tool-labels.ts'
@@ -54,7 +55,7 @@ function monitorCreatedSummary(fields: Fields): string {
 function monitorListSummary(output: unknown): string {
   if (!isRecord(output) || !Array.isArray(output.monitors)) return 'Listed monitors'
   const { length } = output.monitors
-  return `Listed ${length} monitor${length === 1 ? '' : 's'}`
+  return `Listed ${pluralizeCount(length, 'monitor')}`
 }
 
 /** What was done to an automation's storage, and the field that says to what. */

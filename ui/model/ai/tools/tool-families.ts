@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { findArtifactType } from '../../library/artifact-types.ts'
 import { appToolVerbs } from './app-tool-labels.ts'
 import { toolServerAndName } from './tool-kinds.ts'
@@ -42,10 +43,7 @@ export function artifactTitleOfOutput(output: unknown): string | null {
   return (isRecord(value) && isRecord(value.artifact) && textOf(value.artifact.title)) || null
 }
 
-const counted = (list: unknown, one: string) => {
-  const count = Array.isArray(list) ? list.length : 0
-  return `${count} ${one}${count === 1 ? '' : 's'}`
-}
+const counted = (list: unknown, one: string) => pluralizeCount(Array.isArray(list) ? list.length : 0, one)
 /** What was done to an artifact's own data. */
 export function dataCollectionToolSummary(fields: Fields, output: unknown): { past: string; live: string } {
   const { action, docId, ops } = fields

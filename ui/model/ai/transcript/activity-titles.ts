@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { type ActivityStep, isUndone, type ToolStep } from './activity-steps.ts'
 
 export type ActivityGroupKind = 'app' | 'thread' | 'explore' | 'edit' | 'run' | 'mcp' | 'browser' | 'other'
@@ -15,8 +16,6 @@ const distinct = (texts: readonly (string | null | undefined)[]) => [
 ]
 const toolSteps = (steps: readonly ActivityStep[]) =>
   steps.filter((step): step is ToolStep => step.type === 'tool')
-const counted = (count: number, one: string) => `${count} ${one}${count === 1 ? '' : 's'}`
-
 export function baseName(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? path
 }
@@ -32,8 +31,8 @@ function exploreTitle(steps: readonly ActivityStep[]): ActivityTitle {
   const reads = rest.filter(({ presentation }) => presentation.kind === 'read').length
   const searches = rest.length - reads
   const pieces = [
-    reads && `read ${counted(reads, 'file')}`,
-    searches && `searched ${counted(searches, 'pattern')}`,
+    reads && `read ${pluralizeCount(reads, 'file')}`,
+    searches && `searched ${pluralizeCount(searches, 'pattern')}`,
     steps.some(isThought) && 'thought',
   ]
   return { title: 'Explored', liveTitle: 'Exploring', summary: pieces.filter(Boolean).join(', ') }
@@ -58,7 +57,7 @@ export function activityGroupTitle(kind: ActivityGroupKind, steps: readonly Acti
   const both = (title: string, summary: string) => ({ title, liveTitle: title, summary })
   switch (kind) {
     case 'app':
-      return both(`Did ${counted(length, 'thing')}`, '')
+      return both(`Did ${pluralizeCount(length, 'thing')}`, '')
     case 'explore':
       return exploreTitle(steps)
     case 'edit':
@@ -67,13 +66,13 @@ export function activityGroupTitle(kind: ActivityGroupKind, steps: readonly Acti
       return {
         title: 'Ran',
         liveTitle: 'Running',
-        summary: length > 1 ? counted(length, 'command') : target,
+        summary: length > 1 ? pluralizeCount(length, 'command') : target,
       }
     case 'browser':
       return {
         title: 'Browsed',
         liveTitle: 'Browsing',
-        summary: length > 1 ? counted(length, 'action') : target || (first?.label ?? ''),
+        summary: length > 1 ? pluralizeCount(length, 'action') : target || (first?.label ?? ''),
       }
     case 'mcp': {
       const presentations = toolSteps(steps).map(({ presentation }) => presentation)
@@ -88,7 +87,7 @@ export function activityGroupTitle(kind: ActivityGroupKind, steps: readonly Acti
     default: {
       const isFetch = first?.kind === 'fetch'
       const title = (isFetch ? first.verb : first?.label) ?? ''
-      const summary = length > 1 ? counted(length, 'call') : target
+      const summary = length > 1 ? pluralizeCount(length, 'call') : target
       return { title, liveTitle: isFetch ? first.liveVerb : title, summary }
     }
   }

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 /** The lines of a plan that aren't code. */
 function plainLines(plan: string): string[] {
   let isCode = false
@@ -22,5 +23,5 @@ export function planTitle(plan: string): string {
 }
 export function planStepsText(plan: string): string | undefined {
   const count = plainLines(plan).filter(line => /^(?:\d+[.)]|[-*+])\s+\S/.test(line)).length
-  return count ? `${count} ${count === 1 ? 'step' : 'steps'}` : undefined
+  return count ? pluralizeCount(count, 'step') : undefined
 }

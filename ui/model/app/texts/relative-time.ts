@@ -1,8 +1,9 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-const ago = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'} ago`
+const ago = (count: number, unit: string) => `${pluralizeCount(count, unit)} ago`
 
 /** How long ago something was, in a column of a list; empty for what is no time. */
 export function formatRelativeAge(time: string, now = Date.now()): string {
@@ -17,7 +18,7 @@ export function formatRelativeAge(time: string, now = Date.now()): string {
 /** How soon something will be. */
 export function formatDueTime(atMs: number, now = Date.now()): string {
   const wait = atMs - now
-  const within = (count: number, unit: string) => `in ${count} ${unit}${count === 1 ? '' : 's'}`
+  const within = (count: number, unit: string) => `in ${pluralizeCount(count, unit)}`
   if (wait < MINUTE) return 'in less than a minute'
   if (wait < HOUR) return within(Math.round(wait / MINUTE), 'minute')
   return wait < DAY ? within(Math.round(wait / HOUR), 'hour') : within(Math.round(wait / DAY), 'day')

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { PullRequestCheckoutSyncResult } from '@shared/pull-requests/checkouts.ts'
 import type { PullRequestCheckout } from './checkout-sync.ts'
@@ -11,7 +12,7 @@ export const STASH_HINT =
 type Place = Pick<PullRequestCheckout, 'path' | 'kind'>
 type Location = Place & Pick<PullRequestCheckout, 'branch'>
 
-export const formatCommitCount = (count: number): string => `${count} commit${count === 1 ? '' : 's'}`
+export const formatCommitCount = (count: number): string => pluralizeCount(count, 'commit')
 
 export function describeCheckoutPlace({ path, kind }: Place): string {
   const folder = path.split(/[/\\]/).findLast(Boolean) ?? path

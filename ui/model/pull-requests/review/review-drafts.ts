@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { hasUploadPlaceholder } from '../upload-placeholders.ts'
 
@@ -78,8 +79,7 @@ export const staleDraftsMessage = (drafts: readonly ReviewLineComment[]): string
   'The diff was refetched since these comments were written, so their line numbers may point at different code now: ' +
   `${drafts.map(draftLocation).join(', ')}. Discard them, or use "${KEEP_LINES_LABEL}" to keep them as written.`
 
-export const countPendingComments = (count: number): string =>
-  `${count} pending comment${count === 1 ? '' : 's'}`
+export const countPendingComments = (count: number): string => pluralizeCount(count, 'pending comment')
 /** What went with a review that was thrown away. */
 export const discardedReviewDescription = (draftCount: number, summary: string): string =>
   [draftCount ? countPendingComments(draftCount) : '', summary.trim() && 'the summary']

@@ -129,8 +129,6 @@ export function tailAtWord(text: string, limit = 600): string {
   return tail.slice(Math.max(0, tail.search(/\s/))).trim()
 }
 
-export const countOf = (count: number, unit: string): string => `${count} ${unit}${count === 1 ? '' : 's'}`
-
 type ChangedFile = LineCounts & { path: string }
 export function topChangedFiles(files: readonly ChangedFile[], limit = 3): TinyPaneRow[] {
   return files.slice(0, limit).map(({ path, additions, deletions }) => {

@@ -5,6 +5,7 @@ import { markRaw, toRaw } from 'vue'
 import type { AppState } from '../../app/app-state.ts'
 import { paneTitle } from '../panes/pane-titles.ts'
 import type { WorkspaceAreaState } from '../state.ts'
+import { templateEditTitle } from '../template-edit.ts'
 
 /**
  * A layout tree is a value: an edit makes a new tree that shares what it didn't touch. So the page's state holds it as it
@@ -40,7 +41,7 @@ export function workspaceTabTitle(
   if (tab.kind === 'dashboard') return tab.name
   if (tab.templateEdit) {
     const template = state.data.templates.find(({ id }) => id === tab.templateEdit!.templateId)
-    return template ? `Editing: ${template.name}` : tab.name
+    return template ? templateEditTitle(template.name) : tab.name
   }
   const panes = listLayoutPanes(tab.root)
   if (panes.length > 1) return `${panes.length} panes`

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
+import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
@@ -107,6 +108,20 @@ test('a pull request shows the file that was asked for, also twice and where its
   expect(store.state.pullRequestRevealRequest).toEqual({ paneId, path: 'a.ts', line: null, token: 1 })
   await open('a.ts')
   expect(store.state.pullRequestRevealRequest!.token).toBe(2)
+})
+
+test("a pull request is on its project's forge, unless it names another", async () => {
+  const gitlab = { forge: 'gitlab', instance: 'gitlab.com' } as const
+  const github = { forge: 'github', instance: 'github.com' } as const
+  store.state.pullRequests.forgeRepoByProjectId.p = { ...gitlab, repoFullName: 'a/b' } as ForgeRepo
+  const request = { projectId: 'p', cwd: '/p', label: 'PR', repoFullName: 'a/b', number: 7 }
+  const made = (await store.openPullRequestPaneInDedicatedTab(request))!
+  expect(panes()[0]!.binding).toMatchObject(gitlab)
+  expect(await store.openPullRequestPaneInDedicatedTab({ ...request, ...gitlab })).toMatchObject({
+    paneId: made.paneId,
+    created: false,
+  })
+  expect((await store.openPullRequestPaneInDedicatedTab({ ...request, ...github }))!.created).toBe(true)
 })
 
 test('a new terminal gets no row in the explorer, one that was asked for by its place does', async () => {

@@ -19,6 +19,7 @@ import type {
 } from '@shared/workspace/pane-binding-types.ts'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { withProjectForgeOrigin } from '@/model/pull-requests/references.ts'
 import type { ShellNames } from '../base/shell-names.ts'
 import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
 import { createGitPaneOpeners, type GitPaneOpeners } from './git-pane-openers.ts'
@@ -75,6 +76,8 @@ export function createPaneOpeners(
 
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
+  const pullRequestBinding = (fields: PullRequestFields) =>
+    createPullRequestBinding(withProjectForgeOrigin(state, fields))
   function automationBinding(automationId: string): PaneBinding | null {
     const automation = state.data.automations.find(({ id }) => id === automationId)
     return automation ? createAutomationBinding(automationId, automation.projectId, automation.name) : null
@@ -135,9 +138,9 @@ export function createPaneOpeners(
         focus,
       }),
     openPullRequestPaneInDedicatedTab: (fields, pullRequestOptions) =>
-      dedicated(createPullRequestBinding(fields), { pullRequestOptions }),
+      dedicated(pullRequestBinding(fields), { pullRequestOptions }),
     openPullRequestPaneInActiveTab: (fields, pullRequestOptions) =>
-      activeTab(createPullRequestBinding(fields), { pullRequestOptions }),
+      activeTab(pullRequestBinding(fields), { pullRequestOptions }),
     openAiPaneInDedicatedTab: (agent, cwd, label, threadId) =>
       dedicated(createAiBinding(agent, cwd, label, threadId), { reuse: {}, callerThreadId: threadId }),
     addAiPaneToActiveTab: (agent, cwd, label, threadId) =>

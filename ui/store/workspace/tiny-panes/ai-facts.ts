@@ -1,8 +1,9 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { agentDisplayName } from '@shared/agent-ids.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
-import { countOf, tailAtWord, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
+import { tailAtWord, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
 /** Nothing was said or done since the application started; then the history knows more. */
@@ -71,7 +72,7 @@ export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPa
   return {
     rows: entry.firstPrompt ? [{ text: entry.firstPrompt, icon, wraps: true }] : [],
     footer: {
-      text: [countOf(entry.turnCount, 'turn'), age].filter(Boolean).join(' · '),
+      text: [pluralizeCount(entry.turnCount, 'turn'), age].filter(Boolean).join(' · '),
       end: nameOf(entry.provider),
     },
   }

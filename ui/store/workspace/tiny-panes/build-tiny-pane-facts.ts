@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type {
   CustomScriptBinding,
@@ -12,12 +13,7 @@ import { listProjectScreenshots } from '@/model/library/library-items.ts'
 import { type ScriptStatus, scriptStatusLabel } from '@/model/settings/status-colors.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { columnStatusFace, taskStatusFace } from '@/model/tasks/task-display.ts'
-import {
-  countOf,
-  fitAspect,
-  tinyPaneAttention,
-  type TinyPaneFacts,
-} from '@/model/workspace/panes/tiny-pane.ts'
+import { fitAspect, tinyPaneAttention, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 import { buildAiTinyPaneFacts } from './ai-facts.ts'
 import { buildAutomationTinyPaneFacts } from './automation-facts.ts'
@@ -127,7 +123,9 @@ function buildTaskTinyPaneFacts(store: Velmora, { taskId, draftId }: TaskBinding
       icon: 'i-lucide-git-pull-request',
     })),
     strip: task.facts.blocked ? { text: 'Blocked', tone: 'warning', icon: 'i-lucide-ban' } : undefined,
-    footer: { text: task.plan ? countOf(task.plan.workstreams.length, 'workstream') : task.workflow.state },
+    footer: {
+      text: task.plan ? pluralizeCount(task.plan.workstreams.length, 'workstream') : task.workflow.state,
+    },
   }
 }
 

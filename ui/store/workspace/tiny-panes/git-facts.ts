@@ -1,9 +1,9 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getParentPath } from '@shared/paths.ts'
 import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
 import {
   authorInitials,
-  countOf,
   sumLineCounts,
   type TinyPaneChipSpec,
   type TinyPaneFacts,
@@ -34,7 +34,7 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
       }
       return {
         chip: branchChip(summary?.branch),
-        summary: worktree && !isLinked ? countOf(changed.length, 'file') : undefined,
+        summary: worktree && !isLinked ? pluralizeCount(changed.length, 'file') : undefined,
         headline: draft || undefined,
         headlineLines: 2,
         stats: worktree ? [stat('staged'), stat('unstaged')] : undefined,
@@ -42,7 +42,7 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
         footer: isLinked
           ? { path: binding.worktreePath }
           : summary
-            ? { text: distance(summary), end: worktree ? countOf(changed.length, 'file') : undefined }
+            ? { text: distance(summary), end: worktree ? pluralizeCount(changed.length, 'file') : undefined }
             : { path: binding.cwd },
       }
     }
@@ -68,7 +68,7 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
       return {
         chip: isCommit
           ? { text: binding.commitSha.slice(0, 7), mono: true }
-          : files && { text: countOf(files.length, 'file') },
+          : files && { text: pluralizeCount(files.length, 'file') },
         headline: commit?.commit.subject,
         headlineLines: 2,
         well: isCommit ? undefined : { parts: [binding.baseRef, binding.headRef], separator: '…' },

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
@@ -16,7 +17,6 @@ import {
   type ToneBadge,
 } from '@/model/pull-requests/tone-badges.ts'
 import {
-  countOf,
   type TinyPaneFacts,
   type TinyPanePillSpec,
   type TinyPaneTone,
@@ -90,7 +90,7 @@ export function buildPullRequestTinyPaneFacts(
     ],
     progress: viewed && total ? { done, total } : undefined,
     strip: pending
-      ? { text: countOf(pending, 'pending comment'), tone: 'primary', icon: 'i-lucide-message-square' }
+      ? { text: pluralizeCount(pending, 'pending comment'), tone: 'primary', icon: 'i-lucide-message-square' }
       : undefined,
     footer: {
       ...(detail && { counts: detail, files: detail.changedFiles }),
