@@ -174,14 +174,14 @@ test("only a text field opens the browser's menu; selected text is left to the p
   })
   const rightClick = (id: string) =>
     page.locator(`#${id}`).click({ button: 'right', position: { x: 8, y: 8 } })
-  const seen = expect.poll(() => page.evaluate(() => window.seen.splice(0)))
-  await seen.toEqual(['loaded'])
+  const seen = () => page.evaluate(() => window.seen)
+  await expect.poll(seen).toEqual(['loaded'])
   await rightClick('extension')
-  await seen.toEqual([true])
+  await expect.poll(seen).toEqual(['loaded', true])
   for (const id of ['plain', 'stopped', 'field']) await rightClick(id)
   await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('#selected')!))
   await rightClick('selected')
-  await expect.poll(() => page.evaluate(() => window.seen)).toEqual([true, true, false, 'selection', true])
+  await expect.poll(seen).toEqual(['loaded', true, true, true, false, 'selection', true])
 })
 
 test('zooming changes what the page measures, not only what is drawn', async () => {

@@ -14,7 +14,20 @@ export const BEST_PART_SCORE = 95
 const LOOSE_SCORE = 25
 
 /** Nobody looks for these: "fork" doesn't mean "for". */
-const SMALL_WORDS = new Set(['and', 'for', 'from', 'into', 'not', 'that', 'the', 'their', 'this', 'when', 'with', 'your'])
+const SMALL_WORDS = new Set([
+  'and',
+  'for',
+  'from',
+  'into',
+  'not',
+  'that',
+  'the',
+  'their',
+  'this',
+  'when',
+  'with',
+  'your',
+])
 /** How many slips of the finger a word may hold. */
 const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
 

@@ -11,24 +11,26 @@ export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPalet
   const changed = new Set(
     listResettableSettingsEntries(entries, settings, isRemoteControlClient()).map(({ id }) => id),
   )
-  return entries.map(({ command, id, label, section, keywords = [], options = [], description, tab: value }) => {
-    const tab = settingsTabs.find(one => one.value === value)
-    const place = [tab?.label ?? value, section].filter(Boolean).join(' › ')
-    return {
-      id: `setting:${id}`,
-      kind: 'setting',
-      label,
-      description: place,
-      suffix: changed.has(id) ? 'Changed' : undefined,
-      icon: tab?.icon ?? 'i-lucide-settings',
-      ...(command && { kbds: kbds(command.id) }),
-      search: {
-        fields: {
-          context: [place, ...keywords, ...options.map(option => option.label)].join(' '),
-          detail: description,
+  return entries.map(
+    ({ command, id, label, section, keywords = [], options = [], description, tab: value }) => {
+      const tab = settingsTabs.find(one => one.value === value)
+      const place = [tab?.label ?? value, section].filter(Boolean).join(' › ')
+      return {
+        id: `setting:${id}`,
+        kind: 'setting',
+        label,
+        description: place,
+        suffix: changed.has(id) ? 'Changed' : undefined,
+        icon: tab?.icon ?? 'i-lucide-settings',
+        ...(command && { kbds: kbds(command.id) }),
+        search: {
+          fields: {
+            context: [place, ...keywords, ...options.map(option => option.label)].join(' '),
+            detail: description,
+          },
         },
-      },
-      onSelect: () => store.openSettingsAt(id),
-    }
-  })
+        onSelect: () => store.openSettingsAt(id),
+      }
+    },
+  )
 }

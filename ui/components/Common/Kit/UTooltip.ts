@@ -16,7 +16,12 @@ function passEscapeOn(event: KeyboardEvent): void {
     .filter(layer => !layer.matches('[role="tooltip"]') && !layer.querySelector('[role="tooltip"]'))
     .at(-1)
   if (!under || event.defaultPrevented) return
-  const again = new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true })
+  const again = new KeyboardEvent('keydown', {
+    key: 'Escape',
+    code: 'Escape',
+    bubbles: true,
+    cancelable: true,
+  })
   // The tip has gone by then.
   setTimeout(() => under.dispatchEvent(again), 20)
 }

@@ -70,7 +70,11 @@ export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ l
  * Nearly every button has a tooltip or a menu, and hardly any is ever looked at: what floats is made only when somebody comes
  * near. Until then there is just the button.
  */
-export function makeLate(name: string, kit: Kit, { content, hears, isForTheKit, isNeedless, says, wakes }: Kind): Component {
+export function makeLate(
+  name: string,
+  kit: Kit,
+  { content, hears, isForTheKit, isNeedless, says, wakes }: Kind,
+): Component {
   const source = 'loaded' in kit ? kit : null
   const findKit = () => (source ? source.loaded.value : (kit as Component))
   return defineComponent({
