@@ -28,8 +28,6 @@ interface Kind {
   says: Attributes
   /** For all that floats of this kind, unless somebody wants it otherwise. */
   content?: Attributes
-  /** It would only be in the way. */
-  isNeedless?: (attributes: Attributes, button: HTMLElement) => boolean
 }
 
 /** The entries of a menu that are put together when somebody comes near it, and not for every change before. */
@@ -73,7 +71,7 @@ export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ l
 export function makeLate(
   name: string,
   kit: Kit,
-  { content, hears, isForTheKit, isNeedless, says, wakes }: Kind,
+  { content, hears, isForTheKit, says, wakes }: Kind,
 ): Component {
   const source = 'loaded' in kit ? kit : null
   const findKit = () => (source ? source.loaded.value : (kit as Component))
@@ -116,8 +114,6 @@ export function makeLate(
         if (isMade) hear(heard)
       }
       function hear(event: Event): void {
-        const button = event.currentTarget as HTMLElement | null
-        if (button && wakes.includes(event.type) && isNeedless?.(attrs, button)) return
         isVisited.value = event.type !== 'pointerleave'
         const listener = listeners[toHandlerKey(event.type)] as ((event: Event) => void) | undefined
         if (isMade) listener?.(event)
