@@ -2,6 +2,7 @@ import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import type { GitActionOptions } from './git-mutations.ts'
+import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
 export const counted = (count: number, word: string, words = `${word}s`): string =>
   `${count} ${count === 1 ? word : words}`
@@ -42,8 +43,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const project = store.getProjectById(projectId)
       const open = {
         label: 'Open commit pane',
-        onClick: () =>
-          void store.openGitCommitPaneInDedicatedTab(projectId, project!.path, `Git · ${project!.name}`),
+        onClick: () => void openProjectCommitPane(store, project!),
       }
       const description = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
