@@ -15,13 +15,13 @@ const given = () => insertText.mock.calls.map(([, , text]) => text)
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
 
 /** Whether the key does there what it usually does. */
-function type(key: string): boolean {
-  const init = { key, bubbles: true, cancelable: true }
+function type(key: string, ctrlKey = false): boolean {
+  const init = { key, ctrlKey, bubbles: true, cancelable: true }
   const isHeard = document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))
   if (isHeard) document.activeElement!.dispatchEvent(new KeyboardEvent('keypress', init))
   return isHeard
 }
-const typeAll = (text: string) => [...text].map(type)
+const typeAll = (text: string) => [...text].map(key => type(key))
 
 scope.run(() => useTypingAhead(store))
 tellDialogsAreWatched()
@@ -98,4 +98,17 @@ test('what opens nothing leaves the text where the person is, and what fails tak
 test('who writes on when a question comes instead presses no button with a blank', () => {
   find('button').focus()
   expect([type(' '), ...typeAll('a b')]).toEqual([true, true, false, true])
+})
+
+test('a key pressed twice means what stood there at first, and another one what stands there now', () => {
+  const pressThen = (ctrlKey: boolean) => {
+    type('Enter', ctrlKey)
+    state.paneFocusRequest = { paneId: 'b', token: Math.random() }
+    find('[data-pane-id="b"]').focus()
+    vi.advanceTimersByTime(200)
+    const isHeard = type('Enter')
+    find('[data-pane-id="a"] textarea').focus()
+    return isHeard
+  }
+  expect([pressThen(false), pressThen(true)]).toEqual([false, true])
 })

@@ -57,6 +57,7 @@ let isForField = (_: Element) => true
 let typedAt = 0
 /** The last key outside of fields that presses something, and whether it led to what came. */
 let pressedAt = -Infinity
+let pressed = ''
 let isByPress = false
 /** When a letter was last typed on a button, which has no use for it. */
 let writtenAt = -Infinity
@@ -210,8 +211,10 @@ function holds(event: KeyboardEvent): boolean {
   writtenAt = isWritten || isWritingOn ? event.timeStamp : -Infinity
   if (isPress && isWritingOn) return true
   if (!awaited) {
-    if (isPress && !isInField && isByPress && event.timeStamp - pressedAt < TWICE_MS) return true
-    if (isPress) [pressedAt, isByPress] = [event.timeStamp, false]
+    const press = `${event.ctrlKey || event.metaKey} ${key}`
+    const isTwice = press === pressed && event.timeStamp - pressedAt < TWICE_MS
+    if (isPress && !isInField && isByPress && isTwice) return true
+    if (isPress) [pressed, pressedAt, isByPress] = [press, event.timeStamp, false]
     keepForLateField(event)
     return false
   }

@@ -3,6 +3,7 @@ import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
+import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
 interface GitOutcomeToasts {
   tell: (
@@ -46,8 +47,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const project = store.getProjectById(projectId)
       const open = {
         label: 'Open commit pane',
-        onClick: () =>
-          void store.openGitCommitPaneInDedicatedTab(projectId, project!.path, `Git · ${project!.name}`),
+        onClick: () => void openProjectCommitPane(store, project!),
       }
       const description = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)

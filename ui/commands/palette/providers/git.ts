@@ -1,5 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { computed } from 'vue'
@@ -148,7 +149,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       purpose: 'stage',
       prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
-      run: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
+      run: () => openProjectCommitPane(store, project),
     }
     const rows = [pane, ...listCommands(project, snapshot)]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))

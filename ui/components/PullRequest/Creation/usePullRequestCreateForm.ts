@@ -1,6 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import { computed, reactive, ref, watch } from 'vue'
+import { useReplacedText } from '@/components/Git/keep-typed-text.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
@@ -28,6 +29,7 @@ export function usePullRequestCreateForm() {
   const app = useVelmora()
   const store = usePullRequests()
   const toasts = useToastQueue()
+  const offerReplaced = useReplacedText()
   const modal = computed(() => app.state.pullRequests.createModal)
   const fields = reactive(emptyFields())
   const branches = ref<string[]>([])
@@ -136,9 +138,14 @@ export function usePullRequestCreateForm() {
     try {
       const written = await generatePullRequestDescription({ projectId, cwd, base, head })
       if (!written || modal.value.cwd !== cwd || fields.head !== head) return false
+      const replaced = {
+        ...(edited.title && fields.title === title && { title }),
+        ...(edited.body && fields.body === body && written.body && { body }),
+      }
       if (fields.title === title) edit({ title: written.title })
       if (written.body)
         edit({ body: fields.body === body ? written.body : `${written.body}\n\n${fields.body}` })
+      offerReplaced(Object.values(replaced).join('\n'), () => edit(replaced))
       return true
     } catch (error) {
       toasts.add({

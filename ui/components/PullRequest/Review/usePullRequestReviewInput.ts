@@ -4,6 +4,7 @@ import { computed, type ComputedRef, type Ref, ref, shallowRef, watch, type Writ
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
+import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import type { DiffSide } from '@/model/git/diff-types.ts'
 import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
 import {
@@ -230,12 +231,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const release = postGate.start()
       if (!release) return false
       composerError.value = null
-      const clear = composer.captureClear()
+      const [clear, update] = [composer.captureClear(), composer.captureUpdate()]
+      const sent = composer.value.value.body
       const isSent = await send(
         () => store.createPullRequestReviewComment(...at, commitId, comment),
         message => (composerError.value = message),
       )
-      if (isSent) clear()
+      if (isSent && !clear()) update(draft => ({ ...draft, body: withoutSent(draft.body, sent) }))
       release()
       return isSent
     },
@@ -274,8 +276,9 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       let isUnchanged = true
       if (isSent)
         updateReplies(known => {
-          isUnchanged = replyIn(known, threadId) === sent
-          return isUnchanged ? withEntry(known, threadId, '') : known
+          const text = replyIn(known, threadId)
+          isUnchanged = text === sent
+          return withEntry(known, threadId, withoutSent(text, sent))
         })
       if (isSent && isUnchanged) updateOpen(known => known.filter(id => id !== threadId))
       clearThread()

@@ -4,6 +4,7 @@ import type { MenuGroups } from '@/model/app/menu-entry.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
 import { isLocalDesktopHost } from '../../app/open-local.ts'
 import { canInitGitRepository } from '../../git/repository-init.ts'
+import { openProjectCommitPane } from '../../git/open-project-commit-pane.ts'
 import { useGitActions } from '../../git/useGitActions.ts'
 import { canManageScripts } from '../../mobile/remote-permissions.ts'
 import { useTaskAccess } from '../../tasks/task-access.ts'
@@ -55,8 +56,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
           aiProjectCwd: path,
           adoptProjectDraft: true,
         }),
-      createCommit: ({ id, path, name }: Project) =>
-        store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
+      createCommit: (project: Project) => openProjectCommitPane(store, project),
       ...openers,
     },
   }
