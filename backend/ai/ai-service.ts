@@ -12,6 +12,7 @@ import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
 import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { toBudgetError } from '../ai-usage/budgets.ts'
+import { isAnswering } from '../answering-folders.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
@@ -82,13 +83,24 @@ export function createAiService(backend: Backend): Service & {
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
 } {
   const settings = () => readSettings(backend.database.documents)
-  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents), {
+  const listAnswering = () => listProjects(backend.database.documents).filter(({ path }) => isAnswering(path))
+  const definitions = new AgentDefinitions(listAnswering, {
     isTrusted: version => backend.database.documents.get(SEEN_AGENT, version) === true,
     trust: version => backend.database.documents.put(SEEN_AGENT, version, true),
     findFile: id => backend.database.documents.get<string>(AGENT_FILE, id) ?? null,
     noteFile: (id, path) => backend.database.documents.put(AGENT_FILE, id, path),
   })
   const threads = new Threads(backend, definitions)
+  const lookingIntoProjects = (handlers: Handlers): Handlers => {
+    const entries = Object.entries(handlers).map(([name, handle]) => [
+      name,
+      async (...request: [never]) => {
+        await threads.noteFolders()
+        return await handle(...request)
+      },
+    ])
+    return Object.fromEntries(entries) as Handlers
+  }
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
   const requireBudget = (agentId: string) => {
@@ -469,8 +481,8 @@ export function createAiService(backend: Backend): Service & {
       targets.follow(invoke, listTerminals)
     },
     handlers: {
-      ...createDefinitionHandlers(backend, definitions, runs, monitors),
-      ...createSkillHandlers(backend, definitions.skills),
+      ...lookingIntoProjects(createDefinitionHandlers(backend, definitions, runs, monitors)),
+      ...lookingIntoProjects(createSkillHandlers(backend, definitions.skills)),
       ...mcp.handlers,
       ...threadHandlers,
       ...inputHandlers,

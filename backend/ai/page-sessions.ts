@@ -11,6 +11,7 @@ import { AgentSession, type TurnEnd } from '../agents/agent-session.ts'
 import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import { Interests } from '../clients.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
@@ -93,6 +94,7 @@ export class PageSessions {
     const off = isBound ? toolsThatAreOff(NO_TOOLS) : undefined
     const mcpServers =
       session.spec.purpose === 'ephemeral' ? [] : await this.host.mcpServers(projectRootPath ?? cwd)
+    await whenAnswering(cwd)
     try {
       session.agent = await AgentSession.open(
         launch,

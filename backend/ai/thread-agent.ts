@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import type { McpServer } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
@@ -6,6 +7,7 @@ import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
 import { type AgentRules, takenTools } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -65,11 +67,6 @@ export class ThreadAgent {
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {
     this.endIdle()
-    const fault = explainFolder(this.record.view.cwd)
-    if (fault)
-      return Promise.reject(new Error(`${fault}\nMend this, or start a new thread in another folder.`))
-    const isSame = this.rules === JSON.stringify(this.source.toolsFor?.(this.record.view))
-    if (this.session?.isOpen && isSame) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session
     const abort = new AbortController()
     const session = this.start(abort.signal)
@@ -82,8 +79,14 @@ export class ThreadAgent {
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
     const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
+    await Promise.race([whenAnswering(cwd), once(signal, 'abort')])
+    signal.throwIfAborted()
+    const fault = explainFolder(cwd)
+    if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
     const tools = this.source.toolsFor?.(this.record.view)
-    this.rules = JSON.stringify(tools)
+    const rules = JSON.stringify(tools)
+    if (this.session?.isOpen && this.rules === rules) return this.session
+    this.rules = rules
     // Started by other rules, it has tools that it may not have any more.
     await this.session?.close()
     const known = this.source.launch(provider)
@@ -130,8 +133,8 @@ export class ThreadAgent {
 
   /** Ends the running turn, or the start of the agent. */
   cancel(): void {
-    if (this.session?.isOpen) this.session.cancel()
-    else this.opening?.abort.abort()
+    this.opening?.abort.abort()
+    this.session?.cancel()
   }
   /** Settles when the agent is gone. */
   async close(): Promise<void> {

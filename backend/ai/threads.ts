@@ -18,6 +18,7 @@ import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
+import { noteAnswering } from '../answering-folders.ts'
 import { findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
@@ -80,6 +81,7 @@ export class Threads {
     launch: agentId => resolveAgent(this.settings, agentId),
     environmentIn: async cwd => (await this.environmentIn?.(cwd)) ?? {},
     mcpServers: async (root, threadId) => {
+      await this.noteFolders()
       const rules = threadId ? this.findTools(this.get(threadId).record.view)?.mcp : undefined
       const servers = (await this.listMcpServers?.(this.findProject(root)?.id, rules)) ?? []
       const own = threadId && (await this.describeTools?.(threadId))
@@ -113,6 +115,10 @@ export class Threads {
     return own
       ? { ...effectiveTools(own), ...(!own.runtimeSkills && { withoutSkills: true }) }
       : { ...usualAgentTools(), read: 'ask', app: { '*': 'ask' }, mcp: { '*': 'ask' } }
+  }
+  /** Before anybody looks for what the person keeps in their projects. */
+  noteFolders(): Promise<void> {
+    return noteAnswering(listProjects(this.backend.database.documents).map(({ path }) => path))
   }
   private findProject(root: string): Project | undefined {
     return listProjects(this.backend.database.documents).find(({ path }) => path === root)

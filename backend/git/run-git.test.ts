@@ -38,7 +38,7 @@ test.runIf(process.platform !== 'win32')(
     const path = process.env.PATH!
     repo.write(
       'bin/git',
-      `#!/bin/sh\ncase "$*" in worktree*-z | merge-tree*) exit 129; esac\nPATH='${path}' exec git "$@"\n`,
+      `#!/bin/sh\ncase "$*" in *worktree*-z | *merge-tree*) exit 129; esac\nPATH='${path}' exec git "$@"\n`,
     )
     chmodSync(join(repo.cwd, 'bin/git'), 0o755)
     vi.stubEnv('PATH', `${join(repo.cwd, 'bin')}${delimiter}${path}`)

@@ -61,9 +61,11 @@ const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
   if (error.name === 'AbortError') return new GitError(GIT_STOPPED)
+  const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
+  if (fault) return new GitError(fault, 'noProgram')
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
-    return new GitError(explainFolder(cwd) ?? 'Git was not found. Install it, then try again.', 'noProgram')
+    return new GitError('Git was not found. Install it, then try again.', 'noProgram')
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
     return new GitError('Git has more to say than can be shown.', 'tooMuchOutput')
   if (error.killed) return new GitError('Git took too long and was stopped. Try again.')
@@ -147,9 +149,9 @@ export async function runGitBytes(
     new Promise<Buffer>((done, reject) => {
       const child = execFile(
         'git',
-        [...OWN_SETTINGS, ...args],
+        // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
+        ['-C', cwd, ...OWN_SETTINGS, ...args],
         {
-          cwd,
           env: gitEnvironment(given),
           maxBuffer: maxOutput,
           timeout: timeoutMs,

@@ -1,3 +1,4 @@
+import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewLineComment, ReviewSubmission, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import type { ChangeResult, Difference, PullRequestChange, PullRequestFacts } from './forges/forge.ts'
@@ -95,6 +96,18 @@ export class PullChanges {
     await this.reader.refreshParts(place, number, TOUCHED[kind])
   }
 
+  /** What went unanswered may be done all the same: to send a comment again would write it twice. */
+  private async send(place: Place, number: number, change: PullRequestChange): Promise<ChangeResult> {
+    try {
+      return await place.forge.change(place.repo.repoFullName, number, change)
+    } catch (error) {
+      if (!(error instanceof ForgeError) || !error.isUnanswered) throw error
+      void this.refresh(place, number, change).catch(() => {})
+      const text = `${forgeDisplayName(place.repo)} didn't answer in time, but may have done it. Look before you try again.`
+      throw new ForgeError(error.kind, text, { isUnanswered: true })
+    }
+  }
+
   /** Answers the pull request as it is then; its parts follow as events. */
   async apply(
     cwd: string,
@@ -109,13 +122,15 @@ export class PullChanges {
       const isIdle = 'add' in change && !change.add.length && !change.remove.length
       let result: ChangeResult = {}
       try {
-        if (!isIdle) result = await place.forge.change(place.repo.repoFullName, number, change)
+        if (!isIdle) result = await this.send(place, number, change)
       } catch (error) {
         if (change.kind !== 'merge' || !(error instanceof ForgeError)) throw error
         const now = await this.reader.factsAnew(place, number).catch(() => before)
         // Whoever was quicker is in the conversation.
         void this.refresh(place, number, change).catch(() => {})
-        throw explainMerge(error, now.value, change.request.headSha)
+        const isDone = error.isUnanswered && now.value.detail.summary.merged
+        if (!isDone) throw explainMerge(error, now.value, change.request.headSha)
+        if (change.request.deleteBranch) result = { headBranchDeleteError: error.message }
       }
       // It is done, even if the forge can't be asked about it just now.
       const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
@@ -143,7 +158,7 @@ export class PullChanges {
     requirePlainIds(wanted)
     const place = await this.reader.require(cwd)
     const change = await this.place(place, number, wanted)
-    await place.forge.change(place.repo.repoFullName, number, change)
+    await this.send(place, number, change)
     if (change.kind === 'viewed') return null
     const refreshed = this.refresh(place, number, change)
     if (change.kind === 'review') void this.followReview(place, number, change.submission).catch(() => {})
@@ -166,7 +181,7 @@ export class PullChanges {
     const place = await this.reader.require(cwd)
     const { target } = change
     return await this.inTurn(`${place.repo.repoFullName}#${number} ${target.kind} ${target.id}`, async () => {
-      const { reactions } = await place.forge.change(place.repo.repoFullName, number, change)
+      const { reactions } = await this.send(place, number, change)
       void this.refresh(place, number, change).catch(() => {})
       if (!reactions) throw new Error('This forge has no reactions.')
       return { target, summary: reactions }
@@ -176,7 +191,7 @@ export class PullChanges {
   async rerun(cwd: string, number: number, change: PullRequestChange & { kind: 'rerun' }) {
     requirePlainIds(change)
     const place = await this.reader.require(cwd)
-    await place.forge.change(place.repo.repoFullName, number, change)
+    await this.send(place, number, change)
     await this.refresh(place, number, change).catch(() => {})
     return await this.reader.checks(place, number, false)
   }

@@ -3,6 +3,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { type ProgramStart, startOf } from '@system/programs.ts'
 import { byOwnShell } from '@system/shells.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { type PrepareSuccessor, prepareShell } from './shell-integration.ts'
 
@@ -64,6 +65,7 @@ export async function resolveCommand(
 ): Promise<ResolvedCommand> {
   const env = personalEnvironment()
   const cwd = workingFolder(binding, projects)
+  await whenAnswering(cwd)
   const fault = explainFolder(cwd)
   if (fault) throw new Error(fault)
   if (binding.kind === 'shell') {

@@ -309,3 +309,46 @@ test('a merge queue is no merge yet', async () => {
   const later = await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
   expect(later!.summary.merged).toBe(true)
 })
+
+test('what the forge did although its answer broke off is not told as undone', async () => {
+  const { forge } = seeded
+  repo.mergeQueue = false
+  git(cwd, 'switch', '--quiet', '--create', 'cut', 'main')
+  writeFileSync(join(cwd, 'cut.txt'), 'one\n')
+  git(cwd, 'add', '--all')
+  git(cwd, 'commit', '--quiet', '--message', 'Cut')
+  const draft = { base: 'main', head: 'cut', title: 'Cut', body: '', draft: false, reviewers: [] }
+  const { pullRequest } = await backend.invoke('create_pull_request', { cwd, draft })
+  const of = { cwd, number: pullRequest.summary.number }
+  const cutAnswerTo = (method: string, path: RegExp) =>
+    (forge.interfere = (request, response) => {
+      if (request.method !== method || !path.test(request.url!)) return false
+      forge.interfere = undefined
+      response.end = () => {
+        response.write('{', () => response.destroy())
+        return response
+      }
+      return false
+    })
+
+  cutAnswerTo('POST', /comments$/)
+  const comment = backend.invoke('comment_on_pull_request', { ...of, body: 'Once' })
+  await expect(comment).rejects.toThrow('may have done it')
+  await backend.event('git:pull-request-timeline', ({ entries }) =>
+    entries.some(({ body }) => body === 'Once'),
+  )
+
+  cutAnswerTo('PUT', /merge$/)
+  const { headSha } = pullRequest
+  const request = {
+    method: 'merge' as const,
+    commitTitle: '',
+    commitMessage: '',
+    headSha,
+    deleteBranch: true,
+  }
+  expect(await backend.invoke('merge_pull_request', { ...of, request })).toMatchObject({
+    pullRequest: { summary: { merged: true } },
+    headBranchDeleteError: expect.stringContaining("didn't answer"),
+  })
+})

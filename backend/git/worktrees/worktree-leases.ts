@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { whenAnswering } from '../../answering-folders.ts'
 import { findRepository, type Repository } from '../repository.ts'
 import { NOTICE_PACE, TreeWatch } from '../watch/tree-watch.ts'
 
@@ -33,6 +34,7 @@ export class WorktreeLeases {
   async add({ cwd, leaseId }: Lease): Promise<null> {
     // A lease is renewed every half minute: nothing needs to be started for that.
     const held = [...this.byRoot.values()].find(({ leases }) => leases.has(cwd))?.repository
+    if (held) await whenAnswering(held.gitDir)
     const repository = held && existsSync(held.gitDir) ? held : await findRepository(cwd)
     if (!repository) return null
     let watched = this.byRoot.get(repository.root)

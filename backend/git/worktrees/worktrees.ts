@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { whenAnswering } from '../../answering-folders.ts'
 import { GitError, runGit } from '../run-git.ts'
 
 export interface Worktree {
@@ -65,6 +66,7 @@ export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
   return await Promise.all(
     linked.map(async worktree => {
+      await whenAnswering(worktree.path)
       const prunable = worktree.prunable || !existsSync(worktree.path)
       // A worktree that can't be read may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))

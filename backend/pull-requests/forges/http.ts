@@ -10,6 +10,8 @@ const USUAL_PAUSE_MS = 60_000
 export type ForgeProblem = Exclude<ForgeAvailabilityKind, 'ok'>
 
 interface MoreOfFault {
+  /** It was asked, but nobody knows whether it did it. */
+  isUnanswered?: boolean
   status?: number
   retryAtMs?: number
   actionUrl?: string
@@ -17,6 +19,7 @@ interface MoreOfFault {
 }
 /** A forge that didn't do what it was asked, in words for the person. */
 export class ForgeError extends Error {
+  readonly isUnanswered?: boolean
   readonly status?: number
   readonly retryAtMs?: number
   readonly actionUrl?: string
@@ -207,6 +210,7 @@ export class ForgeHttp {
       return new ForgeError(
         'offline',
         `${host} took longer than 20 seconds to answer. Try again in a moment.`,
+        { isUnanswered: true },
       )
     const cause = (error as Error & { cause?: Error & { code?: string } }).cause
     if (/CERT|SIGNATURE|SSL|TLS/.test(cause?.code ?? ''))
@@ -220,7 +224,7 @@ export class ForgeHttp {
       text = await response.text()
     } catch (error) {
       if ((error as Error).name === 'TimeoutError') throw this.unreachable(error)
-      throw new ForgeError('offline', `${this.name}'s answer broke off. Try again.`)
+      throw new ForgeError('offline', `${this.name}'s answer broke off. Try again.`, { isUnanswered: true })
     }
     if (!text) return undefined
     try {

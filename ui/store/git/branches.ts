@@ -89,9 +89,9 @@ export function createGitBranchOperations(
     const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
     return isDone(await mutateProject(projectId, send, { ...withSnapshot, onFailure }))
   }
-  const closeGitBranchNameDialog = () => void Object.assign(git.branchNameDialog, defaultBranchNameDialog())
+  const closeGitBranchNameDialog = () => void (git.branchNameDialog = defaultBranchNameDialog())
   const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>
-    void Object.assign(git.branchNameDialog, defaultBranchNameDialog(), { open: true }, fields)
+    void (git.branchNameDialog = { ...defaultBranchNameDialog(), open: true, ...fields })
 
   return {
     renameGitBranch,
@@ -101,15 +101,16 @@ export function createGitBranchOperations(
       openNameDialog({ projectId, mode: 'rename', initialName: shortName }),
     closeGitBranchNameDialog,
     async submitGitBranchNameDialog(given, options) {
-      const { projectId, mode, initialName, startPoint, submitting } = git.branchNameDialog
+      const dialog = git.branchNameDialog
+      const { projectId, mode, initialName, startPoint, submitting } = dialog
       const name = given.trim()
       if (!projectId || !name || submitting) return false
-      git.branchNameDialog.submitting = true
+      dialog.submitting = true
       const isOver = await (mode === 'rename'
         ? renameGitBranch(projectId, initialName, name, options)
         : createGitBranchAt(projectId, name, startPoint, options))
-      if (isOver) closeGitBranchNameDialog()
-      git.branchNameDialog.submitting = false
+      if (isOver && git.branchNameDialog === dialog) closeGitBranchNameDialog()
+      dialog.submitting = false
       return isOver
     },
     async deleteGitBranch(projectId, name, { force = false, onFailure } = {}) {

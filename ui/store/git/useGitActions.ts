@@ -158,7 +158,8 @@ export function useGitActions(): GitActions {
       if (!text) return false
       const subjectOf = () => store.getGitRepoSnapshot(projectId)?.recentCommits[0]?.subject
       const before = subjectOf()
-      const sha = store.state.git.amendMessageDialog.sha ?? undefined
+      const dialog = store.state.git.amendMessageDialog
+      const sha = dialog.sha ?? undefined
       const amend = store.amendLastGitCommitMessage
       const isDone = await attempt(options => amend(projectId, text, { ...options, sha }), {
         title: 'Amend message failed',
@@ -166,7 +167,7 @@ export function useGitActions(): GitActions {
         icon: 'message-square-text',
       })
       if (!isDone) return false
-      store.closeGitAmendMessageDialog()
+      if (store.state.git.amendMessageDialog === dialog) store.closeGitAmendMessageDialog()
       const now = subjectOf() ?? text
       const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
       tell('success', 'message-square-text', 'Amended commit message', change)
