@@ -211,6 +211,26 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   expect(errors).toEqual([])
 })
 
+test('at the head of a thread words go to its prompt, and its keys name and stop it', async () => {
+  await prompt().click()
+  await page.keyboard.type('long')
+  await page.keyboard.press('Enter')
+  await said('Step 2').waitFor()
+  const head = page.locator('[data-pane-id] header').first()
+  await head.click()
+  await page.keyboard.type('say on')
+  await expect.poll(() => prompt().innerText()).toBe('say on')
+
+  await head.getByRole('button').first().click()
+  await page.keyboard.press('F2')
+  await page.getByRole('textbox', { name: 'Thread title' }).waitFor()
+  await page.keyboard.press('Escape')
+  await head.getByRole('button').first().click()
+  await page.keyboard.press('ControlOrMeta+.')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  expect(errors).toEqual([])
+})
+
 test('a question leaves the prompt to whoever is writing there, and takes its place afterwards', async () => {
   await prompt().click()
   await page.keyboard.type('long 60')

@@ -1,3 +1,4 @@
+import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
@@ -40,7 +41,9 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
 
 /** What runs or stops the scripts of the active pane and tab. */
 export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
+  // Who is with the assistant means no script beside it.
   const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
+    !isAiRailThreadFocused() &&
     target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
   return {
     runCurrentPane: onScript('run', store.runScript),

@@ -1,0 +1,16 @@
+import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** The key that stops an agent from its prompt does so from anywhere in its thread: who presses it is in a hurry. */
+export function useStopKey(sessionKey: () => string): (event: KeyboardEvent) => void {
+  const { state, stopAiSession } = useVelmora()
+  return useLocalShortcuts('aiPanePrompt', {
+    stopAiGeneration() {
+      const session = state.aiSessions[sessionKey()]
+      const isAtWork = !!session && (isSessionBusy(session) || hasPendingInput(session))
+      if (isAtWork) void stopAiSession(sessionKey())
+      return isAtWork
+    },
+  })
+}
