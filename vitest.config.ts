@@ -11,7 +11,7 @@ export default mergeConfig(
     test: {
       // A busy machine may take its time for what is sure to come.
       testTimeout: 30_000,
-      hookTimeout: 30_000,
+      hookTimeout: 90_000,
       expect: { poll: { timeout: 15_000 } },
       reporters: ['default', './tools/closing-line-reporter.ts'],
       projects: [

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
@@ -61,11 +61,12 @@ describe.each([
     expect(flood.stdout).toHaveLength(1024 * 1024)
     expect(flood.stdout.endsWith('y\nend')).toBe(true)
 
-    const both = `sh -c 'trap "" TERM; echo $$ >&2; while :; do sleep 0.05; done' & yes`
+    const both = `sh -c 'trap "" TERM; echo $$ >&2; touch up; while :; do sleep 0.05; done' & yes`
     const late = run(both, { timeoutMs: 300 }).catch((error: Error) => error.message)
     const ending = new AbortController()
     const ended = run(both, { signal: ending.signal })
-    setTimeout(() => ending.abort(), 200)
+    await vi.waitUntil(() => existsSync(join(folder, 'up')), 5000)
+    ending.abort()
     const { exitCode, stderr } = await ended
     expect(await late).toBe('The command took longer than 300 ms.')
     expect(exitCode).toBe(null)
@@ -107,14 +108,12 @@ it('takes what runs along when the backend ends', async () => {
     },
     other.start,
   )
+  const pidFile = join(folder, 'pid')
   const running = other.start({
-    command: `echo $$ >${JSON.stringify(join(folder, 'pid'))}; exec sleep 30`,
+    command: 'echo $$ >pid; exec sleep 30',
     cwd: folder,
   }).done
-  await new Promise(done => setTimeout(done, 200))
-  const pid = (
-    await runShell({ command: 'cat pid', cwd: folder, timeoutMs: null, signal: new AbortController().signal })
-  ).stdout
+  const pid = await vi.waitUntil(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8'), 5000)
   other.close()
   await expect(running).rejects.toThrow('interrupted')
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false))

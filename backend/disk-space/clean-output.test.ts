@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   linkSync,
@@ -30,10 +31,11 @@ const shell = (command: string) =>
   execFileSync('bash', ['-c', command], { cwd: repo.cwd, stdio: ['ignore', 'pipe', 'ignore'] }).toString()
 /** As if nobody had touched anything for a day. */
 const age = () => shell(`find . -depth -exec touch -h -d '1 day ago' {} + || true`)
-async function start(program: string, args: string[], cwd = '/'): Promise<void> {
-  const child = spawn(program, args, { cwd, stdio: 'ignore' })
+/** Some are only there once they have said something. */
+async function start(program: string, args: string[], cwd = '/', speaks = false): Promise<void> {
+  const child = spawn(program, args, { cwd, stdio: ['ignore', 'pipe', 'ignore'] })
   started.push(child)
-  await new Promise(done => setTimeout(done, 300))
+  await (speaks ? once(child.stdout, 'data') : once(child, 'spawn'))
 }
 const clean = async (relativePath: string, more: Partial<OutputPlace> = {}) =>
   (await cleanOutput({ root: repo.cwd, relativePath, ...more })).holder
@@ -139,7 +141,7 @@ describe('leaves', () => {
         return start(at('node_modules/a/run'), ['60'])
       },
     ],
-    ['an open file', 'openFile', () => start('tail', ['-f', at('node_modules/a/index.js')])],
+    ['an open file', 'openFile', () => start('tail', ['-f', at('node_modules/a/index.js')], '/', true)],
   ])('%s', async (_, kind, prepare, path = 'node_modules') => {
     await prepare()
     age()
@@ -150,8 +152,8 @@ describe('leaves', () => {
   test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
     'what a container was given',
     async () => {
-      const mount = `mkdir ${outside}/in && mount --bind ${at('node_modules')} ${outside}/in && sleep 60`
-      await start('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount])
+      const mount = `mkdir ${outside}/in && mount --bind ${at('node_modules')} ${outside}/in && echo up && sleep 60`
+      await start('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], '/', true)
       age()
       expect(await clean('node_modules')).toMatchObject({ kind: 'process' })
     },

@@ -129,8 +129,7 @@ test('a shell whose hooks were replaced is known to tell nothing more', async ()
   const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
   const state = async () => (await handlers.list_terminal_pane_states(null))[0]!
   await type('sleep 1; echo one\r')
-  await new Promise(resolve => setTimeout(resolve, 800))
-  expect(await state()).toMatchObject({ shellIntegration: true, displayStatus: 'running' })
+  await expect.poll(state).toMatchObject({ shellIntegration: true, displayStatus: 'running' })
   await type('unset PROMPT_COMMAND\r')
   const told = async () => (await state()).shellIntegration
   await expect.poll(told, { timeout: 5000 }).toBe(false)

@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   linkSync,
@@ -97,9 +98,9 @@ describe('what would be lost keeps a worktree that nobody was asked about', () =
 test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
   'a worktree that a container was given stays',
   async () => {
-    const mount = `mkdir ${outside}/in && mount --bind ${tree} ${outside}/in && sleep 60`
+    const mount = `mkdir ${outside}/in && mount --bind ${tree} ${outside}/in && echo up && sleep 60`
     const container = spawn('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], { cwd: '/' })
-    await new Promise(done => setTimeout(done, 300))
+    await once(container.stdout, 'data')
     expect((await remove()).kept).toContain('works in it')
     expect(existsSync(join(tree, 'package.json'))).toBe(true)
     container.kill('SIGKILL')

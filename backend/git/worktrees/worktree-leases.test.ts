@@ -24,11 +24,12 @@ afterEach(async () => {
   await repo.remove()
 })
 
-/** What is told of a change, when all of it was told. */
-async function noticesOf(change: () => unknown): Promise<WorktreeChange[]> {
+/** What is told of a change, when all of it was told; the first of it may take its time on a busy machine. */
+async function noticesOf(change: () => unknown, isTold = true): Promise<WorktreeChange[]> {
   await sleep(250)
   notices = []
   await change()
+  if (isTold) await vi.waitUntil(() => notices.length, 5000)
   await sleep(300)
   return notices
 }
@@ -37,8 +38,8 @@ test('tells of files, branches and new folders, not of what is ignored or only r
   const files = { cwd: repo.cwd, refsChanged: false }
   const refs = { cwd: repo.cwd, refsChanged: true }
   expect(await noticesOf(() => repo.write('src/file', '2'))).toEqual([files])
-  expect(await noticesOf(() => repo.write('built/new', '2'))).toEqual([])
-  expect(await noticesOf(() => readWorktree(repo))).toEqual([])
+  expect(await noticesOf(() => repo.write('built/new', '2'), false)).toEqual([])
+  expect(await noticesOf(() => readWorktree(repo), false)).toEqual([])
   expect(await noticesOf(() => repo.git('add', '--all'))).toEqual([files])
   expect(await noticesOf(() => repo.git('commit', '-qm', 'second'))).toEqual([refs])
   expect(await noticesOf(() => repo.git('branch', 'fix/one'))).toEqual([refs])
@@ -60,5 +61,5 @@ test('steady writing is told of now and then, and to nobody without a lease', as
   // The first ones come sooner after each other.
   expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
-  expect(await noticesOf(() => repo.write('src/file', 'x'))).toEqual([])
+  expect(await noticesOf(() => repo.write('src/file', 'x'), false)).toEqual([])
 })

@@ -36,7 +36,10 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
   bridge.onLoad()
   return { bridge, invalidate, received, send: (message: unknown) => port.postMessage(message) }
 }
-const settle = () => new Promise(done => setTimeout(done, 30))
+/** By turns, not by the clock: a busy machine may take its time for one. */
+async function settle(): Promise<void> {
+  for (let turn = 0; turn < 20; turn++) await new Promise(done => setTimeout(done, 1))
+}
 const request = (id: string, value: unknown = 1) => ({ method: 'request', args: { id, value } })
 
 test.each<[string, object, object]>([

@@ -85,9 +85,8 @@ test('of two panes that are opened at once in an empty tab none is lost', async 
   drop('s')
   drop('other')
   await vi.waitFor(() => expect(backend.countCalls('apply_workspace_template_to_pane')).toBe(2))
-  await new Promise(done => setTimeout(done, 50))
-  const shown = panes().flatMap(({ binding }) => (binding?.kind === 'script' ? binding.scriptId : []))
-  expect(shown.toSorted()).toEqual(['other', 's'])
+  const shown = () => panes().flatMap(({ binding }) => (binding?.kind === 'script' ? binding.scriptId : []))
+  await expect.poll(() => shown().toSorted()).toEqual(['other', 's'])
 })
 
 test('a template that is only offered comes around the pane as it is by then', async () => {
