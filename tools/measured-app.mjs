@@ -47,7 +47,7 @@ export const childrenOf = pid =>
     .filter(Boolean)
     .map(Number)
 
-export async function openMeasuredApp(home, connectAfter = 0) {
+export async function openMeasuredApp(home, connectAfter = 0, more = {}) {
   const endpoint = join(home, 'endpoint')
   rmSync(endpoint, { force: true })
   const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env
@@ -65,6 +65,7 @@ export async function openMeasuredApp(home, connectAfter = 0) {
       ORVO_SCRIPTED_AGENT: join(root, 'tests', 'support', 'scripted-agent.mjs'),
       ORVO_SCRIPTED_STEP_MS: '0',
       SIDECAR_PATH: join(root, 'target', 'debug', 'velmora-sidecar'),
+      ...more,
     },
   })
   let address = ''

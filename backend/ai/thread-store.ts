@@ -88,12 +88,10 @@ function prepare({ sql }: Database) {
       'INSERT INTO ai_summary (thread, body) VALUES (?, ?) ON CONFLICT (thread) DO UPDATE SET body = excluded.body',
     ),
     summaries: sql.prepare('SELECT body FROM ai_summary').pluck(),
-    // To look for a text takes a tenth of the time that it takes to read thousands of records.
-    unsent: sql.prepare(`SELECT body FROM ai_summary WHERE instr(body, '"turnCount":0') > 0`).pluck(),
+    unsent: sql.prepare(`SELECT body FROM ai_summary WHERE body ->> '$.turnCount' = 0`).pluck(),
     interrupted: sql
       .prepare(
-        `SELECT thread FROM ai_patch GROUP BY thread
-         UNION SELECT thread FROM ai_summary WHERE instr(body, '"busy":true') > 0`,
+        `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy'`,
       )
       .pluck(),
     openRuns: sql

@@ -49,7 +49,11 @@ function prepare({ sql }: Database) {
     tasks: sql.prepare('SELECT body FROM task WHERE project = ? AND batch IS NULL').pluck(),
     projectOf: sql.prepare('SELECT project FROM task WHERE id = ? AND batch IS NULL').pluck(),
     projects: sql.prepare('SELECT project FROM task_number').pluck(),
-    containing: sql.prepare('SELECT id FROM task WHERE batch IS NULL AND instr(body, ?) > 0').pluck(),
+    completing: sql
+      .prepare(
+        `SELECT id FROM task WHERE batch IS NULL AND body ->> '$.workflow.completion.state' = 'completing'`,
+      )
+      .pluck(),
     put: sql.prepare('INSERT OR REPLACE INTO task (id, project, number, body) VALUES (?, ?, ?, ?)'),
     markTask: sql.prepare('UPDATE task SET batch = ? WHERE id = ?'),
     projectOfBatch: sql.prepare('SELECT project FROM task WHERE batch = ? LIMIT 1').pluck(),
@@ -105,9 +109,9 @@ export class TaskStore {
   projectOf(taskId: string): string | undefined {
     return this.statements.projectOf.get(taskId) as string | undefined
   }
-  /** The ids of those whose record holds a text. */
-  listContaining(text: string): string[] {
-    return this.statements.containing.all(text) as string[]
+  /** The ids of those whose work is being handed over. */
+  listCompleting(): string[] {
+    return this.statements.completing.all() as string[]
   }
   /** All that ever had a task. */
   listProjects(): string[] {

@@ -1,8 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { makeProfile } from '../make-profile.mjs'
 import { buildMeasuredApp, openMeasuredApp, pause, readProcess } from '../measured-app.mjs'
+import { root } from '../root.mjs'
 import { median } from './start.mjs'
 
 export const title = 'Ten times the data of an ordinary profile'
@@ -67,8 +69,17 @@ async function measureHealth({ page }) {
   })
 }
 
+/** The longest that one of our programs answered nobody. */
+const longestStop = (stops, program) =>
+  Math.max(0, ...stops.filter(line => line.startsWith(program)).map(line => Number(line.split(' ')[1])))
+
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+  const stopsFile = join(folder, 'stops')
+  const monitored = {
+    NODE_OPTIONS: `--import ${pathToFileURL(join(root, 'tools', 'loop-monitor.mjs'))}`,
+    LOOP_MONITOR_FILE: stopsFile,
+  }
   const homes = { small: join(folder, 'small'), large: join(folder, 'large') }
   await Promise.all([makeProfile(homes.small, 1), makeProfile(homes.large, 10), buildMeasuredApp()])
   const starts = { small: [], large: [] }
@@ -76,11 +87,12 @@ export async function measure() {
   const health = { small: [], large: [] }
   const memory = {}
   const acts = {}
+  let stops = []
   try {
     // In turn, so that what else the machine does meets both alike. The first start of each fills its caches.
     for (let n = 0; n <= STARTS; n++)
       for (const size of ['small', 'large']) {
-        const app = await openMeasuredApp(homes[size], 1500)
+        const app = await openMeasuredApp(homes[size], 1500, n === STARTS ? monitored : {})
         if (n) {
           starts[size].push(app.ready)
           health[size].push(await measureHealth(app))
@@ -96,7 +108,9 @@ export async function measure() {
           )
         if (n === STARTS) {
           memory[size] = readProcess(app.backend).memory + readProcess(app.host.pid).memory
+          writeFileSync(stopsFile, '')
           acts[size] = await measureActs(app)
+          if (size === 'large') stops = readFileSync(stopsFile, 'utf8').split('\n')
         }
         const quit = await app.quit()
         if (n) quits[size].push(quit)
@@ -111,6 +125,8 @@ export async function measure() {
     ['start (aim: at most 1.3 times)', ratio(median(starts.small), median(starts.large))],
     ['quit (aim: under 1 s)', ms(median(quits.large))],
     ['slowest health check after a start (aim: under 50 ms)', ms(median(health.large))],
+    ['slowest during all that follows (aim: under 50 ms)', ms(longestStop(stops, 'backend'))],
+    ['longest stop of the process that runs git meanwhile', ms(longestStop(stops, 'git-process'))],
     [
       'memory of host and backend (aim: at most twice)',
       `${(memory.large / memory.small).toFixed(2)} times ${memory.small.toFixed(0)} MB`,

@@ -262,10 +262,7 @@ export class TaskCompletion {
   }
   /** What was being completed when the program ended: nobody knows how far it came. */
   settleInterrupted(): void {
-    for (const id of this.records.store.listContaining('"completing"')) {
-      const task = this.records.get(id)
-      if (task.workflow.completion?.state === 'completing') this.interrupt(task, INTERRUPTED)
-    }
+    for (const id of this.records.store.listCompleting()) this.interrupt(this.records.get(id), INTERRUPTED)
   }
   private interrupt(task: Task, message: string): void {
     const { completion, postCompletion: made } = task.workflow
