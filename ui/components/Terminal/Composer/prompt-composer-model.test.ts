@@ -101,6 +101,19 @@ test('a line that is sent before the last one has arrived is no input of that', 
   expect(written).toEqual(['cat', 'ls', 'pwd'].map(line => `\x05\x15${line}\r`))
 })
 
+test('Ctrl+C right behind a command ends that, and at the prompt only what is written there', () => {
+  const { begin, composer, end, written } = open()
+  composer.submit('sleep 9')
+  composer.interrupt()
+  expect(written).toEqual(['\x05\x15sleep 9\r', '\x03'])
+  begin()
+  end()
+  composer.text.value = 'draft'
+  composer.interrupt()
+  expect(written).toHaveLength(2)
+  expect(composer.text.value).toBe('')
+})
+
 test('a folder that is changed beside a draft leaves the draft alone', () => {
   const { begin, composer, written } = open()
   composer.text.value = 'make'

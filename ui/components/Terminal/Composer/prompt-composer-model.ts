@@ -210,8 +210,8 @@ export function createPromptComposerModel({
 
   function interrupt(): void {
     ahead = []
-    if (!stream.atPrompt.value) return writeInput('\x03')
-    sent = null
+    // A line that has just gone is what is meant, though the shell has yet to tell that it runs.
+    if (!stream.atPrompt.value || sent !== null) return writeInput('\x03')
     draft.clear()
     history.reset()
   }
