@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { hasOpenLayer } from '../Kit/open-layers.ts'
 import { canHoldFocus, CONTROLS, useReturnToPane } from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
@@ -38,6 +39,8 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   const { requestPaneFocus } = useVelmora()
   const returnToPane = useReturnToPane()
   let lost: Loss | null = null
+  /** A press beside a menu only closes that. */
+  let hasClosedLayer = false
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Where the keyboard went instead, and from where Tab goes on. */
   let refuge: { place: HTMLElement; gap: Range } | null = null
@@ -61,10 +64,11 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     if (!lost || !isPageLevelTarget(document.activeElement) || !document.hasFocus()) return
     if (isKeyboardExpected() || lost.holder.closest(CLOSING)) return settleSoon()
     if (!canHoldFocus(lost.holder)) recover(lost)
+    else if (hasClosedLayer) returnToPane()
   }
   function recover({ around, gap, holder }: Loss): void {
     lost = null
-    const meant = findSentence() ?? holder
+    const meant = (holder.matches('button') && findSentence()) || holder
     if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
     const place = around.find(canHoldFocus)
     if (!place) return returnToPane()
@@ -99,6 +103,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     lost = describeLoss(target)
     settleSoon()
   })
+  useEventListener(window, 'pointerdown', () => (hasClosedLayer = hasOpenLayer()), { capture: true })
   // What had it may have gone while the person was in another window.
   useEventListener(window, 'focus', settleSoon)
   useEventListener(
