@@ -133,6 +133,7 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
     if (awaited === place) giveUp()
   }
 }
+export const isKeyboardExpected = (): boolean => awaited !== null
 /** Whether the person waits for that, so that it is no surprise. */
 export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
 /** For a dialog or page that the person has asked for. Gives back what calls it off. */

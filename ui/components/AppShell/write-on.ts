@@ -29,9 +29,9 @@ function goBackTo({ caret, holder }: Place): void {
 /**
  * Who leaves a sentence to press a button beside it goes on writing there: on the button each blank would press it again,
  * and in its menu the words would choose something. Enter still belongs to the button, and so does a blank where nothing
- * is written yet.
+ * is written yet. Gives what finds that sentence.
  */
-export function useWriteOn(): void {
+export function useWriteOn(): () => HTMLElement | null {
   let left: Place | null = null
   /** Where somebody was who presses something in a message: that has nothing to do with what they work on. */
   let before: Place | null = null
@@ -76,4 +76,5 @@ export function useWriteOn(): void {
   // A message keeps its clicks for itself.
   useEventListener(window, 'click', leaveMessage, { capture: true })
   useEventListener(window, 'keydown', writeOn, { capture: true })
+  return () => left?.holder ?? null
 }

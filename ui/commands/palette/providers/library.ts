@@ -1,4 +1,5 @@
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
+import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
 /** The pictures of each project, and the panel of the library. */
@@ -40,7 +41,7 @@ export function buildLibraryItems({ kbds, store }: PaletteSource): CommandPalett
           context: 'library screenshots explorer panel',
         },
       },
-      onSelect: () => store.setExplorerActivePanel('library'),
+      onSelect: () => dispatchShortcutAction('focusExplorerLibraryTree'),
     },
     ...orderedProjects(store).map(({ id, name }) => screenshots(id, name)),
     ...(hasFree ? [screenshots(null, 'No project')] : []),

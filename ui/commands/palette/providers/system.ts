@@ -235,7 +235,7 @@ function railCommands(store: Velmora): SystemCommand[] {
     icon: isInExplorer ? 'panel-left' : 'sparkles',
     keywords: 'orvo ai explorer sidebar rail show hide pinned shelf',
     command: 'openAppAiPrompt',
-    onSelect: () => store.toggleRailView('ai'),
+    onSelect: () => dispatchShortcutAction('openAppAiPrompt'),
   }
   return [toggle, ...shelf]
 }

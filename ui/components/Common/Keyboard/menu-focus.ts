@@ -7,11 +7,20 @@ import { hasOpenDialog } from '../Kit/open-layers.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
 const LAYERS =
-  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"]'
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], .velmora-toast-overlay'
+/** The inbox lies there like a page. */
+const OPEN_DIALOGS =
+  ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
 
-const canHoldFocus = (element: Element) => element.checkVisibility() && !element.closest('[inert]')
+const isInSight = (element: Element) =>
+  element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
+export const canHoldFocus = (element: HTMLElement): boolean =>
+  (element.tabIndex >= 0 || element.hasAttribute('tabindex') || element.isContentEditable) &&
+  !element.matches(':disabled') &&
+  isInSight(element)
 
 const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
+
 /** Whether the person worked there, in the explorer, with the assistant or in that pane, and didn't only press something that opens a dialog. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
@@ -24,6 +33,8 @@ function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
 
 /** Where the person last was outside of menus and dialogs. */
 let findPlace = (): HTMLElement | null => null
+/** And in each dialog and page over the workspace. */
+const placesInDialogs = new WeakMap<Element, HTMLElement>()
 /** The last wish of a pane for the keyboard when they went into a menu or dialog. */
 let requestAtLeaving: object | null = null
 let isWatching = false
@@ -37,9 +48,21 @@ function watchPlaces(): void {
     if (!(target instanceof HTMLElement)) return
     const wasInLayer = isInLayer
     isInLayer = target.closest(LAYERS) !== null
+    const dialog = target.closest(OPEN_DIALOGS)
+    if (dialog) placesInDialogs.set(dialog, target)
     if (!isInLayer) findPlace = () => target
     else if (!wasInLayer) requestAtLeaving = state.paneFocusRequest
   })
+}
+
+/** A dialog or page that is still open goes on where the person was in it. */
+function returnToDialog(): boolean {
+  const dialogs = [...document.querySelectorAll<HTMLElement>(OPEN_DIALOGS)]
+  const dialog = dialogs.findLast(one => placesInDialogs.has(one) && canHoldFocus(one))
+  if (!dialog) return false
+  const place = placesInDialogs.get(dialog)!
+  ;(canHoldFocus(place) ? place : dialog).focus({ preventScroll: true })
+  return true
 }
 
 /** The pane in use, which may lie over the workspace. */
@@ -64,7 +87,8 @@ export function useReturnToPane(): () => void {
     void setTimeout(() => {
       const paneId = findPaneInFront()
       const holder = document.activeElement
-      if (holder && holder !== document.body && canHoldFocus(holder)) return
+      if (holder && holder !== document.body && isInSight(holder)) return
+      if (returnToDialog()) return
       const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
       if (place && canHoldFocus(place) && (!paneId || (isUnmoved && isPlaceToWork(place, paneId))))
@@ -133,13 +157,14 @@ export function useKeyboardForOpenedPanes(): void {
     event.preventDefault()
     setTimeout(() => {
       const now = document.activeElement
-      const isTaken = now && now !== document.body && !menu.contains(now) && canHoldFocus(now)
+      const isTaken = now && now !== document.body && !menu.contains(now) && isInSight(now)
       if (!isTaken) request(findPaneInFront())
     })
   })
 }
 
-const CONTROLS = ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
+export const CONTROLS =
+  ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
 
 /** For dialogs with something to choose: the keyboard begins there, or at what asks for it, not at the cross. */
 export function useDialogFocus(): {

@@ -1,0 +1,118 @@
+import { useEventListener } from '@vueuse/core'
+import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { hasOpenLayer } from '../Kit/open-layers.ts'
+import { canHoldFocus, CONTROLS, useReturnToPane } from './menu-focus.ts'
+
+/** What takes the keyboard by itself once something has closed has done so by then. */
+const SETTLE_MS = 100
+const CLOSING =
+  ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="closed"]'
+const MESSAGES = '.velmora-toast-overlay'
+/** The list of messages takes the keyboard when one of them goes, also the last. */
+const NO_MESSAGES = `${MESSAGES}:not(:has([data-state="open"]))`
+
+interface Loss {
+  holder: HTMLElement
+  /** What lay around it and can have the keyboard, from the inside out. */
+  around: HTMLElement[]
+  /** Where it stood, also once it has gone. */
+  gap: Range
+}
+function describeLoss(holder: HTMLElement): Loss {
+  const around: HTMLElement[] = []
+  for (let element = holder.parentElement; element; element = element.parentElement)
+    if (element.hasAttribute('tabindex') && !element.matches(MESSAGES)) around.push(element)
+  const gap = document.createRange()
+  gap.setStartBefore(holder)
+  gap.collapse(true)
+  return { holder, around, gap }
+}
+
+/**
+ * The keyboard is never nowhere: when what had it has gone, is hidden or off, and nothing else takes it, it goes to the
+ * sentence that was left for a button, else to what lay around, else to where the person worked. What was only off for a
+ * moment gets it back. Who pressed beside everything wants it nowhere.
+ */
+export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
+  const { requestPaneFocus } = useVelmora()
+  const returnToPane = useReturnToPane()
+  let lost: Loss | null = null
+  /** A press beside a menu only closes that. */
+  let hasClosedLayer = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Where the keyboard went instead, and from where Tab goes on. */
+  let refuge: { place: HTMLElement; gap: Range } | null = null
+  const whenOn = new MutationObserver(() => {
+    const holder = awaited
+    if (!holder || !canHoldFocus(holder)) return
+    forget()
+    holder.focus({ preventScroll: true })
+  })
+  let awaited: HTMLElement | null = null
+  function forget(): void {
+    awaited = null
+    whenOn.disconnect()
+  }
+
+  function settleSoon(): void {
+    clearTimeout(timer)
+    timer = setTimeout(settle, SETTLE_MS)
+  }
+  function settle(): void {
+    if (!lost || !isPageLevelTarget(document.activeElement) || !document.hasFocus()) return
+    if (isKeyboardExpected() || lost.holder.closest(CLOSING)) return settleSoon()
+    if (!canHoldFocus(lost.holder)) recover(lost)
+    else if (hasClosedLayer) returnToPane()
+  }
+  function recover({ around, gap, holder }: Loss): void {
+    lost = null
+    const meant = (holder.matches('button') && findSentence()) || holder
+    if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
+    const place = around.find(canHoldFocus)
+    if (!place) return returnToPane()
+    refuge = { place, gap }
+    const isOff = meant.isConnected && meant.checkVisibility()
+    const { paneId } = place.dataset
+    if (paneId && !isOff) return requestPaneFocus(paneId)
+    place.focus({ preventScroll: true })
+    if (!isOff) return
+    awaited = meant
+    for (const element of [meant, meant.closest('fieldset')])
+      if (element) whenOn.observe(element, { attributeFilter: ['disabled', 'contenteditable'] })
+  }
+  function goOnFrom({ gap, place }: NonNullable<typeof refuge>, event: KeyboardEvent): void {
+    const controls = [...place.querySelectorAll<HTMLElement>(CONTROLS)].filter(canHoldFocus)
+    const isAfter = (control: HTMLElement) => gap.comparePoint(control, 0) > 0
+    const next = event.shiftKey ? controls.findLast(control => !isAfter(control)) : controls.find(isAfter)
+    if (!next) return
+    event.preventDefault()
+    next.focus()
+  }
+
+  useEventListener(document, 'focusin', ({ target }) => {
+    lost = null
+    if (target !== refuge?.place) forget()
+    if (!(target as Element).matches(NO_MESSAGES)) return
+    ;(target as HTMLElement).blur()
+    returnToPane()
+  })
+  useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
+    if (relatedTarget || !(target instanceof HTMLElement)) return
+    lost = describeLoss(target)
+    settleSoon()
+  })
+  useEventListener(window, 'pointerdown', () => (hasClosedLayer = hasOpenLayer()), { capture: true })
+  // What had it may have gone while the person was in another window.
+  useEventListener(window, 'focus', settleSoon)
+  useEventListener(
+    window,
+    'keydown',
+    event => {
+      const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey
+      if (isTab && refuge && event.target === refuge.place) goOnFrom(refuge, event)
+    },
+    { capture: true },
+  )
+}
