@@ -31,6 +31,8 @@ export interface PromptComposer {
   fill: (text: string) => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
+  /** The plain terminal comes to the front: the draft goes on at the shell's own prompt, as what is typed there does here. */
+  handOver: () => void
   changeDirectory: (path: string) => boolean
   /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
   routeBlockInput: (data: string) => void
@@ -54,8 +56,9 @@ interface PromptComposerOptions {
   paneId: string
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** One that has ended will never wait for a command. */
   isShellRunning: () => boolean
+  /** One that has ended will never wait for a command. Answers whether another one comes. */
+  beginNextShell: () => boolean
   focusProcess: () => void
   onError: (error: unknown) => void
 }
@@ -72,6 +75,7 @@ export function createPromptComposerModel({
   runtimeKey,
   projectId,
   isShellRunning,
+  beginNextShell,
   focusProcess,
   onError,
 }: PromptComposerOptions): PromptComposer {
@@ -174,7 +178,7 @@ export function createPromptComposerModel({
     if (!line.trim()) return false
     // Until the shell has told that it has the last line, another one might become input of that.
     if (!stream.atPrompt.value || sent !== null) {
-      const isAhead = (typesAhead.value || !isRunning()) && isShellRunning()
+      const isAhead = isShellRunning() ? typesAhead.value || !isRunning() : beginNextShell()
       if (isAhead && line === text.value) {
         ahead.push(line)
         draft.clear()
@@ -229,6 +233,15 @@ export function createPromptComposerModel({
       else if (keys === '\x03') interrupt()
       else if (keys === '\x7f') text.value = text.value.slice(0, -1)
       else text.value += keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
+    },
+    handOver() {
+      const known = taken?.text ?? ''
+      const line = text.value
+      const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !line.includes('\n'))
+      const keys = line !== known && isPossible && encodePromptSubmission(line, { bracketedPaste: true })
+      if (!keys) return
+      text.value = known
+      writeInput(keys.slice(0, -1))
     },
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
     routeBlockInput(data) {
