@@ -151,6 +151,16 @@ test('a command that is sent where the shell has ended runs in the next one', ()
   expect(written).toEqual(['\x05\x15echo back\r'])
 })
 
+test('what is typed while the shell gives way to another follows what was written', () => {
+  const { composer, leavePrompt, startShell, typedAhead } = open()
+  composer.text.value = 'gi'
+  leavePrompt()
+  startShell()
+  composer.text.value += 'status'
+  for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
+  expect(composer.text.value).toBe('git status')
+})
+
 test('the plain terminal goes on with the draft, and gives it back', () => {
   const { composer, typedAhead, written } = open()
   typedAhead.value = { text: 'echo', at: 1 }

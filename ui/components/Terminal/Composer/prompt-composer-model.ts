@@ -88,14 +88,16 @@ export function createPromptComposerModel({
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
 
-  /** What the text begins with because it was typed too early. */
+  /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
+  /** What was written when those keys came, as when the shell gave way to another. */
+  let draftBefore = ''
   /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
   let sent: string | null = null
-  /** The text was there before the command was: it is meant for the shell and for no program. */
-  let isStanding = false
+  /** What was written before the command began: it is meant for the shell and for no program. */
+  let standing = ''
 
-  watch(text, now => (isStanding &&= now !== ''), { flush: 'sync' })
+  watch(text, now => now || (standing = ''), { flush: 'sync' })
 
   function fill(next: string): void {
     text.value = next
@@ -111,7 +113,7 @@ export function createPromptComposerModel({
     sent = readPromptSubmission(data)
     writeInput(data)
     if (line === text.value) draft.clear()
-    isStanding = text.value !== ''
+    standing = text.value
     history.reset()
     return true
   }
@@ -136,7 +138,7 @@ export function createPromptComposerModel({
     clearTimeout(timer)
     if (!typesAhead.value) return
     typesAhead.value = false
-    const typed = isStanding ? '' : text.value
+    const typed = standing ? '' : text.value
     const keys = `${ahead.map(line => `${line}\r`).join('')}${typed}`.replaceAll('\n', '\r')
     ahead = []
     if (!keys) return
@@ -158,7 +160,7 @@ export function createPromptComposerModel({
     stream.atPrompt,
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
-      if (!isReady && sent === null) isStanding = text.value !== ''
+      if (!isReady && sent === null) standing = text.value
       awaitProgram()
       if (isReady) goOn()
     },
@@ -205,9 +207,11 @@ export function createPromptComposerModel({
   watch(
     stream.typedAhead,
     line => {
-      const known = taken?.text ?? ''
+      if (!taken) draftBefore = text.value.startsWith(standing) ? standing : ''
+      const known = draftBefore + (taken?.text ?? '')
       taken = line
-      if (text.value.startsWith(known)) text.value = (line?.text ?? '') + text.value.slice(known.length)
+      if (text.value.startsWith(known))
+        text.value = draftBefore + (line?.text ?? '') + text.value.slice(known.length)
     },
     { flush: 'sync' },
   )
@@ -240,6 +244,7 @@ export function createPromptComposerModel({
       const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !line.includes('\n'))
       const keys = line !== known && isPossible && encodePromptSubmission(line, { bracketedPaste: true })
       if (!keys) return
+      draftBefore = ''
       text.value = known
       writeInput(keys.slice(0, -1))
     },
