@@ -79,6 +79,7 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.applyTemplateOpen,
     load: () => import('@/components/Templates/TemplateGalleryModal.vue'),
+    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
@@ -148,5 +149,6 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: () => useContextRouting().picker.context !== null,
     load: () => import('@/components/PaneContext/PaneContextSinkPickerModal.vue'),
+    isWrittenIn: true,
   },
 ]

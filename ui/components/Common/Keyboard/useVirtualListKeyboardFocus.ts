@@ -121,7 +121,8 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
         if (!root?.isConnected || !isHere || !isNowhere() || !document.hasFocus()) return
         const holder = target as HTMLElement
         if (root.contains(holder) && holder.checkVisibility()) holder.focus({ preventScroll: true })
-        else focusRemembered()
+        // A button that rests while it does its work can't have it.
+        if (isNowhere()) focusRemembered()
       })
     },
     restoreFocus() {

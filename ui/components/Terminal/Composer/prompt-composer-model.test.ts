@@ -14,6 +14,7 @@ function open() {
   const unfinished = shallowRef<UnfinishedLine | null>(null)
   const typedAhead = shallowRef<UnfinishedLine | null>(null)
   const written: string[] = []
+  let isRunning = true
   const stream = {
     blocks,
     sawMarks: ref(true),
@@ -30,7 +31,8 @@ function open() {
       paneId: 'pane',
       runtimeKey: () => null,
       projectId: () => null,
-      isShellRunning: () => true,
+      isShellRunning: () => isRunning,
+      beginNextShell: () => true,
       focusProcess: () => {},
       onError: () => {},
     })
@@ -49,6 +51,8 @@ function open() {
       atPrompt.value = true
     },
     leavePrompt: () => (atPrompt.value = false),
+    endShell: () => (atPrompt.value = isRunning = false),
+    startShell: () => (atPrompt.value = isRunning = true),
   }
 }
 
@@ -148,4 +152,36 @@ test('letters that each prompt of a shell shows anew stand in the composer once,
   expect(composer.text.value).toBe('echo one')
   composer.takeKeys('\r')
   expect(written).toEqual(['\x05\x15echo one\r'])
+})
+
+test('a command that is sent where the shell has ended runs in the next one', () => {
+  const { composer, endShell, startShell, written } = open()
+  endShell()
+  composer.text.value = 'echo back'
+  composer.submit()
+  expect([composer.text.value, written]).toEqual(['', []])
+  startShell()
+  expect(written).toEqual(['\x05\x15echo back\r'])
+})
+
+test('what is typed while the shell gives way to another follows what was written', () => {
+  const { composer, leavePrompt, startShell, typedAhead } = open()
+  composer.text.value = 'gi'
+  leavePrompt()
+  startShell()
+  composer.text.value += 'status'
+  for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
+  expect(composer.text.value).toBe('git status')
+})
+
+test('the plain terminal goes on with the draft, and gives it back', () => {
+  const { composer, typedAhead, written } = open()
+  typedAhead.value = { text: 'echo', at: 1 }
+  composer.text.value = 'echo more'
+  composer.handOver()
+  expect(written).toEqual(['\x05\x15echo more'])
+  for (const text of ['e', 'echo mo', 'echo more']) typedAhead.value = { text, at: 1 }
+  expect(composer.text.value).toBe('echo more')
+  composer.handOver()
+  expect(written).toHaveLength(1)
 })

@@ -31,6 +31,8 @@ export interface PromptComposer {
   fill: (text: string) => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
+  /** The plain terminal comes to the front: the draft goes on at the shell's own prompt, as what is typed there does here. */
+  handOver: () => void
   changeDirectory: (path: string) => boolean
   /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
   routeBlockInput: (data: string) => void
@@ -54,8 +56,9 @@ interface PromptComposerOptions {
   paneId: string
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** One that has ended will never wait for a command. */
   isShellRunning: () => boolean
+  /** One that has ended will never wait for a command. Answers whether another one comes. */
+  beginNextShell: () => boolean
   focusProcess: () => void
   onError: (error: unknown) => void
 }
@@ -72,6 +75,7 @@ export function createPromptComposerModel({
   runtimeKey,
   projectId,
   isShellRunning,
+  beginNextShell,
   focusProcess,
   onError,
 }: PromptComposerOptions): PromptComposer {
@@ -84,14 +88,16 @@ export function createPromptComposerModel({
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
 
-  /** What the text begins with because it was typed too early. */
+  /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
+  /** What was written when those keys came, as when the shell gave way to another. */
+  let draftBefore = ''
   /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
   let sent: string | null = null
-  /** The text was there before the command was: it is meant for the shell and for no program. */
-  let isStanding = false
+  /** What was written before the command began: it is meant for the shell and for no program. */
+  let standing = ''
 
-  watch(text, now => (isStanding &&= now !== ''), { flush: 'sync' })
+  watch(text, now => now || (standing = ''), { flush: 'sync' })
 
   function fill(next: string): void {
     text.value = next
@@ -107,7 +113,7 @@ export function createPromptComposerModel({
     sent = readPromptSubmission(data)
     writeInput(data)
     if (line === text.value) draft.clear()
-    isStanding = text.value !== ''
+    standing = text.value
     history.reset()
     return true
   }
@@ -132,7 +138,7 @@ export function createPromptComposerModel({
     clearTimeout(timer)
     if (!typesAhead.value) return
     typesAhead.value = false
-    const typed = isStanding ? '' : text.value
+    const typed = standing ? '' : text.value
     const keys = `${ahead.map(line => `${line}\r`).join('')}${typed}`.replaceAll('\n', '\r')
     ahead = []
     if (!keys) return
@@ -154,7 +160,7 @@ export function createPromptComposerModel({
     stream.atPrompt,
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
-      if (!isReady && sent === null) isStanding = text.value !== ''
+      if (!isReady && sent === null) standing = text.value
       awaitProgram()
       if (isReady) goOn()
     },
@@ -174,7 +180,7 @@ export function createPromptComposerModel({
     if (!line.trim()) return false
     // Until the shell has told that it has the last line, another one might become input of that.
     if (!stream.atPrompt.value || sent !== null) {
-      const isAhead = (typesAhead.value || !isRunning()) && isShellRunning()
+      const isAhead = isShellRunning() ? typesAhead.value || !isRunning() : beginNextShell()
       if (isAhead && line === text.value) {
         ahead.push(line)
         draft.clear()
@@ -201,9 +207,11 @@ export function createPromptComposerModel({
   watch(
     stream.typedAhead,
     line => {
-      const known = taken?.text ?? ''
+      if (!taken) draftBefore = text.value.startsWith(standing) ? standing : ''
+      const known = draftBefore + (taken?.text ?? '')
       taken = line
-      if (text.value.startsWith(known)) text.value = (line?.text ?? '') + text.value.slice(known.length)
+      if (text.value.startsWith(known))
+        text.value = draftBefore + (line?.text ?? '') + text.value.slice(known.length)
     },
     { flush: 'sync' },
   )
@@ -229,6 +237,16 @@ export function createPromptComposerModel({
       else if (keys === '\x03') interrupt()
       else if (keys === '\x7f') text.value = text.value.slice(0, -1)
       else text.value += keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
+    },
+    handOver() {
+      const known = taken?.text ?? ''
+      const line = text.value
+      const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !line.includes('\n'))
+      const keys = line !== known && isPossible && encodePromptSubmission(line, { bracketedPaste: true })
+      if (!keys) return
+      draftBefore = ''
+      text.value = known
+      writeInput(keys.slice(0, -1))
     },
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
     routeBlockInput(data) {

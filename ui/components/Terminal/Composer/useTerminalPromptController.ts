@@ -26,6 +26,7 @@ export interface TerminalPromptOptions {
   runtimeKey: () => string | null
   projectId: () => string | null
   isShellRunning: () => boolean
+  beginNextShell: () => boolean
   onError: (error: unknown) => void
 }
 
@@ -61,7 +62,10 @@ export function useTerminalPromptController({
     { immediate: true },
   )
   const hidden = computed(() => active.value && fillsScreen.value)
-  const idle = computed(() => shown.value && stream.atPrompt.value && !hidden.value)
+  // Where a shell has ended, the next one is begun with a command.
+  const idle = computed(
+    () => shown.value && !hidden.value && (stream.atPrompt.value || !place.isShellRunning()),
+  )
   watch(hidden, isHidden => isHidden && composer.yieldKeyboard())
   // The pane may have got a shell that only starts: the composer goes, and who writes in it writes to that shell.
   watch(shown, async isShown => {
