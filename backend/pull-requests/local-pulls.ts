@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
-import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestPlace } from '@shared/remote-places.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
