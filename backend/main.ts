@@ -1,3 +1,4 @@
+import { stat } from 'node:fs'
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
@@ -118,6 +119,11 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   ]
 }
 
+// The number of threads is taken with the first look at a disk. It is ours alone, not that of the programs we start.
+if (process.env.ORVO_THREADS) {
+  stat('/', () => {})
+  delete process.env.UV_THREADPOOL_SIZE
+}
 if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks)
 else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)

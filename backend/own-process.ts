@@ -19,13 +19,18 @@ export function startOwnProcess<Reply>(
   take: (reply: Reply) => void,
   onEnd: () => void,
 ): OwnProcess {
+  const { ORVO_THREADS: threads } = process.env
   // A packaged program is its own script.
   const script = process.argv[1] === process.execPath ? [] : [process.argv[1]!]
   const child: ChildProcessByStdio<Writable, Readable, null> = spawn(
     process.execPath,
     [...script, argument],
     // What it starts must not ask in the terminal from which the application was started: nobody would see it.
-    { stdio: ['pipe', 'pipe', 'inherit'], detached: process.platform !== 'win32' },
+    {
+      stdio: ['pipe', 'pipe', 'inherit'],
+      detached: process.platform !== 'win32',
+      env: { ...process.env, ...(threads && { UV_THREADPOOL_SIZE: threads }) },
+    },
   )
   const lines = new LineSplitter(line => take(JSON.parse(line) as Reply))
   child.stdout.on('data', chunk => lines.push(chunk))

@@ -47,9 +47,15 @@ const searchPath = (): NodeJS.ProcessEnv =>
     ? {}
     : { PATH: [process.env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter) }
 
+/**
+ * Whoever looks into a lost network disk keeps a thread until that is back: with the usual four, looks into all other folders
+ * would soon wait, too.
+ */
+const THREADS = process.env.UV_THREADPOOL_SIZE ? {} : { UV_THREADPOOL_SIZE: '32', ORVO_THREADS: '32' }
+
 export function spawnSidecarProcess(path: string, args: string[], dataFolder: string): ChildProcess {
   // The backend may be started anew while the application runs on.
-  const env = { ...process.env, ORVO_DATA: dataFolder, ORVO_LAUNCH: LAUNCH }
+  const env = { ...process.env, ...THREADS, ORVO_DATA: dataFolder, ORVO_LAUNCH: LAUNCH }
   const stdio: StdioOptions = ['pipe', 'pipe', 'inherit']
   if (isFlatpak())
     return spawn(FLATPAK_SPAWN, flatpakSidecarArgs(stageFlatpakSidecar(path), args, env), { stdio })

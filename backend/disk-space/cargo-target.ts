@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -41,6 +42,7 @@ export async function sharedCargoTarget(
   const { diskSpaceSharedCargoTarget: mode = 'off', globalVariables = [] } = readSettings(database.documents)
   // Who names a folder for it means that one.
   if (mode === 'off' || process.env[NAME] || globalVariables.some(({ name }) => name === NAME)) return {}
+  await whenAnswering(cwd)
   const place = inMainCheckout(cwd)
   const project = listProjects(database.documents)
     .filter(({ path }) => isPathInside(place?.path ?? cwd, path))

@@ -10,6 +10,7 @@ import type {
 } from '@shared/contract/disk-space.ts'
 import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
@@ -144,6 +145,8 @@ export function createDiskSpaceService(
     })
     const proposed = worktrees.flatMap(({ items }) => items).filter(({ id }) => itemIds.includes(id))
     const projects = listProjects(backend.database.documents)
+    const { path } = findProject(backend.database.documents, projectId)
+    await whenAnswering(path)
     const tasks = await Promise.all(projects.map(({ id }) => invoke('list_tasks', { projectId: id })))
     return {
       tier,
@@ -154,7 +157,7 @@ export function createDiskSpaceService(
         typicalWorktreeBytes: Math.round(sizes.reduce((sum, size) => sum + size, 0) / sizes.length),
       }),
       runningTasks: tasks.flat().filter(isAtWork).length,
-      cargoProject: existsSync(join(findProject(backend.database.documents, projectId).path, 'Cargo.toml')),
+      cargoProject: existsSync(join(path, 'Cargo.toml')),
       itemIds,
     }
   }

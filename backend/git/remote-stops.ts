@@ -23,5 +23,3 @@ export async function stopAtRemote({ place }: { place: string }): Promise<null> 
   for (const control of stops.get(place) ?? []) control.abort()
   return null
 }
-/** One branch of a folder, where others may be on their way, too. */
-export const branchPlace = (cwd: string, branch: string): string => `${cwd}\0${branch}`

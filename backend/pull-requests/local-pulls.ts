@@ -1,5 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
-import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestPlace } from '@shared/remote-places.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
@@ -15,6 +16,8 @@ import { siblingUrl } from './project-repos.ts'
 /** A diff of more files is read on the forge, or in parts. */
 const MAX_FILES = 3000
 const MAX_DIFFS = 30
+/** For a remote, before the comments are shown without what it could tell. */
+const PATIENCE_MS = 5000
 
 interface Range {
   cwd: string
@@ -26,6 +29,9 @@ interface Range {
 export class LocalPulls {
   /** The commits of the last head of each, once they are here. */
   private readonly fetched = new Map<string, { wanted: string; range: Promise<Range> }>()
+
+  /** The last commits of each that came. */
+  private readonly here = new Map<string, Range>()
 
   constructor(
     private readonly reader: PullReader,
@@ -57,7 +63,10 @@ export class LocalPulls {
     if (known?.wanted === wanted) return await known.range
     const range = this.fetch(place, number, value)
     this.fetched.set(key, { wanted, range })
-    range.catch(() => this.fetched.delete(key))
+    range.then(
+      found => this.here.set(key, found),
+      () => this.fetched.delete(key),
+    )
     return await range
   }
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
@@ -96,7 +105,15 @@ export class LocalPulls {
   followLines = async (place: Place, number: number, threads: ToldThread[]): Promise<ToldThread[]> => {
     const from = new Set(threads.flatMap(({ writtenAt }) => writtenAt ?? []))
     if (!from.size) return threads
-    const { headSha } = await this.range(place, number, false).catch(() => ({ headSha: '' }))
+    const range = this.range(place, number, false)
+    const coming = range.then(
+      ({ headSha }) => headSha,
+      () => '',
+    )
+    const headSha = await Promise.race([coming, sleep(PATIENCE_MS, null)])
+    // Better at their old lines than not at all. They are told anew once the commits are here.
+    if (headSha === null)
+      void range.then(() => this.reader.refreshParts(place, number, ['threads'])).catch(() => {})
     const moves = new Map<string, LineMoves | null>()
     for (const commit of from)
       if (headSha && commit !== headSha) {
@@ -166,8 +183,11 @@ export class LocalPulls {
     comments: readonly ReviewLineComment[],
   ): Promise<PlacedComment[]> {
     if (!comments.length) return []
-    const range = await this.range(place, number, false)
-    const shown = await gitClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
+    const read = (range: Range) =>
+      gitClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
+    // Written on commits that are here, they needn't wait for those that were pushed since.
+    const here = this.here.get(`${place.repo.root}#${number}`)
+    const shown = (here && (await read(here))) ?? (await read(await this.range(place, number, false)))
     // Without an answer the forge itself decides.
     if (!shown) return comments.map(comment => ({ ...comment, previousPath: null, at: null, startsAt: null }))
     return comments.map(comment => placeComment(shown, comment))

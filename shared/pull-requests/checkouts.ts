@@ -1,8 +1,5 @@
 import type { GitRepoSnapshot } from '../contract/git-records.ts'
 
-/** For who stops what waits for the commits of a pull request. */
-export const pullRequestPlace = (cwd: string, number: number): string => `${cwd}#${number}`
-
 /** Where a push of a pull request's checkout goes; "blocked" when the person may not push there. */
 export type PullRequestPush = 'upstream' | 'fork' | 'blocked'
 

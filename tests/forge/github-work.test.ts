@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestPlace } from '@shared/remote-places.ts'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { BackendClient } from '../support/backend-client.ts'

@@ -1,4 +1,4 @@
-import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestPlace } from '@shared/remote-places.ts'
 import { runAlone } from '../../git/alone.ts'
 import { whileStoppable } from '../../git/remote-stops.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'

@@ -1,3 +1,4 @@
+import { branchPlace } from '@shared/remote-places.ts'
 import { DEFAULT_AGENT_ID, slugify } from '@shared/agent-ids.ts'
 import type {
   PostCompletionAction,
@@ -17,7 +18,6 @@ import {
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { commitMessagePrompt, normalizeCommitMessage } from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { branchPlace } from '../../git/remote-stops.ts'
 import { putInStatus } from '../move-task.ts'
 import { linkPull } from '../task-pulls.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'

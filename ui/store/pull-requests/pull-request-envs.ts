@@ -1,5 +1,5 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
-import { pullRequestPlace } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestPlace } from '@shared/remote-places.ts'
 import { reactive } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'

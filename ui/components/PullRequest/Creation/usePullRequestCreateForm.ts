@@ -1,9 +1,11 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
+import { branchPlace } from '@shared/remote-places.ts'
 import { computed, reactive, ref, watch } from 'vue'
 import { useReplacedText } from '@/components/Git/keep-typed-text.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
-import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
+import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -167,36 +169,48 @@ export function usePullRequestCreateForm() {
     if (!canSubmit.value || !cwd || !projectId) return false
     const { head } = fields
     const repoFullName = opened.defaults?.repoFullName ?? ''
-    const tell = (title: string, description: string, color: 'success' | 'warning' | 'error') =>
-      toasts.add({ title, description, icon: 'i-lucide-git-pull-request', color })
+    const tell = (
+      title: string,
+      description: string,
+      color: 'success' | 'warning' | 'error',
+      actions?: Toast['actions'],
+    ) => toasts.add({ title, description, icon: 'i-lucide-git-pull-request', color, actions })
+    const wait = offerRemoteStop(projectId, `The pull request of ${head}`, () => branchPlace(cwd, head))
     let created: Awaited<ReturnType<typeof store.createPullRequest>>
     try {
       const draft = { ...fields, title: fields.title.trim(), reviewers: [...fields.reviewers] }
-      created = await store.createPullRequest(cwd, draft)
+      created = await store.createPullRequest(cwd, draft).finally(wait.end)
     } catch (error) {
+      if (wait.isStopped()) return false
       tell('Could not create the pull request', toErrorMessage(error), 'error')
       return false
     }
     forgetUnsent(cwd, head)
-    // Another one may have been begun since.
-    if (modal.value === opened) {
+    // Another one may have been begun since, or the person works elsewhere and would lose the keyboard to it.
+    const isAwaited = modal.value === opened
+    if (isAwaited) {
       Object.assign(edited, { title: false, body: false })
       store.closePullRequestCreate()
     }
     const { number, title } = created.pullRequest.summary
-    tell(
-      created.alreadyExisted ? `Pull request #${number} already exists` : `Opened pull request #${number}`,
-      created.reviewerError || title,
-      created.reviewerError ? 'warning' : 'success',
-    )
-    try {
-      await app.openPullRequestPaneInDedicatedTab({
+    const open = () =>
+      app.openPullRequestPaneInDedicatedTab({
         projectId,
         cwd: app.getProjectById(projectId)?.path ?? cwd,
         repoFullName: repoFullName || created.pullRequest.summary.repoFullName,
         number,
         label: `PR #${number} · ${replaceEmojiShortcodes(title)}`,
       })
+    tell(
+      created.alreadyExisted ? `Pull request #${number} already exists` : `Opened pull request #${number}`,
+      created.reviewerError || title,
+      created.reviewerError ? 'warning' : 'success',
+      isAwaited
+        ? undefined
+        : [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void open() }],
+    )
+    try {
+      if (isAwaited) await open()
     } catch (error) {
       tell('Could not show the pull request', toErrorMessage(error), 'error')
     }
