@@ -41,6 +41,8 @@ test.each(
     ['zsh', 'exec fish'],
     ['fish', 'exec "$SHELL"'],
     ['fish', 'exec bash'],
+    // It stays as long as something is stopped.
+    ['fish', `sh -c 'kill -STOP $$'\nexec bash`],
   ].filter(names => names.every(name => !/(zsh|fish)$/.test(name) || findProgram(name.split(' ').at(-1)!))),
 )('%s still tells of its commands after "%s"', async (name, line) => {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
@@ -71,7 +73,7 @@ test.each(
     const { keys = '' } = shell.prepareSuccessor!(command) ?? {}
     terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
   }
-  await run(line)
+  for (const part of line.split('\n')) await run(part)
   await run('env | grep ORVO_')
   await expect.poll(() => told, { timeout: 10_000 }).toEqual(['env | grep ORVO_', '1', 'ready'])
 })

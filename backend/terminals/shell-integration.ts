@@ -17,12 +17,13 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 // the line, do so in each keymap: in one for commands they would leave it and run it with what follows.
 //
 // Many load their settings anew by replacing the shell with a fresh one. It starts without our arguments, so a key that only
-// we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`).
+// we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`). fish refuses to
+// go while jobs are stopped: it takes them back at its next prompt.
 
 const ESCAPE = `__orvo_escape() { __orvo_text="\${1//\\\\/\\\\\\\\}"; __orvo_text="\${__orvo_text//;/\\\\x3b}"; __orvo_text="\${__orvo_text//$'\\n'/\\\\x0a}"; __orvo_text="\${__orvo_text//$'\\e'/\\\\x1b}"; __orvo_text="\${__orvo_text//$'\\a'/\\\\x07}"; }`
 
 const BASH = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY"; } 2>/dev/null
-__orvo_keys=$ORVO_KEY __orvo_ran=$ORVO_AGAIN
+__orvo_keys=\${ORVO_KEY%.*} __orvo_ran=$ORVO_AGAIN
 unset ORVO_KEY ORVO_AGAIN; export -n __orvo_key __orvo_keys __orvo_ran
 if [ -n "$__orvo_ran" ]; then
   unset POSIXLY_CORRECT ENV; shopt -u inherit_errexit
@@ -90,7 +91,7 @@ done
 `
 
 const ZSH_ENV = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY" } 2>/dev/null
-__orvo_keys=$ORVO_KEY __orvo_ran=$ORVO_AGAIN
+__orvo_keys=\${ORVO_KEY%.*} __orvo_ran=$ORVO_AGAIN
 unset ORVO_KEY ORVO_AGAIN; typeset -gH +x __orvo_key __orvo_keys __orvo_ran
 if [[ -f "$ORVO_ZDOTDIR/.zshenv" ]]; then
   __orvo_ours=$ZDOTDIR; ZDOTDIR=$ORVO_ZDOTDIR
@@ -148,7 +149,7 @@ for __orvo_text in emacs viins vicmd; do bindkey -M $__orvo_text '^[[633~' __orv
 :
 `
 
-const FISH = `read -g __orvo_key < $ORVO_KEY; true > $ORVO_KEY; set -g __orvo_keys $ORVO_KEY; set -e ORVO_KEY; set -e ORVO_FISH
+const FISH = `read -g __orvo_key < $ORVO_KEY; true > $ORVO_KEY; set -g __orvo_keys (string replace -r '\\.\\d+$' '' -- $ORVO_KEY); set -e ORVO_KEY; set -e ORVO_FISH
 function __orvo_text
   string replace -a '\\\\' '\\\\\\\\' -- $argv | string replace -a ';' '\\\\x3b' | string replace -a \\e '\\\\x1b' | string replace -a \\a '\\\\x07' | string join '\\\\x0a'
 end
@@ -161,6 +162,11 @@ function __orvo_after --on-event fish_postexec
   __orvo_mark "D;$status"
 end
 function __orvo_ready --on-event fish_prompt
+  for pair in $__orvo_lent
+    set -l former (string split -m 1 = -- $pair)
+    test -n "$former[2]"; and set -gx $former; or set -eg $former[1]
+  end
+  set -eg __orvo_lent
   __orvo_mark "P;OrvoCwd="(__orvo_text $PWD)
   functions fish_prompt | string match -q '*633;A*'; and return
   functions -e __orvo_theirs
@@ -174,7 +180,12 @@ end
 bind -M default \\ce\\cu __orvo_empty
 bind -M insert \\ce\\cu __orvo_empty
 function __orvo_renew
-  while read -l line; set -gx (string split -m 1 = -- $line); end < $__orvo_keys
+  while read -l line
+    set -l pair (string split -m 1 = -- $line)
+    set -l name $pair[1]
+    set -ga __orvo_lent "$name=$$name"
+    set -gx $pair
+  end < $__orvo_keys
 end
 bind -M default \\e\\[633~ __orvo_renew
 bind -M insert \\e\\[633~ __orvo_renew
@@ -271,9 +282,15 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   sweepKeys(keys)
   writeStartFiles(own)
   const markKey = randomBytes(16).toString('hex')
-  let keyFile = join(keys, randomUUID())
-  writeKeyFile(keyFile, markKey)
-  const ORVO_KEY = keyFile
+  // Every shell of the terminal finds the list of these variables where its own key was, without the number.
+  const list = join(keys, randomUUID())
+  let count = 0
+  function passKey(): string {
+    const file = `${list}.${++count}`
+    writeKeyFile(file, markKey)
+    return file
+  }
+  const ORVO_KEY = passKey()
 
   function prepareSuccessor(line: string): Successor | null {
     const found = REPLACES.exec(line)
@@ -281,17 +298,9 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
     const program = found[2] ?? '$'
     const next = program.startsWith('$') ? file : program
     if (!MARKED.includes(basename(next)) || !findProgram(next)) return null
-    // The shell knows the file that it had its own key from.
-    const list = keyFile
-    keyFile = join(keys, randomUUID())
-    writeKeyFile(keyFile, markKey)
-    const variables = { ...variablesOf(basename(next), own, env), ORVO_KEY: keyFile, ORVO_AGAIN: '1' }
-    writeKeyFile(
-      list,
-      Object.entries(variables)
-        .map(pair => pair.join('='))
-        .join('\n'),
-    )
+    const variables = { ...variablesOf(basename(next), own, env), ORVO_KEY: passKey(), ORVO_AGAIN: '1' }
+    const lines = Object.entries(variables).map(pair => `${pair.join('=')}\n`)
+    writeFileSync(list, lines.join(''), { mode: 0o600 })
     return { name: basename(next), keys: '\x1b[633~' }
   }
   const marked = { file, markKey, prepareSuccessor }

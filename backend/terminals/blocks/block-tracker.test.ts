@@ -117,6 +117,22 @@ test('a greeting that comes again and a prompt that is drawn again are no news',
   expect(play(next)).toBe(1)
 })
 
+test.each([1, 2])('what zsh tells of a job just as its prompt stands is printed, in %i pieces', pieces => {
+  const tracker = new BlockTracker()
+  const prompt = '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07\x1b[K   main\x1b[7D'
+  const news = `\x1b[?2004h\r\r\n[1]  + terminated  sleep 50\r\n${prompt}`
+  const parts = pieces === 1 ? [prompt + news] : [prompt, news]
+  tracker.take(Buffer.from(parts[0]!), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
+  if (parts[1]) tracker.take(Buffer.from(parts[1]), [], 1)
+  // A theme draws its prompt anew when it knows more.
+  tracker.take(Buffer.from(`\r\x1b[A${prompt}`), [], 2)
+  const text = Buffer.from(prompt + news)
+  const found = tracker
+    .snapshot(1, 0)
+    .blocks.map(block => text.toString('utf8', block.outputStart, block.outputEnd!))
+  expect(found).toEqual(['[1]  + terminated  sleep 50\r\n'])
+})
+
 test('keys that are pressed while a shell starts are nothing that it printed, and a line of them is no beginning', () => {
   const tracker = new BlockTracker()
   const print = (text: string, ...letters: string[]) => {

@@ -200,6 +200,17 @@ export class BlockTracker {
     this.drawnAt = now
     this.noteReady()
     this.noteTypedAhead()
+    this.readBetweenPrompts(0)
+  }
+  /** As soon as its prompt stands, zsh tells of a job that has ended, and draws the prompt again. */
+  private readBetweenPrompts(from: number): void {
+    const again = this.gap.lastIndexOf(PROMPT_START)
+    const end = this.gap.lastIndexOf(PROMPT_END, again)
+    if (this.isTyped || this.piece || again + PROMPT_START.length <= from || end < 0) return
+    // The prompt's own line may have a right side.
+    const first = this.gap.indexOf('\n', end) + 1
+    const last = this.gap.lastIndexOf('\n', again) + 1
+    if (first && first < last) this.addPrinted(this.gap.slice(first, last), this.gapStart + first)
   }
   private noteReady(): void {
     if (!this.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.shell.bracketedPaste))
@@ -239,6 +250,7 @@ export class BlockTracker {
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
     const isPrompt = this.isTyped || now - this.drawnAt < DRAWING_MS
+    if (isPrompt) this.readBetweenPrompts(this.gap.length - text.length)
     let own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
     // fish writes its mode in front of the prompt, which may take a theme long to make.
     const isUnfinished = !this.gap.slice(0, -text.length).includes(PROMPT_END)

@@ -54,9 +54,9 @@ export class ShellBlocks {
   follow(shell: RunningShell): void {
     this.shell = shell
   }
-  /** Another one takes its place in the same terminal. */
+  /** Another one takes its place in the same terminal, unless fish refuses to go. */
   noteSuccessor(name: string): void {
-    if (this.shell) this.shell.name = name
+    if (this.shell && this.shell.name !== KEEPS_LINES) this.shell.name = name
   }
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
