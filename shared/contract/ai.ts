@@ -196,24 +196,27 @@ interface PageSessionCommands {
   get_ai_session_available_commands_by_session_id: Command<OfSession, AvailableCommand[]>
 }
 
+/** What an agent is asked once, with nothing left to add. */
+export interface PreparedRequest {
+  agentId: string
+  model: string | null
+  cwd: string
+  label: string
+  threadPrefix: string
+  prompt: string
+  timeoutMs: number
+  purpose: string
+  systemPrompt: string
+}
+/** The answer has a given form. */
+export interface PreparedStructuredRequest extends PreparedRequest {
+  responseSchema: Record<string, unknown>
+}
 interface OneShotCommands {
   send_ai_prompt_and_collect: Command<OfSession<OneShot & { threadId: string; prompt: string }>, string>
   run_warmable_ephemeral_ai_request: Command<Warmable & OneShot & { prompt: string }, string>
   prewarm_ephemeral_ai_request: Command<Warmable, null>
-  prepare_ai_title_generation: Command<
-    { cwd: string; userPrompt: string },
-    {
-      agentId: string
-      model: string | null
-      cwd: string
-      label: string
-      threadPrefix: string
-      prompt: string
-      timeoutMs: number
-      purpose: string
-      systemPrompt: string
-    } | null
-  >
+  prepare_ai_title_generation: Command<{ cwd: string; userPrompt: string }, PreparedRequest | null>
   normalize_generated_ai_title: Command<{ raw: unknown }, string | null>
   set_ai_session_generated_title: Command<OfThread<{ title: string }>, null>
 }

@@ -4,8 +4,8 @@ import type {
   AutomationDebugRunSummary,
   AutomationGraph,
 } from '../automations/records.ts'
+import type { PreparedStructuredRequest } from './ai.ts'
 import type { Command } from './define.ts'
-import type { TaskSuggestionPreparation } from './tasks.ts'
 import type { AppDataChange } from './workspace.ts'
 
 type ChangesAutomation<More> = Command<{ automationId: string } & More, AppDataChange>
@@ -39,7 +39,7 @@ export interface AutomationsCommands {
   /** Null when no agent can be asked. */
   prepare_automation_graph_modification: Command<
     { request: GraphModificationRequest },
-    TaskSuggestionPreparation | null
+    PreparedStructuredRequest | null
   >
   normalize_automation_graph_modification_reply: Command<
     { raw: unknown; allowRename: boolean; currentName: string },

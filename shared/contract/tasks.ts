@@ -1,5 +1,6 @@
 import type { Automation } from '../automations/records.ts'
 import type { EffectiveTaskSettings } from '../tasks/effective-settings.ts'
+import type { PreparedStructuredRequest } from './ai.ts'
 import type { Command } from './define.ts'
 import type { GitLinkedWorktree } from './git.ts'
 import type {
@@ -36,18 +37,6 @@ export type TaskOverridesPatch = {
   [K in keyof TaskOverrides]?: K extends 'stepModes' | 'ai'
     ? { [S in TaskWorkflowStep]?: NonNullable<TaskOverrides[K]>[S] | null } | null
     : TaskOverrides[K] | null
-}
-export interface TaskSuggestionPreparation {
-  agentId: string
-  model: string | null
-  cwd: string
-  label: string
-  threadPrefix: string
-  prompt: string
-  timeoutMs: number
-  purpose: string
-  systemPrompt: string
-  responseSchema: Record<string, unknown>
 }
 /** A finding that is to be mended, as its reviewer or the person wrote it. */
 export interface TaskFixFinding {
@@ -154,7 +143,7 @@ export interface TasksCommands {
   reset_task_workflow: Command<WorkflowCell, AppDataChange>
   /** One that comes with the program; its id begins with "builtin:". */
   get_task_workflow_automation: Command<{ automationId: string }, Automation | null>
-  prepare_task_suggestion: Command<{ projectId: string; body: string }, TaskSuggestionPreparation | null>
+  prepare_task_suggestion: Command<{ projectId: string; body: string }, PreparedStructuredRequest | null>
   normalize_task_suggestion: Command<{ raw: unknown }, { title?: string; size?: string } | null>
 }
 

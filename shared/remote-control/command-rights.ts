@@ -644,4 +644,3 @@ export const EVENT_RIGHTS = {
 
 type Judged<Table> = { [N in keyof Table]: Table[N] extends 'payload' ? N : never }[keyof Table]
 export type JudgedCommand = Judged<typeof COMMAND_RIGHTS>
-export type JudgedEvent = Judged<typeof EVENT_RIGHTS>

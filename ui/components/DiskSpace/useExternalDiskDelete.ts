@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type {
   DiskCleanupPlan,
   DiskCleanupResult,
@@ -79,7 +80,7 @@ export function useExternalDiskDelete(options: {
       const made = await runner.planDiskExternalDelete([...options.paths()])
       if (isCurrent()) preview.value = made
     } catch (failure) {
-      if (isCurrent()) error.value = String(failure)
+      if (isCurrent()) error.value = toErrorMessage(failure)
     }
     if (isCurrent()) planning.value = false
   }
@@ -164,7 +165,7 @@ export function useExternalDiskDelete(options: {
       if (!isCurrent() || !running.value) return
       running.value = stopping.value = false
       await makePreview()
-      error.value = String(failure)
+      error.value = toErrorMessage(failure)
       notice.value = 'Plan refreshed. Review before deleting.'
     }
   }
@@ -208,7 +209,7 @@ export function useExternalDiskDelete(options: {
       } catch (failure) {
         if (!isCurrent()) return
         stopping.value = false
-        error.value = String(failure)
+        error.value = toErrorMessage(failure)
       }
     },
   }

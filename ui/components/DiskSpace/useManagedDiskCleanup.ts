@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { DiskCleanupPlan, DiskCleanupResult } from '@shared/contract/disk-space.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { describeDiskItems, type DiskItemDetails } from '@/model/disk-space/descriptions.ts'
@@ -62,7 +63,7 @@ export function useManagedDiskCleanup(options: {
       plan.value = made
       dryRun.value = isDry
     } catch (failure) {
-      if (isCurrent()) error.value = String(failure)
+      if (isCurrent()) error.value = toErrorMessage(failure)
     }
     if (isCurrent()) planning.value = false
   }
@@ -130,7 +131,7 @@ export function useManagedDiskCleanup(options: {
         if (!isCurrent() || !running.value) return
         running.value = stopping.value = false
         plan.value = null
-        error.value = String(failure)
+        error.value = toErrorMessage(failure)
       }
     },
     async stop() {
@@ -142,7 +143,7 @@ export function useManagedDiskCleanup(options: {
       } catch (failure) {
         if (!isCurrent()) return
         stopping.value = false
-        error.value = String(failure)
+        error.value = toErrorMessage(failure)
       }
     },
   }

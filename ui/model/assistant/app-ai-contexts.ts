@@ -41,7 +41,6 @@ export type AppAiContext = Named &
     | { kind: 'diskWorktree'; projectId: string | null; paths: string[] }
     | { kind: 'settings'; tab: string | null }
   )
-export type AppAiContextKind = AppAiContext['kind']
 
 /** The same as plain data, which goes into prompts and is kept with them. */
 export type AppAiContextSummary = Named &

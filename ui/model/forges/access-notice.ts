@@ -16,7 +16,6 @@ export const FORGE_AVAILABILITY_PROBLEMS = [
   'rateLimited',
   'notFound',
 ] as const
-export type ForgeAvailabilityProblem = (typeof FORGE_AVAILABILITY_PROBLEMS)[number]
 
 export type ForgeCliLoginState = 'usable' | 'other-account' | 'absent'
 /** Whether the command-line client could step in for the account in use. */

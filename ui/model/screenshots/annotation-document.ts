@@ -59,9 +59,6 @@ const clamp = (value: number, min: number, max: number) => Math.min(max, Math.ma
 export const annotationId = (kind: Annotation['kind']): string =>
   `${kind}-${globalThis.crypto?.randomUUID?.() ?? Math.random().toString(36).slice(2)}`
 
-export const isShape = (annotation: Annotation): annotation is ShapeAnnotation =>
-  annotation.kind !== 'pen' && annotation.kind !== 'text'
-
 export function normalizeRect({ x, y, width, height }: Rect): Rect {
   return {
     x: width < 0 ? x + width : x,

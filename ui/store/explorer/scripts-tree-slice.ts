@@ -36,9 +36,8 @@ export interface ScriptsTreeSlice {
   explorerItems: ComputedRef<readonly ExplorerItem[]>
   /** Of everything that runs under the keys: scripts, panes, and whole places of terminals. */
   getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
-  /** What failed, or runs, of everything that the scripts panel knows, with its projects. */
+  /** What failed of everything that the scripts panel knows, with its projects. */
   failedScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
-  runningScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
   setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
   /** Shows a long list whole or cuts it; without a wish the other way round. */
   toggleExplorerList: (listId: string, isWhole?: boolean) => void
@@ -129,21 +128,18 @@ export function createScriptsTreeSlice(
     statusKeys: [id],
   }))
   /** Scripts may be thousands: only those that ever ran are looked at. */
-  function withStatus(status: 'failed' | 'running'): ComputedRef<readonly ScriptsLeaf[]> {
-    const others = [shells, dashboards].map(leaves =>
-      computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === status)),
-    )
-    return computed<readonly ScriptsLeaf[]>(before => {
-      const scripts = listKeysWithStatus(status).flatMap(key => getScriptById(key) ?? [])
-      const now = [...scripts.map(leafOfScript), ...others.flatMap(leaves => leaves.value)]
-      return before && sameList(before, now) ? before : now
-    })
-  }
+  const failedOthers = [shells, dashboards].map(leaves =>
+    computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === 'failed')),
+  )
+  const failedScriptLeaves = computed<readonly ScriptsLeaf[]>(before => {
+    const scripts = listKeysWithStatus('failed').flatMap(key => getScriptById(key) ?? [])
+    const now = [...scripts.map(leafOfScript), ...failedOthers.flatMap(leaves => leaves.value)]
+    return before && sameList(before, now) ? before : now
+  })
   return {
     explorerItems,
     getRowStatus,
-    failedScriptLeaves: withStatus('failed'),
-    runningScriptLeaves: withStatus('running'),
+    failedScriptLeaves,
     setExplorerRowsExpanded(ids, expanded) {
       const [to, from] = expanded
         ? (['expandedItemIds', 'collapsedItemIds'] as const)

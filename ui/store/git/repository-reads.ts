@@ -73,7 +73,7 @@ export interface RepositoryReads {
     projectId: string,
     mode: GitGraphBranchMode,
     refs: readonly string[],
-    options?: { force?: boolean; silent?: boolean },
+    options?: { silent?: boolean },
   ) => Promise<GitCommitGraph | null>
   /** These two begin what a pane will ask for once it is drawn; a failure is told by the pane. */
   prepareGitChanges: (projectId: string, cwd: string) => void

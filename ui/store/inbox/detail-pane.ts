@@ -3,7 +3,7 @@ import { createBoundLeaf, findLeaf, listLayoutPanes } from '@shared/workspace/la
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
-import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { INBOX_KIND_LOOKS } from '@/model/inbox/item-presentation.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'

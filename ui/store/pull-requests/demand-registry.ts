@@ -7,16 +7,6 @@ import {
 } from '@shared/pull-requests/polling.ts'
 import { hasBackend, invokeBackend, waitForBackendCapabilities } from '@/platform/backend-bridge.ts'
 
-/** What the tabs of a pull request's pane ask to be kept fresh. */
-export const CONVERSATION_FAMILIES: readonly PullRequestDataFamily[] = [
-  'detail',
-  'checks',
-  'timeline',
-  'commits',
-  'actions',
-]
-export const CHANGES_FAMILIES: readonly PullRequestDataFamily[] = ['detail', 'reviewThreads', 'diff']
-
 interface PaneDemand {
   cwd: string
   number: number

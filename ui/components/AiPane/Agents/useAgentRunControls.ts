@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { AgentRun } from '@shared/ai/thread-work.ts'
 import { inject, readonly, type Ref, ref } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
@@ -6,9 +7,6 @@ import { openRunThreadBeside, openThreadInSurface } from '@/store/ai/open-thread
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from '../Context/transcript-keys.ts'
 import { useTranscriptAuthors } from '../Context/useTranscriptAuthors.ts'
-
-/** Errors with their kind, as they are shown in a card. */
-const describe = (error: unknown) => String(error)
 
 export interface AgentRunControls {
   error: Readonly<Ref<string>>
@@ -40,7 +38,7 @@ export function useAgentRunControls(
       await work()
       return true
     } catch (failure) {
-      error.value = describe(failure)
+      error.value = toErrorMessage(failure)
       return false
     } finally {
       flag.value = false

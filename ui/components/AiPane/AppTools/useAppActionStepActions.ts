@@ -1,6 +1,6 @@
-import { toErrorMessage } from '@shared/errors.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { readonly, type Ref, ref } from 'vue'
+import { readonly, type Ref } from 'vue'
+import { useAttempt } from '@/components/Common/useAttempt.ts'
 import { recognizeAppTool } from '@/model/ai/tools/tool-classification.ts'
 import type { ToolAction } from '@/model/ai/tools/tool-refs.ts'
 import { toolCallArguments } from '@/model/ai/tool-values.ts'
@@ -15,7 +15,8 @@ export interface AppActionStepActions {
   error: Readonly<Ref<string>>
   pending: Readonly<Ref<boolean>>
   available: (action: ToolAction) => boolean
-  run: (action: ToolAction) => Promise<void>
+  /** Says whether it went well. */
+  run: (action: ToolAction) => Promise<boolean>
   /** A pane couldn't be closed because its script runs. */
   canStop: (part: ToolPart) => boolean
   stop: (part: ToolPart) => Promise<void>
@@ -25,20 +26,7 @@ export interface AppActionStepActions {
 export function useAppActionStepActions(): AppActionStepActions {
   const store = useVelmora()
   const { state } = store
-  const error = ref('')
-  const pending = ref(false)
-
-  async function attempt(work: () => unknown): Promise<void> {
-    pending.value = true
-    error.value = ''
-    try {
-      await work()
-    } catch (failure) {
-      error.value = toErrorMessage(failure)
-    } finally {
-      pending.value = false
-    }
-  }
+  const { attempt, error, pending } = useAttempt()
   function findChange({ target }: ToolAction): SettingsChange | undefined {
     if (target.kind !== 'settings') return undefined
     const { changeAt, changeId } = target

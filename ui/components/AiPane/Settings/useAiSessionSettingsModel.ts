@@ -5,7 +5,7 @@ import { computed, type ComputedRef, watch, type WritableComputedRef } from 'vue
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
 import { permissionModeOptions } from '@/model/ai/models/permission-modes.ts'
-import { findAiBindingForSessionKey } from '@/model/ai/threads/thread-panes.ts'
+import { findAiBindingForSessionKey } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { SettingsChange } from '@/store/ai/sessions/session-settings.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

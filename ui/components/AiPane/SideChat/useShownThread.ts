@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'

@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type {
   DiskCleanupLog,
   DiskCleanupLogEntry,
@@ -71,7 +72,7 @@ export function useDiskCleanupLog(
       const entries = revealed && !newest.includes(revealed) && !find(newest) ? [...newest, revealed] : newest
       log.value = { ...reply, entries: entries.toSorted(byStart) }
     } catch (failure) {
-      if (own === request) error.value = String(failure)
+      if (own === request) error.value = toErrorMessage(failure)
     }
     if (own === request) loading.value = false
   }

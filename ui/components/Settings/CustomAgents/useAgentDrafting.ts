@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { onScopeDispose, type Ref, ref } from 'vue'
 import { useAgentOptions } from '@/components/AiPane/Settings/useAgentOptions.ts'
@@ -54,7 +55,7 @@ export function useAgentDrafting(): AgentDrafting {
       return isCurrent() ? result : null
     } catch (error) {
       if (isCurrent())
-        toasts.add({ title: 'Could not draft with Orvo', description: String(error), color: 'error' })
+        toasts.add({ title: 'Could not draft with Orvo', description: toErrorMessage(error), color: 'error' })
       return null
     } finally {
       busy.value = false

@@ -1,6 +1,6 @@
 import type { McpServer } from '@shared/settings/agent-settings.ts'
-import { toErrorMessage } from '@shared/errors.ts'
-import { onScopeDispose, type Ref, ref } from 'vue'
+import { onScopeDispose, type Ref } from 'vue'
+import { useAttempt } from '@/components/Common/useAttempt.ts'
 import { settingValuesEqual } from '@/settings/schema-engine.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
 import { normalizeMcpServers } from '@/settings/values/mcp-servers.ts'
@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface McpServerSaves {
   busy: Readonly<Ref<boolean>>
-  error: Ref<string | null>
+  error: Ref<string>
   /** Answers whether it was done; why not is told on the page. */
   run: (task: () => Promise<unknown>) => Promise<boolean>
   /** Fails unless the list is really stored. */
@@ -17,27 +17,13 @@ export interface McpServerSaves {
 
 export function useMcpServerSaves(): McpServerSaves {
   const { flushSettingsAutosave, state } = useVelmora()
-  const busy = ref(false)
-  const error = ref<string | null>(null)
+  const { attempt, error, pending: busy } = useAttempt()
   let isGone = false
   onScopeDispose(() => (isGone = true))
   return {
     busy,
     error,
-    async run(task) {
-      if (busy.value || isGone) return false
-      busy.value = true
-      error.value = null
-      try {
-        await task()
-        return true
-      } catch (failure) {
-        if (!isGone) error.value = toErrorMessage(failure)
-        return false
-      } finally {
-        busy.value = false
-      }
-    },
+    run: async task => !busy.value && !isGone && attempt(task),
     async saveServers(servers) {
       const before = state.settingsDraft.mcpServers
       state.settingsDraft.mcpServers = servers

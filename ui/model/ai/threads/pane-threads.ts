@@ -4,9 +4,38 @@ import {
   paneThreadTabs,
   threadContextOf,
 } from '@shared/ai/thread-tabs.ts'
+import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { PageAiSession } from '../page-session.ts'
-import { type AiBindingFields, patchAiBinding } from './thread-panes.ts'
+
+/** What a session tells the panes that show it; null takes a choice back. */
+export type AiBindingFields = {
+  [K in Exclude<keyof AiBinding, 'kind' | 'threadTabs' | 'threadContexts'>]?: AiBinding[K] | null
+}
+
+const CHOICES = ['model', 'effort', 'speed', 'mode', 'permissionMode', 'extendedContext'] as const
+
+/** A new thread takes the place of the old one among the pane's tabs. */
+export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiBinding {
+  const { threadTabs, threadContexts, ...rest } = binding
+  const merged = { ...rest, ...dropAbsentFields(fields) } as AiBinding
+  for (const key of [...CHOICES, 'followsDefaultProvider'] as const)
+    if (merged[key] === null || merged[key] === false) delete merged[key]
+  const tabs = normalizeThreadTabs(
+    threadTabs?.map(id => (id === binding.threadId ? (merged.threadId ?? id) : id)),
+    merged.threadId,
+  )
+  const next: AiBinding = { ...merged, ...(tabs && { threadTabs: tabs }) }
+  const contexts = normalizeThreadContexts(threadContexts, next)
+  return contexts ? { ...next, threadContexts: contexts } : next
+}
+
+/** Whether two bindings say the same, in whatever order. */
+export function isSameBinding(a: AiBinding, b: AiBinding): boolean {
+  if (a === b) return true
+  const keys = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof AiBinding>
+  return [...keys].every(key => a[key] === b[key] || JSON.stringify(a[key]) === JSON.stringify(b[key]))
+}
 
 type FindSession = (threadId: string) => PageAiSession | undefined
 

@@ -8,7 +8,7 @@ import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model
 import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
 import { resolvePermissionMode } from '@/model/ai/models/permission-modes.ts'
 import { getSpeedTierOptions } from '@/model/ai/models/speed-tiers.ts'
-import { findAiBindingForSessionKey } from '@/model/ai/threads/thread-panes.ts'
+import { findAiBindingForSessionKey } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from '../ai-context.ts'

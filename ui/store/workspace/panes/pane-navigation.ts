@@ -1,6 +1,6 @@
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import { isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { recordError } from '../../app/app-log.ts'
 import type { ThreadOpener } from '../../ai/open-thread.ts'

@@ -82,7 +82,7 @@ export function useAgentEditorActions({
       try {
         await openFile({ kind: 'file', text: path, path, line: null, column: null }, null)
       } catch (error) {
-        toasts.add({ title: 'Could not open agent file', description: String(error), color: 'error' })
+        toasts.add({ title: 'Could not open agent file', description: toErrorMessage(error), color: 'error' })
       }
     },
     async moveTo(scope) {
