@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type { ProjectScript } from '@shared/contract/workspace.ts'
+import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
@@ -69,6 +69,7 @@ export function createTerminalsService(
   const parked = new Map<string, Set<string>>()
   /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
   const listed = new Map<string, ProjectScript>()
+  let noted: readonly Project[] = []
   const pages = new TerminalPages((client, paneId, epoch, offset, bytes, covered) =>
     backend.emit(
       'terminal:data',
@@ -88,8 +89,12 @@ export function createTerminalsService(
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
   function noteScripts(): (id: string) => ProjectScript | null {
-    const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
-    for (const script of scripts) listed.set(script.id, script)
+    const all = projects()
+    // The same list for as long as nothing in it has changed: activity is asked for with every change of a pane.
+    if (all !== noted)
+      for (const { scriptGroups } of all)
+        for (const { scripts } of scriptGroups) for (const script of scripts) listed.set(script.id, script)
+    noted = all
     return id => listed.get(id) ?? null
   }
 

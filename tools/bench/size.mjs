@@ -77,7 +77,7 @@ export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
   const stopsFile = join(folder, 'stops')
   const monitored = {
-    NODE_OPTIONS: `--import ${pathToFileURL(join(root, 'tools', 'loop-monitor.mjs'))}`,
+    NODE_OPTIONS: `--import ${pathToFileURL(join(root, 'tools', 'loop-monitor.mjs')).href}`,
     LOOP_MONITOR_FILE: stopsFile,
   }
   const homes = { small: join(folder, 'small'), large: join(folder, 'large') }

@@ -50,10 +50,11 @@ function completeScript(
 ): Suggestions {
   const before = begun.slice(0, begun.length - word.length)
   if (!before.trim()) return []
-  const scripts = listProjects(backend.database.documents)
-    .flatMap(({ scriptGroups }) => scriptGroups.flatMap(group => group.scripts))
-    .filter(script => script.cwd === cwd && script.command.startsWith(begun) && script.command !== begun)
-  return scripts.map(({ command, scriptContent }) => ({
+  const groups = listProjects(backend.database.documents).flatMap(({ scriptGroups }) => scriptGroups)
+  const found = groups.flatMap(({ scripts }) =>
+    scripts.filter(({ command, cwd: own }) => own === cwd && command.startsWith(begun) && command !== begun),
+  )
+  return found.map(({ command, scriptContent }) => ({
     value: command.slice(before.length),
     ...(scriptContent && { detail: scriptContent }),
     source: 'script',
