@@ -1,4 +1,4 @@
-import { getRelativePath } from './paths.ts'
+import { getRelativePath, withoutTrailingSeparators } from './paths.ts'
 
 /** The folder that a text names inside a project; null when it names one outside. */
 export function resolveProjectCwd(projectPath: string, text: string): string | null {
@@ -7,7 +7,7 @@ export function resolveProjectCwd(projectPath: string, text: string): string | n
   if (/^([/\\]|[a-z]:)/i.test(path) || segments.includes('..')) return null
   if (!segments.length) return projectPath
   const separator = projectPath.includes('\\') ? '\\' : '/'
-  return [projectPath.replace(/[/\\]+$/, ''), ...segments].join(separator)
+  return [withoutTrailingSeparators(projectPath), ...segments].join(separator)
 }
 /** The folder as a person writes it inside the project; null for one that lies elsewhere. */
 export function toProjectRelativeCwd(projectPath: string, folder: string): string | null {

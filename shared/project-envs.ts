@@ -1,3 +1,4 @@
+import { withoutTrailingSeparators } from './paths.ts'
 import { mapRecord } from './value-coercers.ts'
 
 /** A project's own checkout; every other environment is a linked worktree. */
@@ -44,8 +45,6 @@ export function isLocalEnvId(id: string | null | undefined): boolean {
 export function envScopedKey(key: string, envId: string | null | undefined): string {
   return isLocalEnvId(envId) ? key : `${key}@env:${envId!.trim()}`
 }
-
-const withoutTrailingSeparators = (path: string): string => path.replace(/[/\\]+$/, '')
 
 /** The same path below another root; a path outside the first root stays. */
 export function rebasePath(path: string, from: string, to: string): string {

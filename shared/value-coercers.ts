@@ -13,6 +13,8 @@ export function clampRoundedInt(value: unknown, [min, max]: readonly [number, nu
 export function booleanOrAbsent(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined
 }
+/** Empty for what is no text. */
+export const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 export function trimmedOrAbsent(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined
 }

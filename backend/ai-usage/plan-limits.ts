@@ -1,3 +1,4 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import { closeSync, existsSync, openSync, readdirSync, readSync, fstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -13,19 +14,17 @@ function labelOf(minutes: number): string {
   if (minutes % (24 * 60) === 0) return minutes === 7 * 24 * 60 ? 'Weekly' : `${minutes / (24 * 60)} days`
   return `${Math.round(minutes / 60)} hours`
 }
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const toMs = (seconds: unknown) => (typeof seconds === 'number' ? seconds * 1000 : null)
 
 /** Claude says it beside its use of the context, once something changed. */
 export function readClaudeWindows(meta: unknown): AiUsageWindow[] | null {
-  const limit = isRecord(meta) ? meta['_claude/rateLimit'] : null
-  const windows = isRecord(limit) ? limit.unifiedWindows : null
-  if (!isRecord(windows)) return null
+  const limit = isPlainRecord(meta) ? meta['_claude/rateLimit'] : null
+  const windows = isPlainRecord(limit) ? limit.unifiedWindows : null
+  if (!isPlainRecord(windows)) return null
   const names = { five_hour: 5 * 60, seven_day: 7 * 24 * 60 }
   const found = Object.entries(names).flatMap(([id, minutes]): AiUsageWindow[] => {
     const window = windows[id]
-    if (!isRecord(window) || typeof window.utilization !== 'number') return []
+    if (!isPlainRecord(window) || typeof window.utilization !== 'number') return []
     const usedPercent = window.utilization * 100
     return [{ id, label: labelOf(minutes), kind: 'plan', usedPercent, resetsAtMs: toMs(window.resetsAt) }]
   })
@@ -69,7 +68,7 @@ export function readCodexWindows(sessionId: string, now: number): AiUsageWindow[
   const { payload } = JSON.parse(line) as { payload?: { rate_limits?: Record<string, unknown> } }
   const found = ['primary', 'secondary'].flatMap((id): AiUsageWindow[] => {
     const window = payload?.rate_limits?.[id]
-    if (!isRecord(window) || typeof window.used_percent !== 'number') return []
+    if (!isPlainRecord(window) || typeof window.used_percent !== 'number') return []
     const minutes = typeof window.window_minutes === 'number' ? window.window_minutes : 0
     const after = window.resets_in_seconds
     const resetsAtMs = toMs(window.resets_at) ?? (typeof after === 'number' ? now + after * 1000 : null)

@@ -1,12 +1,11 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
-import { isPlainRecord } from '@shared/value-coercers.ts'
+import { isPlainRecord, trimmedText } from '@shared/value-coercers.ts'
 import { openStoredValues } from '../automations/stored-values.ts'
 import type { Backend } from '../service.ts'
 
 type Input = Record<string, unknown>
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 function requireText(input: Input, name: string): string {
-  const text = textOf(input[name])
+  const text = trimmedText(input[name])
   if (!text) throw new Error(`${name} is required.`)
   return text
 }
@@ -53,13 +52,13 @@ export function createAutomationStorage(backend: Pick<Backend, 'database'>) {
       const values = stored()
       if (input.store !== 'kv')
         return { documents: values.findRows(requireText(input, 'collection'), recordOf(input, 'filter')) }
-      if (textOf(input.key)) return { value: values.getValue(textOf(input.key)) }
-      return { values: values.listValues(textOf(input.prefix)) }
+      if (trimmedText(input.key)) return { value: values.getValue(trimmedText(input.key)) }
+      return { values: values.listValues(trimmedText(input.prefix)) }
     },
     describeWrite(input: Input): ClientToolConfirmation | null {
       const affected = findAffected(input)
       if (!affected.length) return null
-      const place = textOf(input.key) || textOf(input.collection)
+      const place = trimmedText(input.key) || trimmedText(input.collection)
       const verb = input.operation === 'delete' ? 'Delete' : 'Overwrite'
       const next = input.store === 'kv' ? input.value : input.patch
       return {

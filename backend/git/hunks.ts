@@ -15,7 +15,8 @@ const quotePath = (path: string) =>
     [...Buffer.from(sign)].map(byte => `\\${byte.toString(8).padStart(3, '0')}`).join(''),
   )}"`
 
-const splitWhole = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+/** Each line with its end. */
+export const splitWhole = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 const sign = (lines: readonly string[], mark: string) =>
   lines
     .map(line => (line.endsWith('\n') ? `${mark}${line}` : `${mark}${line}\n\\ No newline at end of file\n`))

@@ -1,7 +1,7 @@
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Documents } from '../storage/documents.ts'
-import { isTerminalBinding } from './resolve-command.ts'
 
 /** Bindings stand at several places of a layout: in its panes, and in what these showed before. */
 function collect(value: unknown, keys: Set<string>): void {

@@ -16,10 +16,6 @@ export interface ResolvedCommand extends ProgramStart {
   prepareSuccessor?: PrepareSuccessor
 }
 
-export function isTerminalBinding(binding: PaneBinding | null): binding is TerminalBinding {
-  return binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
-}
-
 let background = '#000000'
 /** Programs that choose their colours by it, such as editors, are told how light the terminal is. */
 export function setTerminalBackground(color: string): void {

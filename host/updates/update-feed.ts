@@ -1,4 +1,5 @@
 import type { UpdateSettings } from '@shared/settings/app-settings.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
 
 export type UpdateFeed =
   | { provider: 'generic'; url: string }
@@ -11,14 +12,13 @@ const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 /** Whatever is stored; what is missing or odd becomes what it is by default. */
 export function parseUpdateSettings(stored: unknown): UpdateSettings {
   const given = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>
-  const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
   const { enabled, provider, url, owner, repo, checkIntervalHours: hours } = given
   return {
     enabled: typeof enabled === 'boolean' ? enabled : true,
     provider: provider === 'generic' || provider === 'github' ? provider : 'official',
-    url: text(url),
-    owner: text(owner),
-    repo: text(repo),
+    url: trimmedText(url),
+    owner: trimmedText(owner),
+    repo: trimmedText(repo),
     checkIntervalHours: Number.isFinite(hours)
       ? Math.min(HOURS.most, Math.max(HOURS.least, Math.round(hours as number)))
       : HOURS.usual,

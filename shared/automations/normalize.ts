@@ -1,4 +1,4 @@
-import { isPlainRecord, finiteNumberOrUndefined } from '../value-coercers.ts'
+import { finiteNumberOrUndefined, isPlainRecord, trimmedText } from '../value-coercers.ts'
 import { createPrefixedId } from './ids.ts'
 import { type AutomationNodeType, isKnownAutomationNodeType } from './node-catalog.ts'
 import { normalizeAutomationNodeData } from './node-data.ts'
@@ -10,7 +10,6 @@ import type {
   AutomationViewport,
 } from './records.ts'
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 /** The type by which a stored node goes now; null for one that only another version knows. */
 export function currentNodeType(stored: unknown): AutomationNodeType | null {
   if (stored === 'commandPaletteTrigger') return 'manualTrigger'
@@ -23,7 +22,7 @@ export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
   if (!type) return null
   const { x, y } = isPlainRecord(raw.position) ? raw.position : {}
   return {
-    id: trimmed(raw.id) || createPrefixedId('node'),
+    id: trimmedText(raw.id) || createPrefixedId('node'),
     type,
     position: { x: finiteNumberOrUndefined(x) ?? 0, y: finiteNumberOrUndefined(y) ?? 0 },
     data: normalizeAutomationNodeData(type, raw.data),
@@ -31,11 +30,11 @@ export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
 }
 export function normalizeAutomationEdge(raw: unknown, nodeIds: ReadonlySet<string>): AutomationEdge | null {
   if (!isPlainRecord(raw)) return null
-  const [source, target] = [trimmed(raw.source), trimmed(raw.target)]
+  const [source, target] = [trimmedText(raw.source), trimmedText(raw.target)]
   if (!nodeIds.has(source) || !nodeIds.has(target)) return null
   const { sourceHandle } = raw
   return {
-    id: trimmed(raw.id) || `edge-${source}-${target}`,
+    id: trimmedText(raw.id) || `edge-${source}-${target}`,
     source,
     target,
     sourceHandle: typeof sourceHandle === 'string' && sourceHandle.trim() ? sourceHandle : null,
@@ -71,13 +70,13 @@ function customizedFrom(raw: unknown): Automation['customizedFrom'] {
 /** One of a project that is gone is shown with the first, so that it isn't lost. */
 export function normalizeAutomation(raw: unknown, projectIds: readonly string[] = []): Automation {
   const source = isPlainRecord(raw) ? raw : {}
-  const projectId = trimmed(source.projectId)
+  const projectId = trimmedText(source.projectId)
   const origin = customizedFrom(source.customizedFrom)
-  const updatedAt = trimmed(source.updatedAt)
+  const updatedAt = trimmedText(source.updatedAt)
   return {
-    id: trimmed(source.id) || createPrefixedId('automation'),
+    id: trimmedText(source.id) || createPrefixedId('automation'),
     projectId: !projectIds.length || projectIds.includes(projectId) ? projectId : projectIds[0]!,
-    name: trimmed(source.name) || 'Untitled automation',
+    name: trimmedText(source.name) || 'Untitled automation',
     enabled: Boolean(source.enabled),
     graph: normalizeAutomationGraph(source.graph),
     updatedAt: Number.isNaN(Date.parse(updatedAt)) ? new Date().toISOString() : updatedAt,

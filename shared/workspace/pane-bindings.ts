@@ -33,7 +33,9 @@ export function applyShellLabel(
 export function isSessionBinding(binding: PaneBinding | null): boolean {
   return isTerminalBinding(binding) || binding?.kind === 'ai'
 }
-export function isTerminalBinding(binding: PaneBinding | null): boolean {
+export function isTerminalBinding(
+  binding: PaneBinding | null,
+): binding is ScriptBinding | ShellBinding | CustomScriptBinding {
   return binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
 }
 

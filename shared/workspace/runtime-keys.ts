@@ -20,6 +20,10 @@ export function getShellInstanceKey(binding: ShellBinding): string {
   const instance = binding.instanceId?.trim()
   return getShellLocationKey(binding) + (instance ? `:instance:${instance}` : '')
 }
+export const isShellLocationKey = (key: string): boolean =>
+  key.startsWith('shell:') && !key.includes(':instance:')
+/** The place of one of those terminals, in whatever environment it is. */
+export const shellLocationOf = (key: string): string => stripEnvSuffix(key).split(':instance:')[0]!
 /** The places for terminals that projects have: their own folder, then those of their packages. */
 export function listProjectShellKeys(projects: readonly Project[]): string[] {
   return projects.flatMap(project =>

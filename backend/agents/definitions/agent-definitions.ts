@@ -1,3 +1,4 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -39,15 +40,13 @@ const FIELDS = [
   'account',
 ] as const
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trimEnd() : ''
 const textsOf = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
 /** Fields that are there in the right form, over the usual ones. */
 function over<T extends object>(usual: T, given: unknown): T {
-  if (!isRecord(given)) return usual
+  if (!isPlainRecord(given)) return usual
   const fits = Object.entries(usual).filter(
     ([key, value]) =>
       typeof given[key] === typeof value && Array.isArray(given[key]) === Array.isArray(value),
@@ -66,7 +65,7 @@ function readRule(value: unknown): AgentToolRule {
 /** One word in the place of the whole map holds for all its keys. */
 function readRules(given: unknown): Record<string, AgentToolRule> {
   if (given === undefined || given === null) return {}
-  const rules = isRecord(given) ? given : { '*': given }
+  const rules = isPlainRecord(given) ? given : { '*': given }
   return Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, readRule(rule)]))
 }
 /** Other tools list by name what an agent has; what isn't among it, it hasn't. */
@@ -80,7 +79,7 @@ function readPolicy(given: unknown): AgentToolPolicy {
   const usual = usualAgentTools()
   if (typeof given === 'string' && /^\s*[A-Z]/.test(given)) return readNamedTools(given.split(/[,\s]+/))
   if (Array.isArray(given) && given.length) return readNamedTools(textsOf(given))
-  if (!isRecord(given)) return usual
+  if (!isPlainRecord(given)) return usual
   const ruleOf = (key: 'read' | 'edit' | 'execute' | 'web') =>
     given[key] === undefined || given[key] === null ? usual[key] : readRule(given[key])
   return {

@@ -1,3 +1,4 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import { isDeepStrictEqual } from 'node:util'
 import { type Document, isMap, LineCounter, parseDocument, visit } from 'yaml'
 
@@ -7,9 +8,6 @@ export interface FrontMatter {
   fields: Fields
   body: string
 }
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const split = (text: string) => {
   const found = /^\uFEFF?---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)([\s\S]*)$/.exec(text)
@@ -58,7 +56,7 @@ function readHead(head: string): Document {
 }
 const fieldsOf = (document: Document): Fields => {
   const fields: unknown = document.toJS()
-  if (fields !== null && !isRecord(fields)) throw new Error('The head of the file holds no fields.')
+  if (fields !== null && !isPlainRecord(fields)) throw new Error('The head of the file holds no fields.')
   return fields ?? {}
 }
 
@@ -75,7 +73,7 @@ function change(document: Document, before: Fields, after: Fields, path: string[
     if (isDeepStrictEqual(was, is)) continue
     const there = document.getIn(place, true)
     if (is === undefined) document.deleteIn(place)
-    else if (isRecord(was) && isRecord(is) && (there === undefined || isMap(there)))
+    else if (isPlainRecord(was) && isPlainRecord(is) && (there === undefined || isMap(there)))
       change(document, was, is, place)
     // A word in the place of another leaves the comment behind it.
     else document.setIn(place, typeof is === 'object' ? document.createNode(is) : is)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
 import { runCommit, skipHooks } from '../changes.ts'
+import { splitWhole } from '../hunks.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit, runGitBytes } from '../run-git.ts'
@@ -15,7 +16,6 @@ import {
   type SplitSource,
 } from './split-changes.ts'
 
-const splitWhole = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 /** Where a range begins in a list of lines; an empty one stands behind the line that git names. */
 const placeOf = ({ start, count }: GitCommitSplitChunk['oldRange']) => (count ? start - 1 : start)
 

@@ -1,5 +1,5 @@
 import type { ProposedSlice, ReviewFinding, TaskPlan } from '@shared/contract/task-records.ts'
-import { isPlainRecord } from '@shared/value-coercers.ts'
+import { isPlainRecord, trimmedText } from '@shared/value-coercers.ts'
 
 export interface ReviewReport {
   verdict: 'approve' | 'changesRequested'
@@ -26,9 +26,8 @@ const texts = (value: unknown): string[] =>
   (Array.isArray(value) ? value : []).flatMap(item =>
     typeof item === 'string' && item.trim() ? [item.trim()] : [],
   )
-const textIn = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 function requireText(value: unknown, name: string): string {
-  const text = textIn(value)
+  const text = trimmedText(value)
   if (!text) throw new Error(`"${name}" is missing.`)
   return text
 }
@@ -38,7 +37,7 @@ export function parsePlan({ markdown, workstreams }: Record<string, unknown>): T
     markdown: requireText(markdown, 'markdown'),
     workstreams: records(workstreams).map(({ title, scope, files }) => ({
       title: requireText(title, 'title of a workstream'),
-      ...(textIn(scope) && { scope: textIn(scope) }),
+      ...(trimmedText(scope) && { scope: trimmedText(scope) }),
       files: texts(files),
     })),
   }
@@ -50,16 +49,16 @@ export function parseSlices({ slices }: Record<string, unknown>, sizes: readonly
   const result = records(slices)
     .slice(0, MAX_SLICES)
     .map(({ key, title, size, body, dependsOn }, index): ProposedSlice => {
-      const own = textIn(key) || `slice-${index + 1}`
+      const own = trimmedText(key) || `slice-${index + 1}`
       if (known.has(own)) throw new Error(`Two slices have the key "${own}".`)
       const needs = texts(dependsOn).filter(other => known.has(other))
       known.add(own)
       return {
         key: own,
         title: requireText(title, 'title of a slice'),
-        size: sizes.includes(textIn(size)) ? textIn(size) : (sizes[0] ?? 's'),
+        size: sizes.includes(trimmedText(size)) ? trimmedText(size) : (sizes[0] ?? 's'),
         plan: '',
-        ...(textIn(body) && { body: textIn(body) }),
+        ...(trimmedText(body) && { body: trimmedText(body) }),
         dependsOn: needs,
         status: 'queued',
       }
@@ -73,8 +72,8 @@ export function parseReview({ verdict, findings }: Record<string, unknown>): Rev
     .slice(0, MAX_FINDINGS)
     .map(({ severity, file, line, body, options }): ReviewFinding => ({
       body: requireText(body, 'body of a finding'),
-      ...(textIn(severity) && { severity: textIn(severity) }),
-      ...(textIn(file) && { file: textIn(file) }),
+      ...(trimmedText(severity) && { severity: trimmedText(severity) }),
+      ...(trimmedText(file) && { file: trimmedText(file) }),
       ...(Number.isInteger(line) && Number(line) > 0 && { line: Number(line) }),
       ...(texts(options).length && { options: texts(options) }),
     }))
@@ -85,7 +84,7 @@ export function parseReview({ verdict, findings }: Record<string, unknown>): Rev
 }
 export function parseVerification({ passed, notes }: Record<string, unknown>): Verification {
   if (typeof passed !== 'boolean') throw new Error('"passed" must be true or false.')
-  return { passed, notes: textIn(notes) }
+  return { passed, notes: trimmedText(notes) }
 }
 
 /** The record in an answer of an agent that didn't use its tools: in the last block of code, or all of it. */

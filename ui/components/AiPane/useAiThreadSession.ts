@@ -1,3 +1,4 @@
+import { withoutTrailingSeparators } from '@shared/paths.ts'
 import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
@@ -74,7 +75,7 @@ export function useAiThreadSession(options: {
       const roots = [threadCwd.value, projectRoot.value ?? project?.path ?? '', ...envs]
         .map(root => root.trim())
         .filter(Boolean)
-        .map(root => root.replace(/[/\\]+$/, '') || root)
+        .map(root => withoutTrailingSeparators(root) || root)
       return [...new Set(roots)].slice(0, MAX_ROOTS)
     }),
     messages: useThreadMessages(() => session.value),

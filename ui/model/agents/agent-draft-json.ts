@@ -1,12 +1,12 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
 import { isRecord } from '../ai/tool-values.ts'
 import { agentColors, agentIcons } from './agent-avatar.ts'
 import { createBlankAgent } from './agent-drafts.ts'
 import { agentToolPolicyFromPreset } from './tool-policy.ts'
 
 const PRESETS = ['read-only', 'standard', 'full-access'] as const
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 function parseReply(reply: string): unknown {
   const json = reply
@@ -33,15 +33,15 @@ export function agentDraftFromJson(
 ): AgentDefinition | null {
   const given = parseReply(reply)
   if (!isRecord(given)) return null
-  const name = textOf(given.name)
-  const instructions = textOf(given.instructions)
+  const name = trimmedText(given.name)
+  const instructions = trimmedText(given.instructions)
   if (!name || !instructions) return null
 
   const draft = createBlankAgent()
   const avatar = isRecord(given.avatar) ? given.avatar : {}
   const runtime = runtimes.find(id => id === given.runtime && !id.includes('#'))
   const fields = (['model', 'effort', 'speed'] as const).flatMap(key => {
-    const value = runtime && textOf(given[key])
+    const value = runtime && trimmedText(given[key])
     return value ? [[key, value] as const] : []
   })
   const preset = PRESETS.find(known => known === given.toolPreset)
@@ -51,7 +51,7 @@ export function agentDraftFromJson(
     name,
     instructions,
     handle: findHandle(given.handle, name),
-    description: textOf(given.description),
+    description: trimmedText(given.description),
     avatar: {
       icon: agentIcons.find(icon => icon === avatar.icon) ?? draft.avatar.icon,
       color: agentColors.find(color => color === avatar.color) ?? draft.avatar.color,

@@ -1,8 +1,9 @@
 // What agents give to tools and get from them: usually JSON, sometimes JSON within JSON, sometimes plain text.
 
+import { isPlainRecord } from '@shared/value-coercers.ts'
+
 export type Fields = Record<string, unknown>
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export const isRecord: (value: unknown) => value is Fields = isPlainRecord
 
 /** The trimmed text, or a number as text; empty for anything else. */
 export function textOf(value: unknown): string {

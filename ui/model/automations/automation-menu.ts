@@ -1,4 +1,5 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import { isTriggerNode } from '@shared/automations/graph.ts'
 import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
@@ -23,17 +24,16 @@ export type AutomationMenuAction =
   | { type: 'runTrigger'; automationId: string; triggerNodeId: string }
   | { type: 'setEnabled'; automationId: string; enabled: boolean }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 /** Icons are stored as `collection:name`. */
 export const nodeIconName = (icon: unknown, fallback: string): string =>
-  `i-${(textOf(icon) || `lucide:${fallback}`).replace(':', '-')}`
+  `i-${(trimmedText(icon) || `lucide:${fallback}`).replace(':', '-')}`
 
 export function toAutomationMenuSummary({ enabled, graph, id, name }: Automation): AutomationMenuSummary {
   const triggers = graph.nodes
     .filter(({ type }) => type === 'manualTrigger')
     .map(({ data, id: nodeId }) => ({
       nodeId,
-      label: textOf(data.label) || name,
+      label: trimmedText(data.label) || name,
       icon: nodeIconName(data.icon, automationNodeTypeIcons.manualTrigger),
     }))
   return { automationId: id, enabled, name, triggers }

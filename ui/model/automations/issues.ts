@@ -3,6 +3,7 @@ import { isReservedVariableName } from '@shared/automation-templates.ts'
 import type { GraphNode } from '@shared/automations/graph.ts'
 import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { AutomationNode } from '@shared/automations/records.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
 
 export type AutomationIssueCode =
   | 'unavailableNodeType'
@@ -33,8 +34,6 @@ export interface AutomationIssue {
   variableName?: string
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 export function missingFieldIssue({ id }: GraphNode, field: string, message: string): AutomationIssue {
   return { nodeId: id, severity: 'error', code: 'missingRequiredField', message, field }
 }
@@ -44,20 +43,20 @@ export function checkReservedOutputVariables(
   issues: AutomationIssue[],
 ): void {
   for (const field of Object.keys(AUTOMATION_NODES[node.type].gives ?? {})) {
-    const name = textOf(node.data[field])
+    const name = trimmedText(node.data[field])
     if (isReservedVariableName(name))
       issues.push(missingFieldIssue(node, field, `"${name}" is a reserved system variable name.`))
   }
 }
 export function checkCronTrigger({ id, type, data }: GraphNode, issues: AutomationIssue[]): void {
-  const cron = type === 'cronTrigger' ? textOf(data.cron) : ''
+  const cron = type === 'cronTrigger' ? trimmedText(data.cron) : ''
   const problem = cron && validateCronExpression(cron)
   if (!problem) return
   const message = `Cron expression is invalid: ${problem}`
   issues.push({ nodeId: id, severity: 'warning', code: 'invalidCron', message, field: 'cron' })
 }
 export function checkStructuredOutputSchema({ id, type, data }: GraphNode, issues: AutomationIssue[]): void {
-  const schema = type === 'runAiStructuredOutputAction' ? textOf(data.schema) : ''
+  const schema = type === 'runAiStructuredOutputAction' ? trimmedText(data.schema) : ''
   if (!schema) return
   try {
     JSON.parse(schema)

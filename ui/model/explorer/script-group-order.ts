@@ -1,6 +1,5 @@
 import type { ScriptGroup } from '@shared/contract/workspace.ts'
-
-const withoutEnd = (path: string) => path.replace(/[/\\]+$/, '')
+import { withoutTrailingSeparators } from '@shared/paths.ts'
 
 /** The order in which the explorer, the palette and an empty pane offer what a project consists of. */
 export function sortScriptGroups(
@@ -8,11 +7,11 @@ export function sortScriptGroups(
   groups: readonly ScriptGroup[],
   pinnedIds: readonly string[],
 ): ScriptGroup[] {
-  const root = withoutEnd(projectPath)
+  const root = withoutTrailingSeparators(projectPath)
   const ranks = ({ id, path, sourceType }: ScriptGroup) => [
     sourceType === 'custom',
     !pinnedIds.includes(id),
-    withoutEnd(path ?? '') !== root,
+    withoutTrailingSeparators(path ?? '') !== root,
   ]
   return groups.toSorted((a, b) => {
     const [one, other] = [ranks(a), ranks(b)]

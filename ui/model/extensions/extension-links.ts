@@ -4,6 +4,7 @@ import type {
   ExtensionProjectLink,
   ExtensionSettingsDraft,
 } from '@shared/extensions/settings.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
 import { type FormValues, isLookupSelection } from './extension-form.ts'
 
 type NewLink = Pick<ExtensionProjectLink, 'accountId' | 'externalId' | 'label'>
@@ -53,10 +54,9 @@ export function readLink(
   { accountId, externalId, label, projectId, target }: FormValues,
   hasLookup: boolean,
 ): { projectId: string; link: NewLink } | null {
-  const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
   const chosen = isLookupSelection(target) ? target : null
-  const id = hasLookup ? chosen?.id : trimmed(externalId)
+  const id = hasLookup ? chosen?.id : trimmedText(externalId)
   if (typeof projectId !== 'string' || typeof accountId !== 'string' || !id) return null
-  const name = hasLookup ? chosen!.label : trimmed(label)
+  const name = hasLookup ? chosen!.label : trimmedText(label)
   return { projectId, link: { accountId, externalId: id, label: name || null } }
 }

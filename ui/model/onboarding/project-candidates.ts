@@ -1,5 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import { withoutTrailingSeparators } from '@shared/paths.ts'
 
 const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 
@@ -23,7 +24,7 @@ export function formatCandidateTooling(tooling: readonly ProjectCandidateTooling
 }
 
 export function isPathInFolder(path: string, folder: string): boolean {
-  const root = folder.replace(/[/\\]+$/, '')
+  const root = withoutTrailingSeparators(folder)
   return path === root || (path.startsWith(root) && /[/\\]/.test(path[root.length]!))
 }
 

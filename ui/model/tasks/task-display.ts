@@ -1,5 +1,8 @@
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
+import { formatTaskLabel } from '@shared/workspace/pane-binding-texts.ts'
 import type { TasksState } from './state.ts'
+
+export { formatTaskLabel }
 
 /** What the dot of a task or a column shows: one of its own looks, or a colour of the person's status palette. */
 export interface TaskStatusDisplay {
@@ -27,8 +30,6 @@ export function taskStatusFace(
   return { status: base === 'inProgress' ? base : 'running', attention: state === 'awaitingInput' }
 }
 
-export const formatTaskLabel = ({ number, title }: Pick<Task, 'number' | 'title'>): string =>
-  `#${number} ${title}`
 /** As it is written in texts. */
 export const formatTaskRef = ({ number }: Pick<Task, 'number'>): string => `task#${number}`
 

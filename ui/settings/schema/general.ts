@@ -1,5 +1,5 @@
 import type { UpdateSettings } from '@shared/settings/app-settings.ts'
-import { clampRoundedInt, isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
+import { clampRoundedInt, isPlainRecord, mapRecord, trimmedText } from '@shared/value-coercers.ts'
 import { defaultExplorerTreeLayout, normalizeExplorerTreeLayout } from '@/model/explorer/explorer-trees.ts'
 import { choice, clamped, isKeptProject, off, on, unchecked } from '../rules.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
@@ -17,13 +17,12 @@ const section = 'general'
 
 export function normalizeUpdateSettings(raw: unknown): UpdateSettings {
   const { enabled, provider, url, owner, repo, checkIntervalHours } = isPlainRecord(raw) ? raw : {}
-  const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
   return {
     enabled: enabled !== false,
     provider: provider === 'generic' || provider === 'github' ? provider : 'official',
-    url: trimmed(url),
-    owner: trimmed(owner),
-    repo: trimmed(repo),
+    url: trimmedText(url),
+    owner: trimmedText(owner),
+    repo: trimmedText(repo),
     checkIntervalHours: clampRoundedInt(checkIntervalHours, [1, 168]) ?? 4,
   }
 }

@@ -1,3 +1,4 @@
+import { isSameFolder } from '@shared/paths.ts'
 import { attempt } from '../app/attempt.ts'
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiThreadOpenRequest } from '@shared/contract/ai.ts'
@@ -40,12 +41,10 @@ export function createThreadOpener(
     Pick<ProjectEnvs, 'getActiveEnvId'> &
     Pick<EnvSwitching, 'setActiveEnv'>,
 ): ThreadOpener {
-  const plain = (path: string) => path.replace(/[/\\]+$/, '')
-
   async function findEnv(cwd: string, root: string | null) {
     const project = store.getProjectForCwd(root ?? cwd)
     if (!project) return null
-    if (plain(cwd) === plain(project.path)) return { projectId: project.id, envId: LOCAL_ENV_ID }
+    if (isSameFolder(cwd, project.path)) return { projectId: project.id, envId: LOCAL_ENV_ID }
     const find = () => findWorktreeOfPath(state.git.linkedWorktrees[project.id], cwd)
     // It may have been made since the list was read.
     if (!find()) await store.refreshProjectEnvs(project.id)

@@ -1,15 +1,14 @@
 import type { AiSession } from '@shared/ai/session-records.ts'
+import { isSameFolder } from '@shared/paths.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { runEphemeralAiRequest } from './prompts/one-shot-requests.ts'
-
-const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
 
 /** A worktree that was made for a thread is named after it, unless the person was first. */
 async function nameWorktree({ data, git }: AppState, cwd: string, name: string): Promise<void> {
   for (const { id, path: projectCwd } of data.projects) {
     const worktrees = git.linkedWorktrees[id] ?? []
-    const own = worktrees.find(({ awaitingName, path }) => awaitingName && plainPath(path) === plainPath(cwd))
+    const own = worktrees.find(({ awaitingName, path }) => awaitingName && isSameFolder(path, cwd))
     if (!own) continue
     const request = { projectCwd, worktreePath: own.path, name, onlyIfUnnamed: true }
     const named = await invokeBackend('set_git_worktree_name', request)

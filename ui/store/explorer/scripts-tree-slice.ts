@@ -1,6 +1,7 @@
 import type { Project, SavedDashboard } from '@shared/contract/workspace.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { isShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
@@ -27,7 +28,6 @@ import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
 /** One terminal has a key of its own. */
-const isShellPlace = (key: string) => key.startsWith('shell:') && !key.includes(':instance:')
 
 type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 
@@ -116,7 +116,7 @@ export function createScriptsTreeSlice(
   )
   const getRowStatus = (keys: readonly string[] = []) =>
     aggregateScriptStatus(
-      keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
+      keys.map(key => (isShellLocationKey(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
     )
   const shells = computed(() => listShellLeaves(state.data.projects, explorer))
   const dashboards = computed(() =>

@@ -1,6 +1,6 @@
 import type { PaneStatus } from '@shared/contract/terminals.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { getShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
+import { getShellLocationKey, isShellLocationKey, shellLocationOf } from '@shared/workspace/runtime-keys.ts'
 import { computed } from 'vue'
 import type { ScriptsLeaf } from '@/model/explorer/scripts-tree.ts'
 import type { UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
@@ -10,17 +10,13 @@ import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-const isPlace = (key: string) => key.startsWith('shell:') && !key.includes(':instance:')
-
 /** Scripts, dashboards and places of terminals in which something failed. */
 export function createScriptSource(store: Velmora): InboxSource {
   const { state } = store
   function statusesOf(key: string): PaneStatus[] {
     // Several terminals may run at one place.
-    if (isPlace(key))
-      return Object.values(state.paneStatuses).filter(
-        status => stripEnvSuffix(status.key).split(':instance:')[0] === key,
-      )
+    if (isShellLocationKey(key))
+      return Object.values(state.paneStatuses).filter(status => shellLocationOf(status.key) === key)
     const status = paneStatusEntry(state, key)
     return status ? [status] : []
   }

@@ -1,4 +1,5 @@
 import { cloneFolderName } from '@shared/clone-url.ts'
+import { withoutTrailingSeparators } from '@shared/paths.ts'
 import { computed, type ComputedRef } from 'vue'
 import { abbreviateHomePath } from '@/model/app/texts/home-path.ts'
 import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
@@ -14,7 +15,7 @@ export function useCloneTargetPath(
     if (!parent) return ''
     const address = url()
     const separator = parent.includes('\\') ? '\\' : '/'
-    const path = address ? parent.replace(/[/\\]+$/, '') + separator + cloneFolderName(address) : parent
+    const path = address ? withoutTrailingSeparators(parent) + separator + cloneFolderName(address) : parent
     return abbreviateHomePath(path, home.value)
   })
 }

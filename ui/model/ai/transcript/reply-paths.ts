@@ -1,3 +1,4 @@
+import { withoutTrailingSeparators } from '@shared/paths.ts'
 // Paths as agents write them: relative to the folder they work in, from the root, or from home.
 
 export function isAbsolutePathText(path: string): boolean {
@@ -7,7 +8,7 @@ export function isAbsolutePathText(path: string): boolean {
 export function resolveAgainstCwd(path: string, cwd: string | null | undefined): string | null {
   if (!path) return null
   if (isAbsolutePathText(path)) return path
-  return cwd ? `${cwd.replace(/[/\\]+$/, '')}/${path.replace(/^\.\/+/, '')}` : null
+  return cwd ? `${withoutTrailingSeparators(cwd)}/${path.replace(/^\.\/+/, '')}` : null
 }
 
 /** Whether a path lies in a folder; null while that isn't known. */

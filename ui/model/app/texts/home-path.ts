@@ -1,3 +1,4 @@
+import { withoutTrailingSeparators } from '@shared/paths.ts'
 /** Windows writes long paths with a prefix that says nothing to a person. */
 const withoutLongPrefix = (path: string) =>
   path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[a-z]:)/i, '')
@@ -5,7 +6,7 @@ const withoutLongPrefix = (path: string) =>
 /** Writes the person's home folder as "~". */
 export function abbreviateHomePath(fullPath: string, homeFolder: string): string {
   const path = withoutLongPrefix(fullPath)
-  const home = withoutLongPrefix(homeFolder).replace(/[/\\]+$/, '')
+  const home = withoutTrailingSeparators(withoutLongPrefix(homeFolder))
   if (!home) return fullPath
   const isWindows = /^([a-z]:[/\\]|[a-z]:$|\\\\)/i.test(home)
   const comparable = (text: string) => (isWindows ? text.replaceAll('\\', '/').toLowerCase() : text)

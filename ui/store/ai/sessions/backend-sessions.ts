@@ -1,3 +1,4 @@
+import { isSameFolder } from '@shared/paths.ts'
 import { toRaw } from 'vue'
 import { clearStreamingFields } from '@shared/ai/reduce-session-event.ts'
 import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
@@ -37,8 +38,6 @@ export interface BackendSessions {
   ) => void
 }
 
-const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
-
 export function createBackendSessions(context: AiContext): BackendSessions {
   const { state, store, ai, leases, inflight, syncPaneStatusesAround: synced } = context
   const projectOf = ({ projectRootPath, cwd }: AiSession) => store.getProjectForCwd(projectRootPath ?? cwd)
@@ -62,10 +61,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   ): Promise<Reply> {
     const project = session.target === 'newWorktree' ? projectOf(session) : null
     if (!project) return create({})
-    const cwd = plainPath(session.cwd)
+    const { cwd } = session
     const worktrees = state.git.linkedWorktrees[project.id]
-    const isMissing = worktrees && !worktrees.some(({ path }) => plainPath(path) === cwd)
-    if (isMissing || cwd === plainPath(session.projectRootPath?.trim() || project.path))
+    const isMissing = worktrees && !worktrees.some(({ path }) => isSameFolder(path, cwd))
+    if (isMissing || isSameFolder(cwd, session.projectRootPath?.trim() || project.path))
       return runWithWorktreeSpaceCheck(state, project.id, create)
     try {
       return await create({})
@@ -211,10 +210,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
         ai.broadcastPromptState(session)
       }
       const root = session.projectRootPath
-      if (!root || plainPath(session.cwd) === plainPath(root)) return true
+      if (!root || isSameFolder(session.cwd, root)) return true
       const project = store.getProjectForCwd(root)
       const worktrees = project && state.git.linkedWorktrees[project.id]
-      const isThere = worktrees?.some(({ path }) => plainPath(path) === plainPath(session.cwd))
+      const isThere = worktrees?.some(({ path }) => isSameFolder(path, session.cwd))
       if (!worktrees || isThere) return true
       // Its worktree is gone: the next start makes a new one.
       resetBackendSession(session)

@@ -4,7 +4,7 @@ import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layou
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
-import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
+import { getBindingRuntimeKey, shellLocationOf } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiSessionDisplayStatus } from '@/model/ai/threads/session-display-status.ts'
@@ -103,7 +103,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const shellKeysByPlace = computed(() => {
     const byPlace = new Map<string, string[]>()
     for (const key of openPanesByKey.value.keys()) {
-      const place = stripEnvSuffix(key).split(':instance:')[0]!
+      const place = shellLocationOf(key)
       const keys = byPlace.get(place)
       if (keys) keys.push(key)
       else byPlace.set(place, [key])

@@ -1,5 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
+import { isSameFolder } from '@shared/paths.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
 import {
@@ -92,10 +93,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
   }
   function closeDeletedGitWorktreeTabs(worktreePath: string): void {
-    const bare = (path: string) => path.replace(/[/\\]+$/, '')
     const ids = state.tabs.flatMap(({ id, kind, root }) => {
       const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
-      return binding?.kind === 'gitWorktree' && bare(binding.worktreePath) === bare(worktreePath) ? id : []
+      return binding?.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, worktreePath) ? id : []
     })
     closeForGood(ids)
   }
