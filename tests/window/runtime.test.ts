@@ -174,10 +174,10 @@ test("only a text field opens the browser's menu; selected text is left to the p
   })
   const rightClick = (id: string) =>
     page.locator(`#${id}`).click({ button: 'right', position: { x: 8, y: 8 } })
-  const seen = expect.poll(() => page.evaluate(() => window.seen.splice(0)))
-  await seen.toEqual(['loaded'])
+  const takeSeen = () => page.evaluate(() => window.seen.splice(0))
+  await expect.poll(takeSeen).toEqual(['loaded'])
   await rightClick('extension')
-  await seen.toEqual([true])
+  await expect.poll(takeSeen).toEqual([true])
   for (const id of ['plain', 'stopped', 'field']) await rightClick(id)
   await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('#selected')!))
   await rightClick('selected')
