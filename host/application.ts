@@ -181,7 +181,10 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     sidecar,
     takeFirstState,
     createScreenshotTaker(join(profile, 'captures')),
-    createScreenshotKey(() => sendRendererEvent('screenshot:activated')),
+    createScreenshotKey(() => {
+      sendRendererEvent('screenshot:activated', mainWindow?.focused === false)
+      mainWindow?.focus().catch(error => console.error('[window]', error.message))
+    }),
   )
   registerAboutHandlers(answer, runtime)
   registerBrowserViewHandlers(answer, runtime, () => mainWindow, sendRendererEvent)

@@ -1,9 +1,10 @@
 import type { BridgeRequests } from '@shared/bridge-channels.ts'
-import type { ScreenshotCaptureMode } from '@shared/contract/screenshots.ts'
+import type { ScreenshotCommands } from '@shared/contract/screenshots.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { type AppWindow, openExternal, type Runtime, showDialog } from './runtime/index.ts'
 import type { Sidecar } from './sidecar.ts'
 
+type Screenshot = ScreenshotCommands['capture_screenshot']['payload']
 const OPENABLE_URL_SCHEMES = ['http:', 'https:', 'mailto:']
 
 /** Only what a browser or mail program should open; never a file or a program. */
@@ -29,13 +30,12 @@ export function registerIpcHandlers(
   answer: Answer,
   sidecar: Sidecar,
   takeFirstState: () => Promise<unknown>,
-  takeScreenshot: (mode: ScreenshotCaptureMode) => Promise<unknown>,
+  takeScreenshot: (request: Screenshot, from: AppWindow) => Promise<unknown>,
   setScreenshotKey: (binding: string | null) => Promise<void>,
 ): void {
-  answer('backend:invoke', async (_, { command, payload }) => {
+  answer('backend:invoke', async (from, { command, payload }) => {
     // The display is the host's.
-    if (command === 'capture_screenshot')
-      return takeScreenshot((payload as { mode: ScreenshotCaptureMode }).mode)
+    if (command === 'capture_screenshot') return takeScreenshot(payload as Screenshot, from)
     const known = command === 'get_app_state' ? await takeFirstState() : null
     return known ?? sidecar.invoke(command, payload, { asText: true })
   })

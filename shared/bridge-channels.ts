@@ -94,7 +94,8 @@ export interface BridgeEvents {
   'backend:health': [BackendHealthSnapshot]
   'app:link': [url: string]
   'updates:status': [UpdateStatus]
-  'screenshot:activated': []
+  /** Whether another program was in front. */
+  'screenshot:activated': [fromOutside: boolean]
   'browser-view:state': [BrowserViewState]
   'browser-view:dialog': [PageDialog]
   /** Answered, or gone with its page. */

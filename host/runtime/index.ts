@@ -1,6 +1,7 @@
 export type { BrowserPlace, CalledBrowser } from './browser/early-browser.ts'
 export { askPortalForScreenshot } from './desktop/desktop-portal.ts'
 export { bindDesktopShortcut } from './desktop/desktop-shortcut.ts'
+export { grabDisplayShortcut } from './desktop/display-shortcut.ts'
 export { DialogUnavailableError, showDialog } from './desktop/file-dialogs.ts'
 export { showDesktopNotification } from './desktop/notifications.ts'
 export { openExternal } from './desktop/open-external.ts'

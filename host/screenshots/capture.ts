@@ -4,13 +4,19 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import type { ScreenshotCapture, ScreenshotCaptureMode } from '@shared/contract/screenshots.ts'
-import { askPortalForScreenshot, XDisplay } from '../runtime/index.ts'
+import type {
+  ScreenshotCapture,
+  ScreenshotCaptureMode,
+  ScreenshotCommands,
+} from '@shared/contract/screenshots.ts'
+import { type AppWindow, askPortalForScreenshot, XDisplay } from '../runtime/index.ts'
 import { encodePng } from './png.ts'
 
 /** A large screen over a busy display. */
 const PATIENCE_MS = 5000
 const KEPT_MS = 60_000
+/** Desktops let a window fade. */
+const FADING_MS = 400
 const NOTHING_TAKEN = 'No screenshot was taken.'
 const WINDOWS_SCRIPT = `
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
@@ -67,14 +73,25 @@ async function takePicture(mode: ScreenshotCaptureMode): Promise<Picture | null>
 const nameOf = (now: Date) =>
   `screenshot-${now.toISOString().slice(0, 19).replace('T', '-').replaceAll(':', '')}.png`
 
+async function takeWithout(window: AppWindow, mode: ScreenshotCaptureMode): Promise<Picture | null> {
+  await window.setState('minimized')
+  await new Promise(done => setTimeout(done, FADING_MS))
+  try {
+    return await takePicture(mode)
+  } finally {
+    await window.focus()
+  }
+}
+
+type Request = ScreenshotCommands['capture_screenshot']['payload']
 /** Takes pictures of the screen into a folder of its own, where only the last one stays. */
 export function createScreenshotTaker(
   folder: string,
-): (mode: ScreenshotCaptureMode) => Promise<ScreenshotCapture> {
+): (request: Request, from: AppWindow) => Promise<ScreenshotCapture> {
   // What an earlier run has left.
   rm(folder, { recursive: true, force: true }).catch(() => {})
-  return async mode => {
-    const picture = await takePicture(mode)
+  return async ({ mode, withoutWindow }, from) => {
+    const picture = await (withoutWindow ? takeWithout(from, mode) : takePicture(mode))
     if (!picture) throw new Error('This desktop gives no pictures of its screen.')
     const { data, height, width } = picture
     await rm(folder, { recursive: true, force: true })

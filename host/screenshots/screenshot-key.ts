@@ -1,4 +1,4 @@
-import { bindDesktopShortcut } from '../runtime/index.ts'
+import { bindDesktopShortcut, grabDisplayShortcut } from '../runtime/index.ts'
 
 /** Keeps one key of the whole system for pictures of the screen. */
 export function createScreenshotKey(pressed: () => void): (binding: string | null) => Promise<void> {
@@ -11,7 +11,9 @@ export function createScreenshotKey(pressed: () => void): (binding: string | nul
     if (binding === null) return
     try {
       if (process.platform !== 'linux') throw new Error('A page has no keys of the system.')
-      const letGo = await bindDesktopShortcut('screenshot', 'Take a screenshot', binding, pressed)
+      const letGo =
+        (await grabDisplayShortcut(binding, pressed)) ??
+        (await bindDesktopShortcut('screenshot', 'Take a screenshot', binding, pressed))
       // The person may have chosen another one while the desktop was asking.
       if (own === latest) release = letGo
       else letGo()

@@ -13,5 +13,12 @@ export interface ScreenshotCapture {
 
 /** Answered by the host, which has the display, before the backend would hear of it. */
 export interface ScreenshotCommands {
-  capture_screenshot: Command<{ mode: ScreenshotCaptureMode }, ScreenshotCapture>
+  capture_screenshot: Command<
+    {
+      mode: ScreenshotCaptureMode
+      /** The window isn't to be in the picture. */
+      withoutWindow?: boolean
+    },
+    ScreenshotCapture
+  >
 }

@@ -120,7 +120,8 @@ export function createDesktopPlatformAdapter(
     screenshot: {
       compositorPicksRegion: bridge.platform === 'linux',
       // The host answers it, also while there is no backend.
-      capture: mode => ask('capture_screenshot', { mode }) as Promise<ScreenshotCapture>,
+      capture: (mode, withoutWindow) =>
+        ask('capture_screenshot', { mode, withoutWindow }) as Promise<ScreenshotCapture>,
       async setGlobalShortcut(binding, onPressed) {
         await bridge.screenshot.setGlobalShortcut(binding)
         stopHearingShortcut?.()

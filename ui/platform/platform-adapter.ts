@@ -68,9 +68,9 @@ export interface PlatformAdapter {
   readonly screenshot: {
     /** The desktop itself lets the person choose a part of the screen. */
     readonly compositorPicksRegion: boolean
-    capture: (mode: ScreenshotCaptureMode) => Promise<ScreenshotCapture>
+    capture: (mode: ScreenshotCaptureMode, withoutWindow: boolean) => Promise<ScreenshotCapture>
     /** Makes a key work while other programs have the keyboard; fails where the system gives none. */
-    setGlobalShortcut: (binding: string | null, onPressed: () => void) => Promise<void>
+    setGlobalShortcut: (binding: string | null, onPressed: (fromOutside: boolean) => void) => Promise<void>
   }
   readonly dialog: {
     openFile: (options?: FileDialogOptions) => Promise<string | null>

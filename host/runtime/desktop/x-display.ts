@@ -40,6 +40,7 @@ function readCookie(display: string): Buffer {
 export class XDisplay {
   /** The window behind all others. */
   root = 0
+  private keys = { first: 0, count: 0 }
   /** From here on we may number what we make. */
   private firstId = 0
   private waiting: { length: number; take: (data: Buffer) => void } | null = null
@@ -84,10 +85,11 @@ export class XDisplay {
     const setup = await this.read(head.readUInt16LE(6) * 4)
     if (head[0] !== 1) throw new Error('The display refuses.')
     this.firstId = setup.readUInt32LE(4)
+    this.keys = { first: setup[26]!, count: setup[27]! - setup[26]! + 1 }
     // Behind the maker's name and the forms of pictures stands the first screen.
     this.root = setup.readUInt32LE(32 + ((setup.readUInt16LE(16) + 3) & ~3) + setup[21]! * 8)
   }
-  private async ask(code: number, detail: number, words: (number | Buffer)[]): Promise<Buffer> {
+  private send(code: number, detail: number, words: (number | Buffer)[]): void {
     const body = Buffer.concat(
       words.map(word => {
         if (typeof word !== 'number') return Buffer.concat([word, Buffer.alloc(-word.length & 3)])
@@ -99,6 +101,9 @@ export class XDisplay {
     const head = Buffer.from([code, detail, 0, 0])
     head.writeUInt16LE(1 + body.length / 4, 2)
     this.socket.write(Buffer.concat([head, body]))
+  }
+  private async ask(code: number, detail: number, words: (number | Buffer)[]): Promise<Buffer> {
+    this.send(code, detail, words)
     const answer = await this.read(32)
     if (answer[0] !== 1) throw new Error('The display refuses a request.')
     return Buffer.concat([answer, await this.read(answer.readUInt32LE(4) * 4)])
@@ -130,6 +135,26 @@ export class XDisplay {
     map.writeUInt32LE(cover, 4)
     this.socket.write(Buffer.concat([create, map]))
     await this.atom('WINDOW')
+  }
+  /** What each key types, alone and with others, by the number of the key. */
+  async keyboard(): Promise<Map<number, number[]>> {
+    const { first, count } = this.keys
+    const answer = await this.ask(101, 0, [first + count * 0x100])
+    const width = answer[1]!
+    const signs = (key: number) =>
+      Array.from({ length: width }, (_, index) => answer.readUInt32LE(32 + (key * width + index) * 4))
+    return new Map(Array.from({ length: count }, (_, key) => [first + key, signs(key)]))
+  }
+  /** From now on no program but this one gets the key. Fails where another has taken it before. */
+  async grabKey(key: number, modifiers: readonly number[]): Promise<void> {
+    for (const held of modifiers) this.send(33, 0, [this.root, held + key * 0x10000 + 0x1000000, 1])
+    await this.atom('WINDOW')
+  }
+  nextEvent(): Promise<Buffer> {
+    return this.read(32)
+  }
+  close(): void {
+    this.socket.destroy()
   }
   async atom(name: string): Promise<number> {
     return (await this.ask(16, 0, [name.length, Buffer.from(name)])).readUInt32LE(8)
@@ -163,17 +188,17 @@ export class XDisplay {
     await this.atom(name)
   }
 
-  /** Null where there is no display, or none that answers. */
+  /** Null where there is no display, or none that answers in time. */
   static async use<T>(
     act: (display: XDisplay, screen: string) => Promise<T>,
-    patienceMs = ANSWER_MS,
+    patienceMs: number | null = ANSWER_MS,
   ): Promise<T | null> {
     const [, number, screen = '0'] = /^(?:unix)?:(\d+)(?:\.(\d+))?$/.exec(process.env.DISPLAY ?? '') ?? []
     if (process.platform !== 'linux' || number === undefined) return null
     const socket = connect(`/tmp/.X11-unix/X${number}`)
     const ended = new Promise<null>(resolve => {
       for (const event of ['error', 'close'] as const) socket.on(event, () => resolve(null))
-      setTimeout(resolve, patienceMs, null).unref()
+      if (patienceMs !== null) setTimeout(resolve, patienceMs, null).unref()
     })
     const display = new XDisplay(socket)
     const acted = display.open(readCookie(number)).then(() => act(display, screen))

@@ -81,7 +81,7 @@ interface SystemItem extends Pick<
   id: string
   icon: string
   /** Further words under which it is found. */
-  keywords: string
+  keywords: string | readonly string[]
 }
 /** For what belongs to the application itself. */
 export function buildSystemPaletteItem({ id, icon, keywords, ...shown }: SystemItem): CommandPaletteItem {

@@ -9,7 +9,6 @@ export interface VisibleArea {
   /** Null where the browser doesn't tell. */
   height: ComputedRef<number | null>
   offsetTop: ComputedRef<number>
-  keyboardInset: ComputedRef<number>
   keyboardOpen: ComputedRef<boolean>
 }
 interface Sources {
@@ -63,7 +62,6 @@ export function useVisualViewport(sources: Partial<Sources> = {}): VisibleArea {
   return {
     height: computed(() => area.value.height),
     offsetTop: computed(() => area.value.offsetTop),
-    keyboardInset: computed(() => area.value.inset),
     keyboardOpen: computed(() => area.value.inset > 0),
   }
 }

@@ -24,7 +24,6 @@ export interface LibraryOperations {
     draft: ScreenshotDraft,
     place: { projectId: string | null; origin: LibraryItemOrigin },
   ) => Promise<LibraryItem | null>
-  getLibraryItems: (projectId: string | null, filter?: { type?: string }) => Promise<LibraryItem[]>
   countOrphanLibraryItems: () => Promise<number>
   exportLibraryItemFile: (itemId: string, destinationPath: string) => Promise<void>
   /** Answers how many went. */
@@ -70,8 +69,6 @@ export function createLibraryArea(state: AppState): StoreArea<LibraryOperations>
             ) ?? null
           )
         }),
-      getLibraryItems: (projectId, filter) =>
-        ask<LibraryItem[]>([], () => invokeBackend('list_library_items', { projectId, filter })),
       countOrphanLibraryItems: () => ask(0, () => invokeBackend('count_orphan_library_items')),
       async exportLibraryItemFile(itemId, destinationPath) {
         try {

@@ -7,9 +7,7 @@ export interface ChecklistSlice {
   markChecklistStep: (step: ChecklistStepId) => void
   hideChecklist: () => void
   showChecklist: () => void
-  resetChecklist: () => void
   markHintSeen: (hint: OnboardingHintId) => void
-  hasSeenHint: (hint: OnboardingHintId) => boolean
   resetHints: () => void
   /** The first-run setup is over and never starts by itself again. */
   completeSetup: () => void
@@ -28,17 +26,9 @@ export function createOnboardingChecklistSlice(state: AppState): ChecklistSlice 
     markChecklistStep,
     hideChecklist: setHidden(true),
     showChecklist: setHidden(false),
-    resetChecklist() {
-      Object.assign(state.onboarding, {
-        checklistDone: [],
-        checklistHidden: false,
-        checklistCompletedAtMs: null,
-      })
-    },
     markHintSeen(hint) {
       if (!state.onboarding.hintsSeen.includes(hint)) state.onboarding.hintsSeen.push(hint)
     },
-    hasSeenHint: hint => state.onboarding.hintsSeen.includes(hint),
     resetHints: () => void (state.onboarding.hintsSeen = []),
     completeSetup: () => void (state.settingsDraft.onboardingSetupDone = true),
   }

@@ -22,10 +22,6 @@ export function createForgeRepositories({ state, getPath }: PullRequestStoreCont
   }
   return {
     getForgeRepo: projectId => repos[projectId],
-    getRepoFullName(projectId) {
-      const repo = repos[projectId]
-      return repo === undefined ? undefined : (repo?.repoFullName ?? null)
-    },
     getForgeRepoError: projectId => errors[projectId] ?? null,
     async resolveForgeRepo(projectId) {
       const cwd = getPath(projectId)

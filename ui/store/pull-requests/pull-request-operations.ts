@@ -47,7 +47,6 @@ export interface LoadOptions {
 export interface ForgeRepoOperations {
   /** Undefined until somebody has looked; null when there is none. */
   getForgeRepo: (projectId: string) => ForgeRepo | null | undefined
-  getRepoFullName: (projectId: string) => string | null | undefined
   getForgeRepoError: (projectId: string) => string | null
   resolveForgeRepo: (projectId: string) => Promise<ForgeRepo | null>
 }

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
 let screenshots: typeof import('./annotated-screenshots.ts')
-let capture: (mode: string) => Promise<object>
+let capture: (mode: string, withoutWindow: boolean) => Promise<object>
 const image = { dataBase64: 'AAAA', width: 2, height: 2 }
 const taken = async (mode: string) => ({ mode, name: 'a.png', path: '/a.png', width: 2, height: 2 })
 
@@ -21,7 +21,9 @@ beforeEach(async () => {
   await backend.openPage()
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   capture = taken
-  Object.assign(getActivePlatformAdapter(), { screenshot: { capture: (mode: string) => capture(mode) } })
+  Object.assign(getActivePlatformAdapter(), {
+    screenshot: { capture: (mode: string, without: boolean) => capture(mode, without) },
+  })
   screenshots = await import('./annotated-screenshots.ts')
 })
 
@@ -70,4 +72,18 @@ test('presses of the system key that come close together are one', () => {
     false,
     true,
   ])
+})
+
+test('our window leaves the picture only for a key that was pressed in another program', async () => {
+  const without: boolean[] = []
+  capture = (mode, withoutWindow) => {
+    without.push(withoutWindow)
+    return taken(mode)
+  }
+  screenshots.handleGlobalShortcutTrigger(5000, true)
+  await screenshots.captureWithMode('screen')
+  screenshots.closeAnnotator()
+  screenshots.requestCapture()
+  await screenshots.captureWithMode('screen')
+  expect(without).toEqual([true, false])
 })

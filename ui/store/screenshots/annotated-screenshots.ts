@@ -31,6 +31,8 @@ export interface AnnotatedImage {
 
 /** Two presses of the system's key so close are one. */
 const SHORTCUT_PAUSE_MS = 750
+/** Without a graphics card it took up to 100. */
+const SHOWN_MS = 250
 const NOT_IN_LIBRARY = 'Unable to save screenshot to the project Library.'
 
 const screenshots = shallowReactive({
@@ -44,6 +46,8 @@ const screenshots = shallowReactive({
   queuedScreenshots: [] as readonly ScreenshotDraft[],
 })
 let target: Target = null
+/** The picture is to be of another program, which our window may cover now. */
+let isOfAnother = false
 /** Counts the requests: a desktop may take minutes for its answer, or never give one. */
 let latest = 0
 let lastPressedAt = -Infinity
@@ -87,11 +91,12 @@ function attachToSession(key: string, session: PageAiSession, drafts: readonly S
   for (const draft of drafts) fileWithThread(session, draft)
 }
 
-function open(next: Target): void {
+function open(next: Target, ofAnother = false): void {
   // What is drawn just now, and whom it is for, stays.
   if (screenshots.annotationOpen) return
   latest++
   target = next
+  isOfAnother = ofAnother
   screenshots.captureError = null
   screenshots.modePickerOpen = true
 }
@@ -109,10 +114,10 @@ export async function captureWithMode(mode: ScreenshotCaptureMode): Promise<void
   closeModePicker()
   screenshots.captureError = null
   try {
-    // The choice itself must be gone from the screen: laid out anew, and shown.
+    // The choice itself must be gone from the screen, which shows what was drawn a good while later.
     await frameDrawn()
-    await frameDrawn()
-    const capture = await getActivePlatformAdapter().screenshot.capture(mode)
+    await new Promise(done => setTimeout(done, SHOWN_MS))
+    const capture = await getActivePlatformAdapter().screenshot.capture(mode, isOfAnother)
     if (own !== latest) return
     screenshots.captureSource = capture
     screenshots.annotationOpen = true
@@ -177,10 +182,10 @@ export function attachQueuedScreenshotsTo(attach: (attachment: AiAttachment) => 
 }
 
 /** The system may report one press several times. */
-export function handleGlobalShortcutTrigger(now = Date.now()): boolean {
+export function handleGlobalShortcutTrigger(now = Date.now(), fromOutside = false): boolean {
   if (now - lastPressedAt < SHORTCUT_PAUSE_MS) return false
   lastPressedAt = now
-  requestCapture()
+  open(null, fromOutside)
   return true
 }
 /** Lets the key work in other programs too, where the system allows it. */
@@ -188,7 +193,10 @@ export async function syncGlobalShortcutBinding(binding: string | null | undefin
   const wanted = binding?.trim() || null
   if (wanted === handedBinding) return
   try {
-    await getActivePlatformAdapter().screenshot.setGlobalShortcut(wanted, () => handleGlobalShortcutTrigger())
+    await getActivePlatformAdapter().screenshot.setGlobalShortcut(
+      wanted,
+      fromOutside => void handleGlobalShortcutTrigger(Date.now(), fromOutside),
+    )
     handedBinding = wanted
     screenshots.globalShortcutError = null
   } catch (error) {

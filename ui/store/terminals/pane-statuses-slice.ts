@@ -1,7 +1,6 @@
 import type { PaneStatus } from '@shared/contract/terminals.ts'
 import { type Ref, ref } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
@@ -10,7 +9,6 @@ export interface PaneStatusesSlice {
   arePaneStatusesKnown: Readonly<Ref<boolean>>
   loadPaneStatuses: () => Promise<void>
   handlePaneStatusChanged: (event: { status: PaneStatus }) => void
-  getPaneStatusSnapshot: (runtimeKey: string) => PaneStatus | null
 }
 
 const saysTheSame = (one: PaneStatus | undefined, other: PaneStatus) =>
@@ -33,7 +31,6 @@ export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
 
   return {
     arePaneStatusesKnown,
-    getPaneStatusSnapshot: runtimeKey => paneStatusEntry(state, runtimeKey),
     handlePaneStatusChanged({ status }) {
       state.paneStatuses[status.key] = status
       for (const load of reported) load.set(status.key, status)

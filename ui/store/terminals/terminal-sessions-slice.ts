@@ -25,8 +25,6 @@ export interface TerminalSessionsSlice {
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
-  /** Forgets what a runtime printed, shown or not, and the runtime itself unless it runs. */
-  clearTerminalHistory: (runtimeKey: string) => Promise<void>
   /** Forgets a pane once the backend has. */
   detachTerminalPane: (paneId: string) => Promise<void>
   /** Forgets panes that are gone for good; what runs in them runs on. One that shows something else by now stays. */
@@ -152,10 +150,6 @@ export function createTerminalSessionsSlice(
       const isCurrent = createStaleResultGuard(state)
       const pane = await syncPaneStatusesAround(() => invokeBackend('clear_terminal_pane', { paneId }))
       if (isCurrent()) apply(pane)
-    },
-    async clearTerminalHistory(runtimeKey) {
-      const key = findScriptKey(state.scriptRuntime, runtimeKey)
-      await syncPaneStatusesAround(() => invokeBackend('clear_terminal_history', { key }))
     },
     async detachTerminalPane(paneId) {
       await invokeBackend('drop_terminal_pane', { paneId })

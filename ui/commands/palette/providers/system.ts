@@ -16,7 +16,7 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 interface Look {
   icon: string
   /** More words by which it is found. */
-  keywords: string
+  keywords: string | readonly string[]
 }
 interface OwnCommand extends Look {
   id: string
@@ -457,7 +457,11 @@ function keyCommands(store: Velmora): KeyCommand[] {
   const isTerminal = kind === 'shell' || kind === 'script' || kind === 'customScript'
   const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
   return [
-    { command: 'newTerminalInActiveTab', icon: 'square-terminal', keywords: 'shell pane open in active tab' },
+    {
+      command: 'newTerminalInActiveTab',
+      icon: 'square-terminal',
+      keywords: ['shell pane in active tab', 'open a terminal'],
+    },
     {
       command: 'splitPaneRight',
       icon: 'square-split-horizontal',

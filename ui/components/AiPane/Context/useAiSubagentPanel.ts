@@ -33,7 +33,6 @@ export interface AiSubagentPanel {
   setScope: (scope: AiSubagentPaneState['scope']) => void
   setSidePaneOpen: (open: boolean) => void
   openForTurn: (turnId: string) => void
-  isOpenForTurn: (turnId: string) => boolean
   toggleThreadPanel: () => void
 }
 
@@ -120,7 +119,6 @@ export function useAiSubagentPanel(options: {
     setScope: scope => change({ scope }),
     setSidePaneOpen: open => change({ open }),
     openForTurn: id => change({ open: true, turnId: id, scope: 'turn' }),
-    isOpenForTurn: id => panel.value.open && panel.value.scope === 'turn' && turnId.value === id,
     toggleThreadPanel() {
       if (panel.value.open) return change({ open: false })
       change({ open: true, scope: 'all' })

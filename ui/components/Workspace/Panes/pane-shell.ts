@@ -1,4 +1,3 @@
-import type { DropdownMenuItem } from '@nuxt/ui'
 import { inject, type InjectionKey, provide } from 'vue'
 
 /** What the frame of a pane does for everything that lies in it. */
@@ -13,8 +12,6 @@ export interface PaneShellHandle {
   focusPaneElement: () => boolean
   /** Keeps the toolbar while a menu is open that doesn't hang on one of its buttons. */
   setToolbarDropdownOpen: (key: string, open: boolean) => void
-  /** Adds to the pane's menu until the caller's scope ends. */
-  registerExtraItems: (read: () => DropdownMenuItem[]) => void
   /** Lets a press into a frame or another page focus the pane; gives back what ends it. */
   bindGuestSurface: (element: HTMLElement) => () => void
 }

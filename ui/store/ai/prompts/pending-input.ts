@@ -24,15 +24,7 @@ export interface PendingInputResponders {
   dismissPermission: (key: string, requestId?: string) => Promise<void>
   approvePlan: (key: string) => Promise<void>
   dismissPlan: (key: string) => Promise<void>
-  /** The agent goes on planning, with what the person wrote. */
-  rejectPlanWithFeedback: (
-    key: string,
-    requestId: string,
-    optionId: string | undefined,
-    feedback: string,
-  ) => Promise<void>
   dismissQuestion: (key: string, requestId?: string) => Promise<void>
-  declineQuestion: (key: string, requestId?: string) => Promise<void>
   updatePendingQuestionAnswers: (key: string, answers: QuestionAnswers, requestId?: string) => void
   submitAskUserAnswer: (key: string, requestId?: string) => Promise<void>
   /** Answers all that waits by what the person wrote instead. True when the text was sent. */
@@ -244,10 +236,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     dismissPermission,
     approvePlan: key => answerPlan(key, true),
     dismissPlan: key => answerPlan(key, false),
-    rejectPlanWithFeedback: (key, requestId, optionId, feedback) =>
-      respond(key, requestId, 'decline', { optionId, feedback }),
     dismissQuestion: (key, requestId) => answerQuestion(key, questionOf(key, requestId), 'cancel'),
-    declineQuestion: (key, requestId) => answerQuestion(key, questionOf(key, requestId), 'decline'),
     submitAskUserAnswer: (key, requestId) => answerQuestion(key, questionOf(key, requestId), 'accept'),
     updatePendingQuestionAnswers(key, given, requestId) {
       const question = questionOf(key, requestId)

@@ -1,11 +1,10 @@
 import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
-import type { AiSession } from '@shared/ai/session-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import type { AiContext } from '../ai-context.ts'
-import { loadAiPaneLastSettings, saveAiPaneLastSettings } from '../ai-storage.ts'
+import { loadAiPaneLastSettings } from '../ai-storage.ts'
 
 export interface ComposerChange {
   text?: string
@@ -18,11 +17,8 @@ export interface SessionMarks {
   updateAiSessionComposer: (key: string, change: ComposerChange) => void
   /** The person has seen what was new. */
   clearAiSessionBadge: (key: string) => void
-  /** Where a thread shall work that hasn't begun. */
-  updateAiSessionTarget: (key: string, target: AiSession['target']) => void
   /** Puts the files back that a turn changed; rejects with the reason when one can't be. */
   revertTurnFiles: (key: string, turnId: string) => Promise<void>
-  reactToMessage: (key: string, turnId: string, emoji: string, active: boolean) => Promise<void>
   dismissAiNextStep: (key: string, nextStepId: string) => Promise<void>
   /** The agent for a new pane. */
   getPreferredAiPaneAgent: () => Exclude<AiPaneAgent, string>
@@ -79,16 +75,6 @@ export function createSessionMarks({ state, ai }: AiContext): SessionMarks {
       if (isAiSessionView(session)) markSeen(session.threadId)
       else ai.flushSnapshot(session)
     },
-    updateAiSessionTarget(key, target) {
-      const session = state.aiSessions[key]
-      if (!session || session.turns.length || session.backendSessionId) return
-      session.target = target
-      ai.updateSessionBindings(key, { target })
-      ai.broadcastPromptState(session)
-      const { provider, model, effort, speed, mode, permissionMode, extendedContext } = session
-      const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
-      saveAiPaneLastSettings({ ...settings, target })
-    },
     async revertTurnFiles(key, turnId) {
       const session = state.aiSessions[key]
       const changes = session?.turns.find(({ id }) => id === turnId)?.fileChanges
@@ -108,11 +94,6 @@ export function createSessionMarks({ state, ai }: AiContext): SessionMarks {
             ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
             : turn,
         )
-    },
-    async reactToMessage(key, turnId, emoji, active) {
-      const session = state.aiSessions[key]
-      if (!isAiSessionView(session)) return
-      await invokeBackend('react_to_message_turn', { threadId: session.threadId, turnId, emoji, active })
     },
     async dismissAiNextStep(key, nextStepId) {
       const session = state.aiSessions[key]
