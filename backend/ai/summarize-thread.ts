@@ -173,7 +173,8 @@ function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): Subage
     ...subagents.map(({ sessionId: id, state }): SubagentCell => {
       if (state?.kind === 'requiresAction' || asked.has(id)) return { id, status: 'needsYou' }
       if (state?.kind === 'running') return { id, status: 'running' }
-      return { id, status: state?.failed ? 'failed' : state ? 'done' : 'idle' }
+      if (state?.failed) return { id, status: 'failed' }
+      return { id, status: state && state.stopReason !== 'cancelled' ? 'done' : 'idle' }
     }),
     ...agentRuns.map(({ runId: id, outcome }): SubagentCell => {
       if (!outcome) return { id, status: 'running' }
@@ -235,9 +236,10 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     runtimeSessionKey: view.backendSessionId,
     snippet: (last && firstText(last, SNIPPET)) || null,
     headline: (last && lastText(last, HEADLINE)) || null,
-    tools: tools.map(({ name, displayName, streaming, success }) => ({
-      name: displayName ?? name,
-      state: streaming ? 'running' : success === false ? 'failed' : 'done',
+    tools: tools.map(({ id, name, displayName, outcome, streaming, success }) => ({
+      name: view.subagents.find(({ sessionId }) => sessionId === id)?.title ?? displayName ?? name,
+      // What was stopped or declined isn't done.
+      state: streaming ? 'running' : success === false || outcome ? 'failed' : 'done',
     })),
     fileChanges: changes
       ? {
