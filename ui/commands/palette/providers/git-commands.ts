@@ -360,7 +360,7 @@ export function useGitCommandRows(
         label: 'Open branch picker',
         description: `Switch branches in ${name}`,
         icon: 'split',
-        words: 'git branch checkout switch',
+        words: 'git branch checkout switch create new',
         run: () => store.openGitBranchPicker(id),
         keys: { command: 'openGitBranchPicker', scope: 'workspace' },
       },

@@ -11,23 +11,26 @@ export function buildSettingsItems({ store }: PaletteSource): CommandPaletteItem
   const changed = new Set(
     listResettableSettingsEntries(entries, settings, isRemoteControlClient()).map(({ id }) => id),
   )
-  return entries.map(({ id, label, section, keywords = [], options = [], description, tab: value }) => {
-    const tab = settingsTabs.find(one => one.value === value)
-    const place = [tab?.label ?? value, section].filter(Boolean).join(' › ')
-    return {
-      id: `setting:${id}`,
-      kind: 'setting',
-      label,
-      description: place,
-      suffix: changed.has(id) ? 'Changed' : undefined,
-      icon: tab?.icon ?? 'i-lucide-settings',
-      search: {
-        fields: {
-          context: [place, ...keywords, ...options.map(option => option.label)].join(' '),
-          detail: description,
+  return entries.map(
+    ({ id, command, label, section, keywords = [], options = [], description, tab: value }) => {
+      const tab = settingsTabs.find(one => one.value === value)
+      const place = [tab?.label ?? value, section].filter(Boolean).join(' › ')
+      return {
+        id: `setting:${id}`,
+        kind: 'setting',
+        label,
+        description: place,
+        suffix: changed.has(id) ? 'Changed' : undefined,
+        icon: tab?.icon ?? 'i-lucide-settings',
+        search: {
+          isForKeys: command !== undefined,
+          fields: {
+            context: [place, ...keywords, ...options.map(option => option.label)].join(' '),
+            detail: description,
+          },
         },
-      },
-      onSelect: () => store.openSettingsAt(id),
-    }
-  })
+        onSelect: () => store.openSettingsAt(id),
+      }
+    },
+  )
 }
