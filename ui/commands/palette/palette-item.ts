@@ -29,6 +29,8 @@ export type PaletteFieldKey =
 export interface PaletteSearchInfo {
   /** Whose items go first among equals when the person works in it. */
   projectId?: string | null
+  /** A row that sets the keys of a command. */
+  isForKeys?: boolean
   /** What is searched besides the texts that are shown, or in place of one of them. */
   fields?: Partial<Record<PaletteFieldKey, string | readonly (string | undefined)[]>>
 }

@@ -35,6 +35,8 @@ const MAX_SETTINGS = 8
  * stand in its label, in this order, isn't enough.
  */
 const SETTING_PENALTY = 40
+/** The keys of a command are called like it, which says nothing of what the person wants to do. */
+const KEYS_PENALTY = 40
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
@@ -165,7 +167,8 @@ function scorePaletteItem(
   return {
     item,
     marks,
-    score: item.kind === 'setting' ? total - SETTING_PENALTY : total,
+    score:
+      total - (item.kind === 'setting' ? SETTING_PENALTY : 0) - (item.search?.isForKeys ? KEYS_PENALTY : 0),
     labelMatches: labelStarts.length,
     // Who types a command's name wants it to happen, not to change its keys.
     isExact: isExact && item.kind !== 'setting',

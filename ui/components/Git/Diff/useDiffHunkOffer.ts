@@ -28,7 +28,7 @@ export function useDiffHunkOffer(options: {
   offer: ComputedRef<HunkOffer | null>
   showAt: (row: number) => void
   hide: () => void
-  /** The one that is offered, or else the first in sight. */
+  /** The one that is offered or was gone to, or else the first in sight, rather one that isn't staged yet. */
   findChange: () => HunkChange | null
 } {
   const { viewer, anchor, files, sectionOf } = options
@@ -73,10 +73,13 @@ export function useDiffHunkOffer(options: {
     hide: () => (shown.value = null),
     findChange() {
       if (shown.value) return toChange(shown.value)
-      const top = anchor.findLanded() ?? anchor.topIndex.value
-      const start = rows.value.findHunkStarts().find(({ rowIndex }) => rowIndex >= top)
-      const hunk = find(top) ?? (start ? find(start.rowIndex) : null)
-      return hunk && toChange(hunk)
+      const landed = anchor.findLanded()
+      const top = landed ?? anchor.topIndex.value
+      const starts = rows.value.findHunkStarts().flatMap(({ rowIndex }) => (rowIndex >= top ? rowIndex : []))
+      const inSight = starts.filter((row, index) => index === 0 || row <= anchor.bottomIndex.value)
+      const near = [top, ...inSight].map(find).filter(hunk => hunk !== null)
+      const hunk = (landed === null && near.find(({ staged }) => !staged)) || near[0]
+      return hunk ? toChange(hunk) : null
     },
   }
 }

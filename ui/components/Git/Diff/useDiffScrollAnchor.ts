@@ -51,6 +51,7 @@ export function useDiffScrollAnchor(options: {
   const visibleTop = computed(() => rows.value.offsets[first.value]!)
   const headerOf = (fileKey: string) => rows.value.fileHeaderIndex.get(fileKey) ?? 0
   const topIndex = computed(() => rows.value.indexAtOffset(scrollTop.value))
+  const bottomIndex = computed(() => rows.value.indexAtOffset(scrollTop.value + viewHeight.value))
 
   function unpin(): void {
     if (pinned) clearTimeout(pinned.timer)
@@ -225,6 +226,7 @@ export function useDiffScrollAnchor(options: {
     activeFileKey,
     scrollTop,
     topIndex,
+    bottomIndex,
     visibleRows,
     visibleTop,
     handleScroll,

@@ -136,13 +136,13 @@ test('a refused comment or reply keeps its text, and one that is typed on outlas
   actions.setReplyDraft(7, 'Yes')
   void actions.replyToThread(7, 'Yes')
   expect(actions.replyingThreadId.value).toBe(7)
-  actions.setReplyDraft(7, 'Yes, and')
+  actions.setReplyDraft(7, 'Yes And more')
   await requests[2]!.answer()
   expect([actions.replyDrafts.value.get(7), actions.openReplyThreadIds.value.has(7)]).toEqual([
-    'Yes, and',
+    'And more',
     true,
   ])
-  void actions.replyToThread(7, 'Yes, and')
+  void actions.replyToThread(7, 'And more')
   await requests[3]!.answer()
   expect([actions.replyDrafts.value.size, actions.openReplyThreadIds.value.size]).toEqual([0, 0])
 })
