@@ -1,5 +1,6 @@
 import { nextTick, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
@@ -38,8 +39,7 @@ export function useThreadKeys(options: {
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
-    const isFree = !document.activeElement || document.activeElement === document.body
-    if (isFree && isActive()) prompt()?.focusComposer()
+    if (isKeyboardFree() && isActive()) prompt()?.focusComposer()
   }
   // What is asked next takes the keyboard itself.
   watch(

@@ -10,6 +10,7 @@ import { Slice } from '@tiptap/pm/model'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { focusOnceMade } from '@/components/Common/Keyboard/editor-focus.ts'
+import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { composerText } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
@@ -125,7 +126,7 @@ export function useComposerEditor(options: {
     if (disabled) hadFocus ||= now.isFocused
     now.setEditable(!disabled, false)
     if (disabled) return
-    if (hadFocus && document.activeElement === document.body) now.view.focus()
+    if (hadFocus && isKeyboardFree()) now.view.focus()
     hadFocus = false
   })
   // The placeholder is a decoration, which only a transaction draws anew.

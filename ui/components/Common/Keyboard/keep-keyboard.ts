@@ -1,9 +1,9 @@
 import { useEventListener } from '@vueuse/core'
-import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
-import { canHoldFocus, CONTROLS, useReturnToPane } from './menu-focus.ts'
+import { canHoldFocus, CONTROLS, RAIL, useReturnToPane } from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
 const SETTLE_MS = 100
@@ -17,6 +17,7 @@ interface Loss {
   holder: HTMLElement
   /** What lay around it and can have the keyboard, from the inside out. */
   around: HTMLElement[]
+  isInRail: boolean
   /** Where it stood, also once it has gone. */
   gap: Range
 }
@@ -27,8 +28,15 @@ function describeLoss(holder: HTMLElement): Loss {
   const gap = document.createRange()
   gap.setStartBefore(holder)
   gap.collapse(true)
-  return { holder, around, gap }
+  return { holder, around, isInRail: holder.closest(RAIL) !== null, gap }
 }
+
+/** Where the keyboard went instead, and from where Tab goes on. */
+let refuge: { place: HTMLElement; gap: Range } | null = null
+
+/** Nobody uses it: it is nowhere, or was only put somewhere as what had it has gone. */
+export const isKeyboardFree = (): boolean =>
+  isPageLevelTarget(document.activeElement) || document.activeElement === refuge?.place
 
 /**
  * The keyboard is never nowhere: when what had it has gone, is hidden or off, and nothing else takes it, it goes to the
@@ -36,14 +44,12 @@ function describeLoss(holder: HTMLElement): Loss {
  * moment gets it back. Who pressed beside everything wants it nowhere.
  */
 export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
-  const { requestPaneFocus } = useVelmora()
+  const { isRailViewShown, railComposerFocusPending, requestPaneFocus } = useVelmora()
   const returnToPane = useReturnToPane()
   let lost: Loss | null = null
   /** A press beside a menu only closes that. */
   let hasClosedLayer = false
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Where the keyboard went instead, and from where Tab goes on. */
-  let refuge: { place: HTMLElement; gap: Range } | null = null
   const whenOn = new MutationObserver(() => {
     const holder = awaited
     if (!holder || !canHoldFocus(holder)) return
@@ -62,15 +68,17 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   }
   function settle(): void {
     if (!lost || !isPageLevelTarget(document.activeElement) || !document.hasFocus()) return
-    if (isKeyboardExpected() || lost.holder.closest(CLOSING)) return settleSoon()
+    const isClosing = lost.holder.isConnected && lost.holder.closest(CLOSING) !== null
+    if (isKeyboardExpected() || isClosing) return settleSoon()
     if (!canHoldFocus(lost.holder)) recover(lost)
     else if (hasClosedLayer) returnToPane()
   }
-  function recover({ around, gap, holder }: Loss): void {
+  function recover({ around, gap, holder, isInRail }: Loss): void {
     lost = null
     const meant = (holder.matches('button') && findSentence()) || holder
     if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
     const place = around.find(canHoldFocus)
+    if (!place && isInRail && isRailViewShown('ai')) return void (railComposerFocusPending.value = true)
     if (!place) return returnToPane()
     refuge = { place, gap }
     const isOff = meant.isConnected && meant.checkVisibility()
@@ -110,6 +118,8 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     window,
     'keydown',
     event => {
+      // The keys that follow aren't meant for a button that may come back.
+      if (awaited && !isEditableElement(awaited)) forget()
       const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey
       if (isTab && refuge && event.target === refuge.place) goOnFrom(refuge, event)
     },

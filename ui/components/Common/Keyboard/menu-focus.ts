@@ -11,6 +11,7 @@ const LAYERS =
 /** The inbox lies there like a page. */
 const OPEN_DIALOGS =
   ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
+export const RAIL = '[data-shortcut-scope="aiRailPane"]'
 
 const isInSight = (element: Element) =>
   element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
@@ -20,11 +21,10 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
   isInSight(element)
 
 const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
-
 /** Whether the person worked there, in the explorer, with the assistant or in that pane, and didn't only press something that opens a dialog. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
-  if (place.isContentEditable && place.closest('[data-shortcut-scope="aiRailPane"]')) return true
+  if (place.isContentEditable && place.closest(RAIL)) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
   if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
   // An editor is asked by its pane, as it keeps the place of the caret.
@@ -123,6 +123,9 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
 
 const OPENERS = '[data-pane-open], .pane-open-target'
 const EXPLORER = '[data-explorer-panel], [data-explorer-drag-region]'
+const MENU = '[role="menu"]'
+/** A button elsewhere only leads to its menu: who pressed it works on where they were. */
+const PLACES = `[data-pane-id], [role="dialog"], [role="tree"], ${RAIL}, [data-inbox-overlay]`
 /** A pane that takes longer has come by itself. */
 const OPENING_MS = 1000
 /** What was in front already is so by then. */
@@ -135,9 +138,10 @@ const IN_FRONT_MS = 150
 export function useKeyboardForOpenedPanes(): void {
   const { state, requestPaneFocus } = useVelmora()
   const findPaneInFront = usePaneInFront()
-  watchPlaces()
   const request = (paneId: string | null) => paneId && requestPaneFocus(paneId)
+  const returnToPane = useReturnToPane()
   let chosen: Element | null = null
+  let isPressedBeside = false
   const listen = (type: string, hear: (event: Event) => void) =>
     useEventListener(document, type, hear, { capture: true })
 
@@ -150,10 +154,25 @@ export function useKeyboardForOpenedPanes(): void {
     setTimeout(stop, OPENING_MS)
     setTimeout(() => document.activeElement === pressed && request(findPaneInFront()), IN_FRONT_MS)
   })
+  listen('pointerdown', event => {
+    const pressed = event.target as Element
+    const opensMenu =
+      (event as PointerEvent).button === 2 || pressed.closest('[aria-haspopup="menu"]') !== null
+    if (!pressed.closest(MENU)) isPressedBeside = opensMenu && !pressed.closest(PLACES)
+  })
+  // Who opens the menu by key came there by key.
+  listen('keydown', ({ target }) => {
+    if (!(target as Element).closest(MENU)) isPressedBeside = false
+  })
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
     const menu = (event.target as Element).querySelector(':scope > [role="menu"]')
-    if (!menu || (!(chosen && menu.contains(chosen)) && state.paneFocusRequest === requestAtLeaving)) return
+    if (!menu) return
+    if (!(chosen && menu.contains(chosen)) && state.paneFocusRequest === requestAtLeaving) {
+      if (!isPressedBeside) return
+      event.preventDefault()
+      return returnToPane()
+    }
     event.preventDefault()
     setTimeout(() => {
       const now = document.activeElement

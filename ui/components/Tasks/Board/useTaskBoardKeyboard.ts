@@ -4,6 +4,7 @@ import {
   isContextMenuKey,
   openContextMenuFromKeyboard,
 } from '@/components/Common/Keyboard/context-menu-key.ts'
+import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { nextBoardFocus } from '@/model/tasks/board-layout.ts'
 import type { TaskColumn } from '@/model/tasks/task-display.ts'
 import { announce } from '@/platform/announcer.ts'
@@ -84,7 +85,7 @@ export function useTaskBoardKeyboard({
         announce(`#${number} moved to ${column.status.label}.`)
       const next = place ? taskId : (column?.tasks[before.row] ?? column?.tasks.at(-1))?.id
       // The menu or the question that led to it first gives the keyboard back by itself.
-      setTimeout(() => document.activeElement === document.body && void focusCard(next), SETTLE_MS)
+      setTimeout(() => isKeyboardFree() && void focusCard(next), SETTLE_MS)
     },
     { flush: 'post' },
   )
