@@ -88,7 +88,8 @@ export function buildGitChangeSections(
     {
       id: 'unstaged',
       title: 'Changes',
-      emptyLabel: 'Working tree clean.',
+      // Beside a conflict that would be wrong.
+      emptyLabel: conflicts.length ? 'No other changes.' : 'Working tree clean.',
       actionIcon: 'i-lucide-plus',
       actionLabel: 'Stage',
       changeKindKey: 'unstagedKind',
