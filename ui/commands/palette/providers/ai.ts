@@ -81,10 +81,12 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const { threadId: railThread, view } = store.state.aiRail
   const rail = [
     buildAiPaletteItem('rail-new', 'New thread in Orvo AI pane', 'messages-square', {
+      context: 'ai assistant',
       kbds: kbds('aiRailNewThread'),
       onSelect: () => store.startRailThread(),
     }),
     buildAiPaletteItem('rail-list', 'Show Orvo AI threads', 'messages-square', {
+      context: 'ai assistant',
       kbds: kbds('aiRailThreadList'),
       onSelect: () => store.showRailList(),
     }),

@@ -31,7 +31,12 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
           usePaneRenameHandles().get(paneId)?.rename() || !!useTerminalPaneHandles().get(paneId)?.edit(),
       ),
     focusPaneLeft: () => store.focusPaneInDirection('left'),
-    focusPaneRight: () => store.focusPaneInDirection('right'),
+    focusPaneRight() {
+      // The assistant stands to the left of all panes.
+      const pane = isAiRailThreadFocused() && target.getVisiblePane()
+      if (pane) store.requestPaneFocus(pane.paneId)
+      return !!pane || store.focusPaneInDirection('right')
+    },
     focusPaneUp: () => store.focusPaneInDirection('up'),
     focusPaneDown: () => store.focusPaneInDirection('down'),
     switchStackTabLeft: () => store.switchStackTab('left'),
