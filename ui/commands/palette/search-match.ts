@@ -74,8 +74,8 @@ function matchSubsequence(word: string, { compact }: NormalizedPaletteText): Tex
   const places = findScattered(word, compact)
   if (!places) return null
   const skipped = places.at(-1)! - places[0]! - places.length + 1
-  // In a long text any letters can be found.
-  if (skipped >= LOOSE_SCORE) return null
+  // In a long text any letters can be found: "sales" doesn't mean "Stop all panes".
+  if (skipped > places.length) return null
   return { kind: 'scattered', score: LOOSE_SCORE - skipped, start: places[0]!, length: word.length }
 }
 

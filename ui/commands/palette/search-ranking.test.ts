@@ -15,6 +15,7 @@ const items = [
   item('Split pane', { kind: 'setting', description: 'Settings › Keys' }),
   item('Split pane', { description: 'Add an empty pane' }),
   item('Stop the tests'),
+  item('Stop all panes in active tab'),
   item('git status', { search: { projectId: 'b' } }),
   item('dev', { suffix: 'web-app / frontend', search: { projectId: 'a' } }),
   item('dev', { suffix: 'api', search: { projectId: 'b', fields: { command: ['', 'node server'] } } }),
@@ -53,6 +54,7 @@ test.each([
   ['task boards', ['Task boards']],
   ['zzz', []],
   ['fork', []],
+  ['sales', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 
 test('a command goes before the setting of its keys, and hides what only has its letters somewhere', () => {

@@ -11,7 +11,8 @@ test('a new worktree is for the tab for which it was named, and a form that was 
   const { default: EnvNameForm } = await import('./EnvNameForm.vue')
   let finish = (_: string) => {}
   const made = new Promise<string>(resolve => (finish = resolve))
-  Object.assign(store, { createEnvWorktree: () => made, setActiveEnv: vi.fn<() => void>() })
+  const enterNewEnv = vi.fn<() => Promise<string>>(() => made)
+  Object.assign(store, { enterNewEnv })
   const onClose = vi.fn<() => void>()
   const form = mount(EnvNameForm, {
     props: { tabId: 'first', naming: { projectId: 'id:/shop', worktree: null }, onClose },
@@ -22,6 +23,6 @@ test('a new worktree is for the tab for which it was named, and a form that was 
   form.unmount()
   finish('wt:/trees/new')
   await flushPromises()
-  expect(store.setActiveEnv).toHaveBeenCalledWith('first', 'id:/shop', 'wt:/trees/new')
+  expect(enterNewEnv).toHaveBeenCalledWith('first', 'id:/shop', expect.any(Function))
   expect(onClose).not.toHaveBeenCalled()
 })
