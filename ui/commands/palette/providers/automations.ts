@@ -24,9 +24,12 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   const automations = toRaw(state.data.automations).filter(
     ({ projectId }) => !isProjectFolderMissing(projectId),
   )
-  const belonging = (projectId: string, context: string) => {
+  const belonging = (projectId: string, context: string, label?: string) => {
     const name = projects.get(projectId)?.name
-    return { suffix: name ?? 'Automation', search: { projectId, fields: { context, project: name } } }
+    return {
+      suffix: name ?? 'Automation',
+      search: { projectId, fields: { context, project: name, ...(label && { label }) } },
+    }
   }
 
   const panel = buildAutomationPaletteItem({
@@ -50,7 +53,8 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
       .filter(({ type }) => enabled && type === 'manualTrigger')
       .map(node =>
         buildAutomationPaletteItem({
-          ...belonging(projectId, `automation manual trigger ${name}`),
+          // Who types its name wants it to run, not a copy of it.
+          ...belonging(projectId, 'automation manual trigger', `${name} ${node.data.label}`),
           key: `trigger:${id}:${node.id}`,
           label: node.data.label || name,
           description: `Run ${name}`,
