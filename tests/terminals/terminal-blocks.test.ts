@@ -97,3 +97,17 @@ test('who reads further up folds only what they read, and sees the next command'
   await run(page, 'echo short')
   await expect.poll(() => shown(page)).toContain('short')
 })
+
+test('all that is selected is copied, also where its rows were let go', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  for (const command of ['seq 40000', 'seq 40001']) {
+    await run(page, command)
+    await expect.poll(() => shown(page), { timeout: 10_000 }).toContain(command.slice(4))
+  }
+  await page.getByRole('log', { name: 'Commands' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Select all' }).click()
+  await page.keyboard.press('Control+Shift+C')
+  const copied = () => page.evaluate(async () => (await navigator.clipboard.readText()).split('\n'))
+  await expect.poll(async () => (await copied()).length).toBe(80_003)
+  expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
+})
