@@ -12,6 +12,17 @@ afterEach(async () => {
   app = undefined
 })
 
+async function openShell(folder: string, shell: string): Promise<Page> {
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project)
+  app = await openApp({ folder, env: { SHELL: shell } })
+  const { page } = app
+  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
+  await page.reload()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  return page
+}
 const composer = (page: Page) => page.getByLabel('Command', { exact: true }).first()
 async function run(page: Page, command: string): Promise<void> {
   await composer(page).fill(command)
@@ -29,16 +40,8 @@ const shown = (page: Page) =>
 
 test('nothing that a shell prints is lost between its commands, and all is there after a restart', async () => {
   const folder = makeTestFolder()
-  const project = join(folder, 'home', 'shop')
-  mkdirSync(project)
   writeFileSync(join(folder, 'home', '.bashrc'), `PS1='$ '\n`)
-  const env = { SHELL: '/bin/bash' }
-  app = await openApp({ folder, env })
-  let { page } = app
-  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-  await page.reload()
-  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
-  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  let page = await openShell(folder, '/bin/bash')
 
   await run(page, '(sleep 0.5; echo late) &')
   await expect
@@ -56,8 +59,8 @@ test('nothing that a shell prints is lost between its commands, and all is there
   expect(before.at(-1)).toBe('# seq 3')
 
   await page.waitForTimeout(1000)
-  await app.quit()
-  app = await openApp({ folder, env })
+  await app!.quit()
+  app = await openApp({ folder, env: { SHELL: '/bin/bash' } })
   ;({ page } = app)
   await expect.poll(() => shown(page)).toEqual(before)
 })
@@ -65,15 +68,7 @@ test('nothing that a shell prints is lost between its commands, and all is there
 test.each(['bash', 'zsh', 'fish'])(
   'what is typed until a command in %s ends begins the next one',
   async shell => {
-    const folder = makeTestFolder()
-    const project = join(folder, 'home', 'shop')
-    mkdirSync(project)
-    app = await openApp({ folder, env: { SHELL: `/usr/bin/${shell}` } })
-    const { page } = app
-    await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-    await page.reload()
-    await page.getByRole('button', { name: 'Quick pane types' }).first().click()
-    await page.getByRole('menuitem', { name: 'Terminal' }).click()
+    const page = await openShell(makeTestFolder(), `/usr/bin/${shell}`)
     await run(page, 'sleep 1')
     await page.keyboard.type('echo one two three', { delay: 80 })
     await expect.poll(() => composer(page).textContent()).toContain('echo one two three')
@@ -83,3 +78,36 @@ test.each(['bash', 'zsh', 'fish'])(
       .toEqual(['# echo one two three', 'one two three'])
   },
 )
+
+test('who reads further up folds only what they read, and sees the next command', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  for (const command of ['seq 201', 'seq 202', 'seq 203']) {
+    await run(page, command)
+    await expect.poll(() => shown(page)).toContain(`# ${command}`)
+  }
+  const list = page.getByRole('log', { name: 'Commands' })
+  await list.hover()
+  await page.mouse.wheel(0, -10_000)
+  await expect.poll(() => list.evaluate(({ scrollTop }) => scrollTop)).toBe(0)
+  await page.mouse.wheel(0, 1000)
+  await page.getByText(/^line \d+ of 201$/).waitFor()
+  await page.getByRole('button', { name: 'Fold command output' }).last().click()
+  await expect.poll(async () => (await shown(page)).slice(0, 3)).toEqual(['# seq 201', '# seq 202', '1'])
+
+  await run(page, 'echo short')
+  await expect.poll(() => shown(page)).toContain('short')
+})
+
+test('all that is selected is copied, also where its rows were let go', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  for (const command of ['seq 40000', 'seq 40001']) {
+    await run(page, command)
+    await expect.poll(() => shown(page), { timeout: 10_000 }).toContain(command.slice(4))
+  }
+  await page.getByRole('log', { name: 'Commands' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Select all' }).click()
+  await page.keyboard.press('Control+Shift+C')
+  const copied = () => page.evaluate(async () => (await navigator.clipboard.readText()).split('\n'))
+  await expect.poll(async () => (await copied()).length).toBe(80_003)
+  expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
+})

@@ -6,6 +6,9 @@ function pageClipboard(): Clipboard {
   return navigator.clipboard
 }
 
+/** A long one may have to be put together first. */
+export type CopiedText = string | (() => Promise<string>)
+
 async function writeClipboardText(text: string): Promise<void> {
   await (hasBackend()
     ? getActivePlatformAdapter().clipboard.writeText(text)
@@ -14,11 +17,11 @@ async function writeClipboardText(text: string): Promise<void> {
 
 /** Copies a text for the person, who is told if it fails, and with a title also that it was done. */
 export async function copyText(
-  text: string,
+  text: CopiedText,
   { failureTitle = 'Could not copy', successTitle = '' } = {},
 ): Promise<boolean> {
   try {
-    await writeClipboardText(text)
+    await writeClipboardText(typeof text === 'string' ? text : await text())
   } catch (error) {
     useToastQueue().add({
       title: failureTitle,

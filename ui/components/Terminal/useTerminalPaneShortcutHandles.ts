@@ -1,7 +1,7 @@
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
 import { useTerminalPaneHandles } from '@/commands/shortcuts/registries.ts'
-import { copyText } from '@/platform/clipboard.ts'
+import { type CopiedText, copyText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
@@ -14,7 +14,7 @@ interface HandleOptions {
   /** Opens what writes commands for the person. */
   suggestCommand: () => boolean
   /** Of what lies around the terminal; null where nothing does. */
-  readSelection: () => string | null
+  readSelection: () => CopiedText | null
   /** The list that the terminal is the end of; null where it stands alone or fills the pane. */
   list: () => { selectAll: () => void; scrollToTop: () => void; scrollToBottom: () => void } | null
   peekBlocks: () => boolean

@@ -1,5 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import { forgetCommandHistory } from './command-history.ts'
@@ -26,6 +27,7 @@ export function createTerminalsArea(
   const sessions = createTerminalSessionsSlice(state, statuses)
   const tunnels = createTunnelsSlice(state)
   const sessionEvents = createSessionEvents(state, notifications)
+  onAppStateReset(state, forgetCommandHistory, { detached: true })
   return {
     operations: { ...createKillPortSlice(state), ...statuses, ...sessions, ...tunnels },
     events: {

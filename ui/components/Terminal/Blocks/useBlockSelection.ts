@@ -7,12 +7,15 @@ import { onScopeDispose, type Ref, shallowRef } from 'vue'
 import { usePointerSelecting } from '@/components/Common/usePointerSelecting.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { createPaneContext, paneContextLabel } from '@/model/ai/prompt/pane-contexts.ts'
+import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import {
   blockPositionAt,
   type BlockPosition,
   blockSelectionText,
 } from '@/model/terminals/blocks/block-selection.ts'
+import { NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
+import type { CopiedText } from '@/platform/clipboard.ts'
 import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
@@ -24,7 +27,7 @@ interface SelectionOptions {
 }
 export interface BlockSelection {
   /** What is selected, in the list or in the running terminal. */
-  readText: () => string
+  readText: () => CopiedText
   selectAll: () => void
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
@@ -56,19 +59,36 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
       end: blockPositionAt(range.endContainer, range.endOffset),
     }
   }
-  const blocks = { byId: model.blockById, rowsOf: model.rowsOf }
-  function readListText(): string {
+  function readListText(): CopiedText {
     const found = readRange()
     if (!found) return ''
     const { start, end, range } = found
-    return (start && end && blockSelectionText(model.list.value, blocks, start, end)) ?? range.toString()
+    if (!start || !end) return range.toString()
+    const list = model.list.value
+    const read = (rowsOf: BlocksViewModel['rowsOf']) =>
+      blockSelectionText(list, { byId: model.blockById, rowsOf }, start, end) ?? range.toString()
+
+    const ids = model.blocks.value.map(({ id }) => id)
+    const selected = model.blocks.value.slice(ids.indexOf(start.blockId), ids.indexOf(end.blockId) + 1)
+    const isMissing = (block: HeldTerminalBlock) =>
+      !model.foldedIds.value.has(block.id) && model.rowCountOf(block) > 0 && !model.rowsOf(block).length
+    if (!selected.some(isMissing)) return read(model.rowsOf)
+    // There is only room for so many rows: to make some lets go of others.
+    return async () => {
+      const made = await Promise.all(
+        selected.map(async block => (isMissing(block) ? model.freezeRows(block) : model.rowsOf(block))),
+      )
+      const byId = new Map(selected.map(({ id }, index) => [id, made[index]!]))
+      return read(({ id }) => byId.get(id) ?? NO_ROWS)
+    }
   }
   const readText = () => readListText() || (terminal()?.getSelection() ?? '')
 
   function take(): void {
     const found = readRange()
     const text = found ? readListText() : ''
-    if (!text.trim() || !found || !scope) {
+    // No agent could take in so much.
+    if (typeof text !== 'string' || !text.trim() || !found || !scope) {
       held.value = null
       return
     }

@@ -40,6 +40,8 @@ export interface TerminalAutocomplete {
   selectedIndex: Ref<number>
   anchor: Ref<AutocompleteAnchor | null>
   ghostText: ComputedRef<string>
+  /** The person moved in the list or asked for it: Enter takes what is marked. Else it runs what is written. */
+  isChosen: Readonly<Ref<boolean>>
   /** Nothing is guessed for an old command until somebody writes on. */
   isRecalled: Readonly<Ref<boolean>>
   followEditor: (update: ViewUpdate) => void
@@ -60,8 +62,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const anchor = shallowRef<AutocompleteAnchor | null>(null)
   const line = shallowRef<PromptLine>({ text: '', cursor: 0 })
   const isRecalled = ref(false)
-  /** The person moved in the list or asked for it: Enter takes what is marked. Else it runs what is written. */
-  let isChosen = false
+  const isChosen = ref(false)
   let requests = 0
 
   const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
@@ -86,7 +87,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     requests++
     items.value = []
     selectedIndex.value = 0
-    isChosen = false
+    isChosen.value = false
   }
   function place(): void {
     const caret = options.readCaret()
@@ -117,7 +118,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     if (request !== requests || !options.enabled()) return
     items.value = found
     selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, found.length - 1))
-    isChosen = manual
+    isChosen.value = manual
     place()
   }
   /** Until the answer comes, what still fits stays: the list doesn't flicker with each letter. */
@@ -128,7 +129,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       return item.value !== written && item.value.startsWith(written)
     })
     selectedIndex.value = 0
-    isChosen = false
+    isChosen.value = false
   }
   function acceptAt(index: number): void {
     const item = items.value[index]
@@ -139,9 +140,11 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     if (item.source === 'file' && item.value.endsWith('/')) void query()
   }
   function move(step: number): void {
+    // An answer still on its way would put something else under the mark.
+    requests++
     const { length } = items.value
     selectedIndex.value = (selectedIndex.value + step + length) % length
-    isChosen = true
+    isChosen.value = true
   }
 
   function followLine(next: PromptLine, change: LineChange): void {
@@ -160,6 +163,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     selectedIndex,
     anchor,
     ghostText,
+    isChosen,
     isRecalled,
     followEditor({ docChanged, selectionSet, state, transactions }) {
       if (!docChanged && !selectionSet) return
@@ -182,7 +186,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       if (key === 'ArrowDown' || key === 'ArrowUp') move(key === 'ArrowDown' ? 1 : -1)
       else if (key === 'Escape') close()
       else if (
-        (key === 'Enter' && isChosen && !options.isShellsOwn) ||
+        (key === 'Enter' && isChosen.value && !options.isShellsOwn) ||
         (key === 'ArrowRight' && ghostText.value)
       )
         acceptAt(selectedIndex.value)

@@ -25,10 +25,20 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
     sessionId: options.sessionId,
   })
 
+  /** Who has moved in the list means what is marked there. */
+  const isListUsed = () => suggest.isOpen.value && suggest.isChosen.value
   /** Takes over what an agent would write: all of it, or its next word. */
   function accept({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
     const rest = ai.aiSuggestion.value
-    if (!rest || altKey || ctrlKey || metaKey || shiftKey || (key !== 'Tab' && key !== 'ArrowRight'))
+    if (
+      !rest ||
+      isListUsed() ||
+      altKey ||
+      ctrlKey ||
+      metaKey ||
+      shiftKey ||
+      (key !== 'Tab' && key !== 'ArrowRight')
+    )
       return false
     const isWord = key === 'ArrowRight' && !suggest.isOpen.value
     const taken = isWord ? /^\s*\S+/.exec(rest)![0] : rest
@@ -41,7 +51,7 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
     suggest,
     ghost: computed(() => {
       const { cursor, text } = line.value
-      if (!ai.enabled.value) return suggest.ghostText.value
+      if (!ai.enabled.value || isListUsed()) return suggest.ghostText.value
       return ai.aiSuggestion.value || (ai.loading.value && cursor === text.length ? '…' : '')
     }),
     handleKeyEvent: event => accept(event) || suggest.handleKeyEvent(event),

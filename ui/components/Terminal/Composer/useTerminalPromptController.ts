@@ -14,13 +14,11 @@ export interface TerminalPromptController {
   idle: ComputedRef<boolean>
   /** Takes what was typed into the widget, whose prompt nobody sees; answers what is left for the program. */
   divertInput: (data: string) => string
-  focusTerminal: () => boolean
-  autoFocusTerminal: () => boolean
 }
 export interface TerminalPromptOptions {
   paneId: string
   blockMode: TerminalBlockMode
-  emulator: Pick<TerminalEmulator, 'terminal' | 'writeTerminalData' | 'focusTerminal' | 'autoFocusTerminal'>
+  emulator: Pick<TerminalEmulator, 'terminal' | 'writeTerminalData' | 'autoFocusTerminal'>
   /** The terminal with all that belongs to it. */
   container: () => HTMLElement | null
   runtimeKey: () => string | null
@@ -102,7 +100,5 @@ export function useTerminalPromptController({
       composer.takeKeys(data)
       return ''
     },
-    focusTerminal: () => (idle.value ? composer.focus() : emulator.focusTerminal()),
-    autoFocusTerminal: () => (idle.value ? composer.focus() : emulator.autoFocusTerminal()),
   }
 }

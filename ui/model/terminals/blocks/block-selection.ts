@@ -58,7 +58,9 @@ export function blockSelectionText(
     const rows = blocks.rowsOf(block)
     if (!rows.length) return null
     const from = index === 0 ? start.row! : item.rowStart
-    const to = first + index === last ? end.row! : item.rowEnd - 1
+    // Before its rows were made, the list could only guess their number.
+    const isWhole = items[first + index + 1]?.blockId !== item.blockId
+    const to = first + index === last ? end.row! : Math.min(isWhole ? Infinity : item.rowEnd, rows.length) - 1
     for (let row = from; row <= to; row++) {
       const isFirst = index === 0 && row === from
       const isLast = first + index === last && row === to

@@ -18,15 +18,17 @@ const render = (outputs: string[], cols = 20) =>
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 
 test('each output becomes rows as in a terminal of its own, whatever the one before has left behind', async () => {
-  const [wild, plain, wrapped] = await render([
+  const [wild, plain, wrapped, colored] = await render([
     '\x1b[?1049h\x1b[31m\x1b(0qqq\x1b[5;10r\x1b]0;open',
     'a\r\n\r\nb\r\n\r\n\r\n',
     `${'x'.repeat(25)}\r\n界界`,
+    'a\r\n\x1b[41m  \x1b[m\r\n  \r\n',
   ])
   expect(textsOf(wild!)).toEqual([])
   expect(textsOf(plain!)).toEqual(['a', '', 'b'])
   expect(plain!.at(0)!.runs).toEqual([{ start: 0, end: 1, fg: 0, bg: 0 }])
   expect(textsOf(wrapped!)).toEqual(['x'.repeat(20), 'xxxxx', '界界'])
+  expect(textsOf(colored!)).toEqual(['a', '  '])
   expect(blockRowsText(wrapped!)).toBe(`${'x'.repeat(25)}\n界界`)
 })
 

@@ -67,9 +67,15 @@ export function readRows(terminal: Terminal, from = 0, to = terminal.buffer.norm
 /** How many rows there are up to the last that shows anything. */
 export function countUsedRows({ buffer, cols }: Terminal): number {
   const { normal } = buffer
+  const cell = normal.getNullCell()
   for (let row = normal.length; row > 0; row--) {
     const line = normal.getLine(row - 1)!
     if (line.isWrapped || line.translateToString(true, 0, cols).trim()) return row
+    // Programs draw bars and samples of colours with nothing but blanks.
+    for (let x = 0; x < cols; x++) {
+      line.getCell(x, cell)
+      if (cell.getBgColorMode() || cell.isInverse()) return row
+    }
   }
   return 0
 }
