@@ -85,7 +85,7 @@ test('a script is run and stopped, and its output and tab are there after a relo
 
 test('panes are split, stacked, taken out, moved and closed, and what runs in them runs on', async () => {
   await start()
-  await openPalette('new terminal shop')
+  await openPalette('new terminal')
   const shell = () => pane('shop')
   const keyboard = shell().getByLabel('Terminal input').and(page.locator(':focus'))
   await keyboard.waitFor({ state: 'attached' })
