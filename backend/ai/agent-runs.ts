@@ -102,7 +102,7 @@ export class AgentRuns {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
     this.requireFree(agent, brief)
-    const spent = this.threads.host.findSpentBudget(programOf(agent, caller.record.view.provider))
+    const spent = this.threads.host.findSpentBudget(this.accountOf(agent, caller))
     if (by === 'user') requireOwnBudget(spent, isPaid)
     else if (spent) throw new Error(BUDGET_SPENT)
 
@@ -150,6 +150,10 @@ export class AgentRuns {
       },
     }
   }
+  private accountOf(agent: AgentDefinition, { record }: Thread): string {
+    const { cwd, projectRootPath, provider } = record.view
+    return this.threads.host.accountIn(programOf(agent, provider), projectRootPath ?? cwd)
+  }
   private requireFree({ enabled, id, name, run }: AgentDefinition, brief: string): void {
     if (!enabled) throw new Error(`${name} is turned off. Turn it on in Settings › Agents.`)
     if (!brief.trim()) throw new Error(`Tell ${name} what to do.`)
@@ -172,8 +176,8 @@ export class AgentRuns {
         : [],
     )
     if (!targets.length) return false
-    const { agent: caller, provider } = this.threads.get(threadId).record.view
-    const own = caller?.id
+    const caller = this.threads.get(threadId)
+    const own = caller.record.view.agent?.id
     const agents = this.definitions
       .list()
       .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
@@ -181,7 +185,7 @@ export class AgentRuns {
     // All or none: sent again, the prompt would reach a second time who has it already.
     for (const agent of agents) this.requireFree(agent, request.prompt)
     // Of several none begins before the person has agreed to all.
-    for (const agent of agents) requireBudget(programOf(agent, provider))
+    for (const agent of agents) requireBudget(this.accountOf(agent, caller))
     const { attachments, contexts, prompt } = request
     const prepared: PreparedRun[] = []
     try {

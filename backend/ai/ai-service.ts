@@ -204,11 +204,10 @@ export function createAiService(backend: Backend): Service & {
     async send_ai_session_prompt({ threadId, request, budgetOverride }, from = OWN_WINDOW) {
       const thread = threads.get(threadId)
       clientCalls.noteAsker(threadId, from)
-      const { provider } = thread.record.view
       // Whoever is mentioned has a budget of their own.
       const require = budgetOverride ? () => {} : requireBudget
       if (await runs.answerMentions(threadId, request, require)) return thread.record.answer()
-      require(provider)
+      require(thread.agent.account)
       const reply = thread.send(request, budgetOverride && { mayExceedBudget: true })
       void runs.resume(thread)
       return reply
@@ -269,7 +268,7 @@ export function createAiService(backend: Backend): Service & {
     ) {
       const thread = threads.get(threadId)
       clientCalls.noteAsker(threadId, from)
-      if (!budgetOverride) requireBudget(thread.record.view.provider)
+      if (!budgetOverride) requireBudget(thread.agent.account)
       thread.startGoal(operationId, objective, initialPrompt, budgetOverride === true)
       return answer(threadId)
     },
@@ -280,7 +279,7 @@ export function createAiService(backend: Backend): Service & {
     resume_ai_thread_goal({ threadId, goalId, budgetOverride }, from = OWN_WINDOW) {
       const thread = threads.get(threadId)
       clientCalls.noteAsker(threadId, from)
-      if (!budgetOverride) requireBudget(thread.record.view.provider)
+      if (!budgetOverride) requireBudget(thread.agent.account)
       thread.resumeGoal(goalId, budgetOverride === true)
       return answer(threadId)
     },

@@ -71,11 +71,14 @@ export class PageSessions {
     return session
   }
 
+  private withAccount(spec: AiSessionSpec): AiSessionSpec {
+    return { ...spec, agentId: this.host.accountIn(spec.agentId, spec.projectRootPath ?? spec.cwd) }
+  }
   create(spec: AiSessionSpec): string {
     const id = randomUUID()
     this.sessions.set(id, {
       id,
-      spec,
+      spec: this.withAccount(spec),
       isBriefed: false,
       configOptions: [],
       commands: [],
@@ -254,7 +257,8 @@ export class PageSessions {
   }
 
   /** Starts a session before it is needed. */
-  prewarm(key: string, spec: AiSessionSpec): void {
+  prewarm(key: string, request: AiSessionSpec): void {
+    const spec = this.withAccount(request)
     const purpose = warmPurpose(spec)
     const known = this.warm.get(key)
     if (known?.purpose === purpose) return
@@ -270,7 +274,8 @@ export class PageSessions {
     ready.catch(forget)
     this.warm.set(key, { purpose, ready, timer, forget })
   }
-  async runOnce(key: string, spec: AiSessionSpec, question: Question): Promise<string> {
+  async runOnce(key: string, request: AiSessionSpec, question: Question): Promise<string> {
+    const spec = this.withAccount(request)
     // Whoever agrees to it in a moment still finds the agent ready.
     this.requireBudget(spec, question.budgetOverride)
     // One that was made ready for another agent or folder would answer about the wrong thing.

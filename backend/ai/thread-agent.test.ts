@@ -23,10 +23,15 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
 
 function makeAgent(env: Record<string, string> = {}) {
   const view = createSessionView(createAiSession('a', tmpdir(), 'Thread', 't'))
-  const record = { view, change: (work: (now: typeof view) => void) => work(view) } as unknown as ThreadRecord
+  const record = {
+    view,
+    details: {},
+    change: (work: (now: typeof view) => void) => work(view),
+  } as unknown as ThreadRecord
   const [program, args] = [process.execPath, ['-e', AGENT]]
   const launch = () => ({ id: 'a', name: 'Agent', program, args, env, startMs: 20_000 })
-  return { view, agent: new ThreadAgent(record, { launch, mcpServers: async () => [] }, { event() {} }) }
+  const source = { launch, accountIn: (id: string) => id, mcpServers: async () => [] }
+  return { view, agent: new ThreadAgent(record, source, { event() {} }) }
 }
 
 test('an agent that never takes the settings for a turn can be stopped', async () => {

@@ -22,6 +22,8 @@ const idle = new Set<ThreadAgent>()
 export interface AgentSource {
   /** Fails when the agent can't run. */
   launch(agentId: string): AgentLaunch
+  /** With which of its accounts an agent works in a folder: the one that it had before, as long as that is there. */
+  accountIn(agentId: string, folder: string, before?: string): string
   /** The tools of a project, and for a thread those of this program. */
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
   /** What agents that work in a folder find in their environment besides. */
@@ -45,7 +47,7 @@ export class ThreadAgent {
   session: AgentSession | undefined
   /** Whether the agent's session knows what was said before. */
   isBriefed = false
-  /** By which rules the agent was started. */
+  /** With which account and by which rules the agent was started. */
   private rules: string | undefined
   private opening: { session: Promise<AgentSession>; abort: AbortController } | undefined
   private idleTimer: NodeJS.Timeout | undefined
@@ -64,6 +66,15 @@ export class ThreadAgent {
     return this.isRunning || this.opening !== undefined
   }
 
+  /** No other account knows what was said with this one, so the agent keeps it from its first answer on. */
+  get account(): string {
+    const { details, view } = this.record
+    const { cliSessionId, cwd, projectRootPath, provider, turns } = view
+    const hasAnswered = cliSessionId && turns.some(({ items, role }) => role === 'assistant' && items.length)
+    const before = hasAnswered ? (details.account ?? provider) : undefined
+    return this.source.accountIn(provider, projectRootPath ?? cwd, before)
+  }
+
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {
     this.endIdle()
@@ -78,18 +89,20 @@ export class ThreadAgent {
     return session
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
-    const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
+    const { cwd, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
     await Promise.race([whenAnswering(cwd), once(signal, 'abort')])
     signal.throwIfAborted()
     const fault = explainFolder(cwd)
     if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
     const tools = this.source.toolsFor?.(this.record.view)
-    const rules = JSON.stringify(tools)
+    const { account } = this
+    const rules = JSON.stringify([account, tools])
     if (this.session?.isOpen && this.rules === rules) return this.session
     this.rules = rules
-    // Started by other rules, it has tools that it may not have any more.
+    // Started by other rules, it has tools or an account that it may not have any more.
     await this.session?.close()
-    const known = this.source.launch(provider)
+    this.record.details.account = account
+    const known = this.source.launch(account)
     const plain = { ...known, env: { ...(await this.source.environmentIn?.(cwd)), ...known.env } }
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
@@ -167,7 +180,7 @@ export class ThreadAgent {
   /** What the thread shows of a failure. */
   describe(error: unknown): string {
     try {
-      return describeAgentFailure(this.source.launch(this.record.view.provider), error)
+      return describeAgentFailure(this.source.launch(this.account), error)
     } catch {
       return (error as Error).message
     }

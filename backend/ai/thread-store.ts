@@ -48,6 +48,8 @@ export interface ThreadDetails {
   pinned: boolean
   systemPrompt: string | null
   lastTurnCompletedAtMs: number | null
+  /** The account in which its agent's conversation began. */
+  account?: string
   /** The operation that started the current goal. */
   goalOperationId?: string
   /** Custom agents that this thread's agent may call without a question. */

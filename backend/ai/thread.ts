@@ -128,7 +128,7 @@ export class Thread {
     return this.record.view
   }
   private get spentBudget(): AiUsageBudgetBlock | null {
-    return this.host.findSpentBudget(this.view.provider)
+    return this.host.findSpentBudget(this.agent.account)
   }
   /** Settles when the running turn is over. */
   async whenIdle(): Promise<void> {
@@ -248,7 +248,7 @@ export class Thread {
       this.cut = undefined
       this.allowedBefore = undefined
     }
-    if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.view.provider)
+    if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
     if (failure) this.goal.retry(failure)
     else this.continueQueue()
@@ -293,7 +293,7 @@ export class Thread {
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
     // The next prompt may be one too many.
-    await this.host.noteTurn(this.view, turnId, usage)
+    await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
     this.notify(event)
@@ -378,7 +378,7 @@ export class Thread {
     const event = this.withKnownChange(this.storeImages(told))
     if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
     if (event.kind === 'usage-update' && event.planWindows)
-      this.host.noteLimits(this.view.provider, event.planWindows)
+      this.host.noteLimits(this.agent.account, event.planWindows)
     if (event.kind === 'tool-complete') {
       this.subagents.noteEnd(event.toolId, !event.success)
       const call = this.findCall(event.toolId)

@@ -14,6 +14,7 @@ import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
+import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
@@ -79,6 +80,7 @@ export class Threads {
 
   readonly host: ThreadHost = {
     launch: agentId => resolveAgent(this.settings, agentId),
+    accountIn: (...place) => findAccount(this.backend.database.documents, ...place),
     environmentIn: async cwd => (await this.environmentIn?.(cwd)) ?? {},
     mcpServers: async (root, threadId) => {
       await this.noteFolders()

@@ -127,7 +127,7 @@ export class WorkThreads implements AgentWork {
     const { choice, persona } = this.resolveAgent(work)
     // One of the person's own agents holds to its own rules, whatever the step would allow.
     const permissionMode = choice.permissionMode ?? work.permissionMode
-    this.requireBudget(choice.agentId)
+    this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'
     this.beginning.add(threadId)
     const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
@@ -159,7 +159,7 @@ export class WorkThreads implements AgentWork {
   ): Promise<WorkEnd> {
     const attachments = this.findPictures(pictureIds)
     const thread = this.threads.get(threadId)
-    this.requireBudget(thread.record.view.provider)
+    this.requireBudget(thread.agent.account)
     thread.send({ prompt, attachments, recordHistory: false }, { source })
     return await this.end(threadId)
   }
@@ -263,7 +263,7 @@ export class WorkThreads implements AgentWork {
       label: 'Question',
       purpose: 'ephemeral',
     } as const
-    this.requireBudget(spec.agentId)
+    this.requireBudget(this.threads.host.accountIn(agentId, cwd))
     return this.sessions.runOnce(key, spec, { prompt, timeoutMs: ANSWER_MS, responseSchema: schema })
   }
 

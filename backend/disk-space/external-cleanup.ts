@@ -15,7 +15,7 @@ import { isSameHolder, type OutputPlace } from './clean-output.ts'
 import type { CleanupStep, DiskCleanup } from './disk-cleanup.ts'
 import { diskClient } from './disk-client.ts'
 import type { DiskScan } from './disk-scan.ts'
-import { findGitFolder } from './git-folder.ts'
+import { findGitFolder } from '../workspace/git-folder.ts'
 
 interface Known {
   kind: string

@@ -430,6 +430,9 @@ const scenes = {
   async say(turn) {
     await turn.say(turn.session.said.at(-1).trim().slice('say '.length) || 'Hello.')
   },
+  async account({ say, session }) {
+    await say(`${process.env.SCRIPTED_ACCOUNT ?? 'own'} ${session.said.length}`)
+  },
   async outside(turn) {
     await turn.client
       .request('fs/write_text_file', { sessionId: turn.sessionId, path: '/etc/orvo-test', content: 'x' })

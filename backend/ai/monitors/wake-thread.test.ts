@@ -5,9 +5,10 @@ import type { Threads } from '../threads.ts'
 import { wakeThread } from './wake-thread.ts'
 
 test('with a spent budget an agent is not woken, and the last news of each monitor waits for the person', () => {
-  const view = { provider: 'scripted', queuedPrompts: [] as QueuedPrompt[] }
+  const view = { queuedPrompts: [] as QueuedPrompt[] }
   const send = vi.fn()
-  const thread = { send, record: { view, change: (work: (known: typeof view) => void) => work(view) } }
+  const agent = { account: 'scripted' }
+  const thread = { send, agent, record: { view, change: (work: (known: typeof view) => void) => work(view) } }
   const threads = { find: () => thread } as unknown as Threads
   const wake = (monitorId: string, label: string): MonitorWake => ({
     kind: 'fired',

@@ -33,7 +33,7 @@ export function wakeThread(
   const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake] }
   const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
   try {
-    checkBudget(thread.record.view.provider)
+    checkBudget(thread.agent.account)
   } catch {
     const held = { ...toQueuedPrompt(request, () => []), author, dispatchError: OVER_BUDGET }
     // Of a monitor that goes on and on the last news is enough.

@@ -1,0 +1,19 @@
+import type { Documents } from '../storage/documents.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import { findProjectAround } from '../workspace/project-around.ts'
+
+/**
+ * With which of its accounts an agent works in a folder: with the one that it had before, or else the one that the person
+ * chose for the project. Where that is gone it is the agent's own.
+ */
+export function findAccount(documents: Documents, agentId: string, folder: string, before?: string): string {
+  const { agentAccountDefaults = {}, agentProfiles = [] } = readSettings(documents)
+  const isThere = (account: string) => account === agentId || agentProfiles.some(({ id }) => id === account)
+  if (before && isThere(before)) return before
+  if (!Object.values(agentAccountDefaults).some(accounts => accounts[agentId])) return agentId
+  const project =
+    listProjects(documents).find(({ path }) => path === folder) ?? findProjectAround(documents, folder)
+  const chosen = project && agentAccountDefaults[project.id]?.[agentId]
+  return chosen && isThere(chosen) ? chosen : agentId
+}

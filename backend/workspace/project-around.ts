@@ -1,0 +1,29 @@
+import { dirname, join, relative } from 'node:path'
+import type { Project } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { readPlainFileSync } from '../read-plain-file.ts'
+import type { Documents } from '../storage/documents.ts'
+import { listProjects } from './app-data.ts'
+import { findGitFolder } from './git-folder.ts'
+
+const MAX_GIT_FILE = 4096
+
+/** The same place in the repository's main checkout, of which a worktree is a copy. */
+function inMainCheckout(path: string): string {
+  const git = findGitFolder(path)
+  if (!git) return path
+  let link = ''
+  try {
+    link = String(readPlainFileSync(git, MAX_GIT_FILE) ?? '')
+  } catch {}
+  const [, main] = /^gitdir: (.+)[/\\]\.git[/\\]worktrees[/\\][^/\\]+$/m.exec(link) ?? []
+  return main ? join(main, relative(dirname(git), path)) : path
+}
+
+/** The project to which a folder belongs; in a worktree that of the main checkout. */
+export function findProjectAround(documents: Documents, folder: string): Project | undefined {
+  const place = inMainCheckout(folder)
+  return listProjects(documents)
+    .filter(({ path }) => isPathInside(place, path))
+    .toSorted((a, b) => b.path.length - a.path.length)[0]
+}
