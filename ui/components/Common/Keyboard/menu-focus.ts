@@ -20,15 +20,17 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
   !element.matches(':disabled') &&
   isInSight(element)
 
-const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
-/** Whether the person worked there, in the explorer, with the assistant or in that pane, and didn't only press something that opens a dialog. */
+const BUTTONS = 'button, a, [role="button"]'
+/** Who writes there only pressed a button on the way. */
+const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
+/** Whether the person worked there, in the explorer, with the assistant or in that pane. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
   if (place.isContentEditable && place.closest(RAIL)) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
   if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
   // An editor is asked by its pane, as it keeps the place of the caret.
-  return !place.isContentEditable && !place.matches(BUTTONS)
+  return !place.isContentEditable && !(place.matches(BUTTONS) && pane.querySelector(WRITING))
 }
 
 /** Where the person last was outside of menus and dialogs. */
