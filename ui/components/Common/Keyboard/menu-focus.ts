@@ -97,7 +97,10 @@ export function useReturnToPane(): () => void {
         place.focus()
       else if (paneId) requestPaneFocus(paneId)
       // A tab without panes has its own place for the keyboard.
-      else document.querySelector<HTMLElement>('[data-pane-focus-target]')?.focus({ preventScroll: true })
+      else
+        [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]
+          .find(canHoldFocus)
+          ?.focus({ preventScroll: true })
     })
 }
 

@@ -9,7 +9,7 @@ export function useFocusAfterEdit(
 ): void {
   const scope = usePaneScope()
   watch(isEditing, async now => {
-    if (now || !scope?.active) return
+    if (now || scope?.active === false) return
     await nextTick()
     if (isKeyboardFree()) findButton()?.focus()
   })
