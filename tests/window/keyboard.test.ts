@@ -59,7 +59,6 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
     await removeFolder(folder)
   })
   const { page } = app
-  const { keyboard } = page
   const focused = page.locator(':focus')
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
@@ -82,7 +81,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
   await button.evaluate((element: HTMLButtonElement) => (element.disabled = true))
   await page.locator('[data-pane-id]:focus').waitFor()
   await button.evaluate((element: HTMLButtonElement) => (element.disabled = false))
-  await focused.and(button).waitFor()
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
 })
 
 test('keys lead out of a list to what shows, and from anywhere to what an agent asks', async () => {

@@ -23,6 +23,8 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
 const BUTTONS = 'button, a, [role="button"]'
 /** Who writes there only pressed a button on the way. */
 const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
+/** Pressed once more it closes its menu, and has the keyboard only by that. */
+const CLOSED_MENU = '[aria-haspopup="menu"][aria-expanded="false"]'
 /** Whether the person worked there, in the explorer, with the assistant or in that pane. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
@@ -89,7 +91,8 @@ export function useReturnToPane(): () => void {
     void setTimeout(() => {
       const paneId = findPaneInFront()
       const holder = document.activeElement
-      if (holder && holder !== document.body && isInSight(holder)) return
+      const isTaken = holder && holder !== document.body && isInSight(holder)
+      if (isTaken && !holder.matches(CLOSED_MENU)) return
       if (returnToDialog()) return
       const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
