@@ -49,6 +49,41 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await focused.and(script).waitFor()
 })
 
+test('the keyboard is never nowhere when what had it goes away, closes or is off for a moment', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  const app = await openApp({ folder })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  const focused = page.locator(':focus')
+  const terminal = focused.and(page.getByLabel('Terminal input'))
+  const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
+  await page.reload()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  await terminal.waitFor({ state: 'attached' })
+
+  await page.getByRole('button', { name: 'Dismiss Getting started card' }).click()
+  await terminal.waitFor({ state: 'attached' })
+
+  await tabs.first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Save as dashboard…' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+  await terminal.waitFor({ state: 'attached' })
+
+  const button = page.getByRole('button', { name: 'Pane actions' })
+  await button.focus()
+  await button.evaluate((element: HTMLButtonElement) => (element.disabled = true))
+  await page.locator('[data-pane-id]:focus').waitFor()
+  await button.evaluate((element: HTMLButtonElement) => (element.disabled = false))
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
+})
+
 test('keys lead out of a list to what shows, and from anywhere to what an agent asks', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')

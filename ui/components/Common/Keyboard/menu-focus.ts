@@ -20,15 +20,19 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
   !element.matches(':disabled') &&
   isInSight(element)
 
-const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
-/** Whether the person worked there, in the explorer, with the assistant or in that pane, and didn't only press something that opens a dialog. */
+const BUTTONS = 'button, a, [role="button"]'
+/** Who writes there only pressed a button on the way. */
+const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
+/** Pressed once more it closes its menu, and has the keyboard only by that. */
+const CLOSED_MENU = '[aria-haspopup="menu"][aria-expanded="false"]'
+/** Whether the person worked there, in the explorer, with the assistant or in that pane. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
   if (place.isContentEditable && place.closest(RAIL)) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
   if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
   // An editor is asked by its pane, as it keeps the place of the caret.
-  return !place.isContentEditable && !place.matches(BUTTONS)
+  return !place.isContentEditable && !(place.matches(BUTTONS) && pane.querySelector(WRITING))
 }
 
 /** Where the person last was outside of menus and dialogs. */
@@ -87,7 +91,8 @@ export function useReturnToPane(): () => void {
     void setTimeout(() => {
       const paneId = findPaneInFront()
       const holder = document.activeElement
-      if (holder && holder !== document.body && isInSight(holder)) return
+      const isTaken = holder && holder !== document.body && isInSight(holder)
+      if (isTaken && !holder.matches(CLOSED_MENU)) return
       if (returnToDialog()) return
       const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
@@ -95,7 +100,10 @@ export function useReturnToPane(): () => void {
         place.focus()
       else if (paneId) requestPaneFocus(paneId)
       // A tab without panes has its own place for the keyboard.
-      else document.querySelector<HTMLElement>('[data-pane-focus-target]')?.focus({ preventScroll: true })
+      else
+        [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]
+          .find(canHoldFocus)
+          ?.focus({ preventScroll: true })
     })
 }
 

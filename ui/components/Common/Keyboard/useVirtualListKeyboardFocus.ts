@@ -43,10 +43,11 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
   let isPressed = false
   useEventListener(
     document,
-    'pointerdown',
-    () => {
-      isPressed = true
-      setTimeout(() => (isPressed = false))
+    ['pointerdown', 'pointerup'],
+    ({ type }) => {
+      // A tap ends at once, and what it does is no press beside the list.
+      isPressed = type === 'pointerdown'
+      if (isPressed) setTimeout(() => (isPressed = false))
     },
     { capture: true },
   )

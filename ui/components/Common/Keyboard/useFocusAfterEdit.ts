@@ -1,0 +1,16 @@
+import { nextTick, watch } from 'vue'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { isKeyboardFree } from './keep-keyboard.ts'
+
+/** A text was edited in its place: the field is gone, and the keyboard goes back to the button that began it. */
+export function useFocusAfterEdit(
+  isEditing: () => boolean,
+  findButton: () => HTMLElement | null | undefined,
+): void {
+  const scope = usePaneScope()
+  watch(isEditing, async now => {
+    if (now || scope?.active === false) return
+    await nextTick()
+    if (isKeyboardFree()) findButton()?.focus()
+  })
+}
