@@ -146,8 +146,6 @@ test('a quick hand opens items where it was at work, and the next one is offered
   await card.waitFor()
   const send = page.getByRole('button', { name: 'Send message' })
   await send.waitFor()
-  await expect
-    .poll(async () => (await card.boundingBox())!.y + 50 < (await send.boundingBox())!.y)
-    .toBe(true)
+  await expect.poll(async () => (await card.boundingBox())!.y + 50 < (await send.boundingBox())!.y).toBe(true)
   expect(errors).toEqual([])
 })

@@ -242,7 +242,8 @@ function holds(event: KeyboardEvent): boolean {
 }
 function noteWritten(event: KeyboardEvent): void {
   const { key, timeStamp } = event
-  if (key.length === 1 && key !== ' ' && !isCommand(event) && findHolder().matches(BUTTONS)) writtenAt = timeStamp
+  if (key.length === 1 && key !== ' ' && !isCommand(event) && findHolder().matches(BUTTONS))
+    writtenAt = timeStamp
 }
 function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event
