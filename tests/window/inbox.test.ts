@@ -119,3 +119,33 @@ test('keys go through the list, and what was put off is still put off after a re
   await expect.poll(() => tile().getAttribute('aria-label')).toContain('1 need you')
   expect(errors).toEqual([])
 })
+
+test('a quick hand opens items where it was at work, and the next one is offered clear of the prompt', async () => {
+  const space = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).first()
+  const openNext = async () => {
+    await tile().click()
+    await expect.poll(focused).toBeTruthy()
+    await page.keyboard.press('j')
+    await page.keyboard.press('Enter')
+    await page.getByRole('button', { name: /Allow$/ }).waitFor()
+  }
+  const tabs = () => page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab').allInnerTexts()
+  await space('shop').click()
+  for (const name of ['a', 'b', 'c']) await ask('shop', name, `edit ${name}.md`)
+  await expect.poll(() => tile().getAttribute('aria-label')).toContain('3 need you')
+  await openNext()
+  // Now the first tab is noted as the last one of the project.
+  await space('docs').click()
+  await space('shop').click()
+  await page.keyboard.press('ControlOrMeta+t')
+  await openNext()
+  expect(await tabs()).toEqual([expect.stringMatching('edit'), expect.stringMatching('edit')])
+
+  await page.getByRole('button', { name: /Allow$/ }).click()
+  const card = page.getByRole('status', { name: 'Next in inbox' })
+  await card.waitFor()
+  const send = page.getByRole('button', { name: 'Send message' })
+  await send.waitFor()
+  await expect.poll(async () => (await card.boundingBox())!.y + 50 < (await send.boundingBox())!.y).toBe(true)
+  expect(errors).toEqual([])
+})

@@ -208,8 +208,7 @@ function holds(event: KeyboardEvent): boolean {
   const isPress = key === 'Enter' || key === ' '
   // A question came in the middle of a sentence: the blank between two words is no answer.
   const isWritingOn = holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
-  const isWritten = holder.matches(BUTTONS) && key.length === 1 && !isPress
-  writtenAt = isWritten || isWritingOn ? event.timeStamp : -Infinity
+  writtenAt = isWritingOn ? event.timeStamp : -Infinity
   if (isPress && isWritingOn) return true
   if (!awaited) {
     const press = `${event.ctrlKey || event.metaKey} ${key}`
@@ -241,11 +240,17 @@ function holds(event: KeyboardEvent): boolean {
   else if (key === 'Escape') typed = ''
   return true
 }
+function noteWritten(event: KeyboardEvent): void {
+  const { key, timeStamp } = event
+  if (key.length === 1 && key !== ' ' && !isCommand(event) && findHolder().matches(BUTTONS))
+    writtenAt = timeStamp
+}
 function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event
   // Fingers on glass, and input methods, say what they wrote only afterwards.
   if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return
   if (!holds(event)) return
+  noteWritten(event)
   event.preventDefault()
   event.stopImmediatePropagation()
 }
@@ -268,6 +273,7 @@ export function useTypingAhead({
   useEventListener(window, 'pointerdown', giveUp, options)
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
+    noteWritten(event)
     const { key, target } = event
     const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
     if (!isNowhere || isCommand(event) || key.length !== 1) return

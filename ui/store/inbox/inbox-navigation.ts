@@ -41,13 +41,16 @@ export function createInboxNavigation(
     const { activeEnvByProject = null } = preview.tab
     const env = store.getPaneEnvLocation(pane.tabId, pane.node.id)
     const spaces = { ...state.projectSpaces, lastTabBySpace: { ...state.projectSpaces.lastTabBySpace } }
-    const last = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
-    const belongs = store.tabsOfSpace(projectId).some(({ id }) => id === last)
+    const ids = store.tabsOfSpace(projectId).map(({ id }) => id)
+    // The note of the last tab is from when the space was left.
+    const last = [state.activeTabId, state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]].find(
+      id => id && ids.includes(id),
+    )
     let address: PaneAddress | null = null
     try {
       enterSpace(projectId)
       state.inboxPreview = null
-      const isAlone = newWorkspace || !last || !belongs
+      const isAlone = newWorkspace || !last
       address = store.adoptDetachedPane(
         pane.node,
         isAlone ? { newWorkspace: { activeEnvByProject } } : { targetTabId: last },

@@ -25,7 +25,7 @@ export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonl
 export interface EnvAiPanes {
   /** The latest of the pane's threads that works there, or else a fresh one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
-  /** Without the threads whose folders are gone. */
+  /** Without the threads whose folders are gone, but for the one in front if it goes on in a new one. */
   leaveFolders: (
     leaf: AiLeaf,
     project: Project,
@@ -39,6 +39,11 @@ export function createEnvAiPanes(
   store: { preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void },
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
+  /** One that was given a worktree of its own is given another with its next prompt. */
+  const goesOn = (threadId: string) => {
+    const session = findSession(threadId)
+    return !!session?.turns.length && session.target === 'newWorktree'
+  }
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
     const threadId = createThreadId()
     const place = { cwd, projectRootPath: project.path, target: 'local' as const }
@@ -64,8 +69,10 @@ export function createEnvAiPanes(
     leaveFolders(leaf, project, folders, envs) {
       const { binding } = leaf
       const threads = paneThreadTabs(binding)
-      const dead = threads.filter(id =>
-        folders.some(folder => isPathInside(threadContextOf(binding, id).cwd, folder)),
+      const dead = threads.filter(
+        id =>
+          !(id === binding.threadId && goesOn(id)) &&
+          folders.some(folder => isPathInside(threadContextOf(binding, id).cwd, folder)),
       )
       if (!dead.length) return leaf
       const left = threadsAfterClose(threads, binding.threadId, dead)
