@@ -23,6 +23,8 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
 const BUTTONS = 'button, a, [role="button"]'
 /** Who writes there only pressed a button on the way. */
 const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
+/** Comments and cards have headers, too. */
+const PANE_HEADER = '.pane-body > header'
 /** Pressed once more it closes its menu, and has the keyboard only by that. */
 const CLOSED_MENU = '[aria-haspopup="menu"][aria-expanded="false"]'
 /** Whether the person worked there, in the explorer, with the assistant or in that pane. */
@@ -30,7 +32,7 @@ function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
   if (place.isContentEditable && place.closest(RAIL)) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
-  if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
+  if (pane?.dataset.paneId !== paneId || place === pane || place.closest(PANE_HEADER)) return false
   // An editor is asked by its pane, as it keeps the place of the caret.
   return !place.isContentEditable && !(place.matches(BUTTONS) && pane.querySelector(WRITING))
 }
