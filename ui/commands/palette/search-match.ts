@@ -74,8 +74,8 @@ function matchSubsequence(word: string, { compact }: NormalizedPaletteText): Tex
   const places = findScattered(word, compact)
   if (!places) return null
   const skipped = places.at(-1)! - places[0]! - places.length + 1
-  // In a long text any letters can be found.
-  if (skipped >= LOOSE_SCORE) return null
+  // With more letters between them than were typed they stand there by chance: "sales" doesn't mean "stop all panes".
+  if (skipped > word.length) return null
   return { kind: 'scattered', score: LOOSE_SCORE - skipped, start: places[0]!, length: word.length }
 }
 

@@ -30,6 +30,7 @@ const items = [
   item('Undo (keep staged)', { description: 'Keep changes staged' }),
   item('Stage all changes', { kind: 'setting' }),
   item('View changes', { search: { fields: { context: 'stage git shop' } } }),
+  item('Stop all panes'),
   item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
 const find = (query: string, projectId?: string) =>
@@ -53,6 +54,7 @@ test.each([
   ['task boards', ['Task boards']],
   ['zzz', []],
   ['fork', []],
+  ['sales', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 
 test('a command goes before the setting of its keys, and hides what only has its letters somewhere', () => {

@@ -59,7 +59,7 @@ let typedAt = 0
 let pressedAt = -Infinity
 let pressed = ''
 let isByPress = false
-/** When a letter was last typed on a button, which has no use for it. */
+/** When a letter was last typed on a button that has no use for it, as a menu has, which looks for its entry. */
 let writtenAt = -Infinity
 let getActivePaneId: () => string | null = () => null
 let settling: ReturnType<typeof setTimeout> | undefined
@@ -207,10 +207,9 @@ function holds(event: KeyboardEvent): boolean {
   const isInField = isEditableElement(holder)
   const isPress = key === 'Enter' || key === ' '
   // A question came in the middle of a sentence: the blank between two words is no answer.
-  const isWritingOn = holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
-  const isWritten = holder.matches(BUTTONS) && key.length === 1 && !isPress
-  writtenAt = isWritten || isWritingOn ? event.timeStamp : -Infinity
-  if (isPress && isWritingOn) return true
+  const isWritingOn = isPress && holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
+  writtenAt = isWritingOn ? event.timeStamp : -Infinity
+  if (isWritingOn) return true
   if (!awaited) {
     const press = `${event.ctrlKey || event.metaKey} ${key}`
     const isTwice = press === pressed && event.timeStamp - pressedAt < TWICE_MS
@@ -269,6 +268,8 @@ export function useTypingAhead({
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
     const { key, target } = event
+    if (key.length === 1 && (target as Element).matches?.(BUTTONS) && !(target as Element).closest('[role="menu"]'))
+      writtenAt = event.timeStamp
     const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
     if (!isNowhere || isCommand(event) || key.length !== 1) return
     typed = performance.now() - typedAt > PANE_PATIENCE_MS ? key : typed + key
