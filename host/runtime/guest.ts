@@ -222,7 +222,8 @@ export class Guest implements GuestPage {
   async reload(): Promise<void> {
     // After a crash a plain reload loads the page, but never draws it again.
     if (this.crashed) await this.navigate(this.current.url)
-    else await this.session.send('Page.reload')
+    // The browser's own command for it loads the window anew in which the page is embedded.
+    else await this.evaluate('location.reload()')
   }
   async stop(): Promise<void> {
     await this.session.send('Page.stopLoading')
