@@ -38,7 +38,8 @@ export class Guest implements GuestPage {
   readonly destroyed: Promise<void>
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
-  private crashed = false
+  /** It crashed or didn't load: nothing is there that could load itself anew. */
+  private isLost = false
   private origin = ''
   /** The file to which the page is on its way because somebody asked for it, and not a page. */
   ledTo = ''
@@ -79,7 +80,7 @@ export class Guest implements GuestPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
       if (frameId !== targetId) return
-      this.crashed = false
+      this.isLost = Boolean(unreachableUrl)
       this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
@@ -94,7 +95,7 @@ export class Guest implements GuestPage {
     })
     session.on('Page.javascriptDialogClosed', () => this.endDialog())
     session.on('Inspector.targetCrashed', () => {
-      this.crashed = true
+      this.isLost = true
       this.change({ loading: false })
       events.emit('gone', undefined)
     })
@@ -220,9 +221,9 @@ export class Guest implements GuestPage {
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   async reload(): Promise<void> {
-    // After a crash a plain reload loads the page, but never draws it again.
-    if (this.crashed) await this.navigate(this.current.url)
-    else await this.session.send('Page.reload')
+    if (this.isLost) await this.navigate(this.current.url)
+    // The browser's own command for it loads the window anew in which the page is embedded.
+    else await this.evaluate('location.reload()')
   }
   async stop(): Promise<void> {
     await this.session.send('Page.stopLoading')

@@ -238,6 +238,10 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
   await guest.navigate(web)
   await expect.poll(() => guest.state()).toMatchObject({ url: web, title: 'Web', loading: false })
   expect(await guest.evaluate('typeof window.host + typeof window.__orvo')).toBe('undefinedundefined')
+  await guest.evaluate('window.isOld = true')
+  await guest.reload()
+  await expect.poll(() => guest.evaluate('typeof isOld').catch(() => '')).toBe('undefined')
+  expect(await page.evaluate(() => document.querySelectorAll('controlledframe').length)).toBe(1)
   const taken = await guest.evaluate(
     "fetch('https://orvo-asset.localhost/etc/passwd', { mode: 'no-cors' }).then(() => fetch('https://orvo-asset.localhost/etc/passwd')).then(a => a.text(), () => 'refused')",
   )

@@ -31,6 +31,7 @@ const items = [
   item('Undo (keep staged)', { description: 'Keep changes staged' }),
   item('Stage all changes', { kind: 'setting' }),
   item('View changes', { search: { fields: { context: 'stage git shop' } } }),
+  item('Stop all panes'),
   item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
 const find = (query: string, projectId?: string) =>

@@ -99,6 +99,12 @@ test('who writes on when a question comes instead presses no button with a blank
   find('button').focus()
   expect([type(' '), ...typeAll('a b')]).toEqual([true, true, false, true])
 })
+test('after a letter that did something, Enter presses the button', () => {
+  const button = find('button')
+  button.focus()
+  button.addEventListener('keydown', event => event.key === 'j' && event.preventDefault(), { once: true })
+  expect([type('j'), type('Enter')]).toEqual([false, true])
+})
 
 test('a key pressed twice means what stood there at first, and another one what stands there now', () => {
   const pressThen = (ctrlKey: boolean) => {

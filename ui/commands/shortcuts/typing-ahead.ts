@@ -59,7 +59,7 @@ let typedAt = 0
 let pressedAt = -Infinity
 let pressed = ''
 let isByPress = false
-/** When a letter was last typed on a button, which has no use for it. */
+/** When a letter was last typed on a button that has no use for it, as a menu has, which looks for its entry. */
 let writtenAt = -Infinity
 let getActivePaneId: () => string | null = () => null
 let settling: ReturnType<typeof setTimeout> | undefined
@@ -242,8 +242,9 @@ function holds(event: KeyboardEvent): boolean {
 }
 function noteWritten(event: KeyboardEvent): void {
   const { key, timeStamp } = event
-  if (key.length === 1 && key !== ' ' && !isCommand(event) && findHolder().matches(BUTTONS))
-    writtenAt = timeStamp
+  const holder = findHolder()
+  const isWritten = key.length === 1 && key !== ' ' && !isCommand(event) && holder.matches(BUTTONS)
+  if (isWritten && !holder.closest('[role="menu"]')) writtenAt = timeStamp
 }
 function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event

@@ -154,7 +154,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       ? buildAiPaletteItem(`archive-all:${project.id}`, 'Archive all AI threads', 'archive', {
           description: `Archive ${count} active AI ${count === 1 ? 'thread' : 'threads'} in ${project.name}`,
           suffix: project.name,
-          context: `archive all ai threads ${project.name} ${project.path}`,
+          context: `archive all ai threads ${project.name}`,
           projectId: project.id,
           onSelect: () => store.archiveAllAiSessionsForProject(project.id),
         })

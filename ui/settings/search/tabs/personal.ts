@@ -136,8 +136,9 @@ export function appearanceEntries(context: SettingsSearchContext): SettingsSearc
 }
 
 /** Also those of commands that nobody is offered, which a file of settings may name. */
-export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): SettingsSearchEntry[] =>
-  listShortcutActionGroups(shortcutGating, () => true).flatMap(group =>
+export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): SettingsSearchEntry[] => [
+  ...entryRows('shortcuts', null, [['all', 'Keyboard shortcuts', { keywords: ['keybindings', 'hotkeys'] }]]),
+  ...listShortcutActionGroups(shortcutGating, () => true).flatMap(group =>
     group.actions.map(action => ({
       id: makeSettingsFieldId('shortcuts', action.id),
       tab: 'shortcuts',
@@ -147,7 +148,8 @@ export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): Set
       command: action,
       ...shortcutTracker(action.id),
     })),
-  )
+  ),
+]
 
 const INBOX_KEYS = [
   'aiUsageInbox',
