@@ -13,6 +13,12 @@ afterEach(async () => {
 })
 
 const composer = (page: Page) => page.getByLabel('Command', { exact: true }).first()
+async function openTerminal(page: Page, project: string): Promise<void> {
+  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
+  await page.reload()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+}
 async function run(page: Page, command: string): Promise<void> {
   await composer(page).fill(command)
   await composer(page).press('Enter')
@@ -35,10 +41,7 @@ test('nothing that a shell prints is lost between its commands, and all is there
   const env = { SHELL: '/bin/bash' }
   app = await openApp({ folder, env })
   let { page } = app
-  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-  await page.reload()
-  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
-  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  await openTerminal(page, project)
 
   await run(page, '(sleep 0.5; echo late) &')
   await expect
@@ -70,10 +73,7 @@ test.each(['bash', 'zsh', 'fish'])(
     mkdirSync(project)
     app = await openApp({ folder, env: { SHELL: `/usr/bin/${shell}` } })
     const { page } = app
-    await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-    await page.reload()
-    await page.getByRole('button', { name: 'Quick pane types' }).first().click()
-    await page.getByRole('menuitem', { name: 'Terminal' }).click()
+    await openTerminal(page, project)
     await run(page, 'sleep 1')
     await page.keyboard.type('echo one two three', { delay: 80 })
     await expect.poll(() => composer(page).textContent()).toContain('echo one two three')
@@ -83,3 +83,34 @@ test.each(['bash', 'zsh', 'fish'])(
       .toEqual(['# echo one two three', 'one two three'])
   },
 )
+
+test('after a click beside the command line or into the output the next command is written and seen', async () => {
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project)
+  app = await openApp({ folder, env: { SHELL: '/bin/bash' } })
+  const { page } = app
+  await openTerminal(page, project)
+  await run(page, 'seq 200')
+  const list = page.getByRole('log', { name: 'Commands' })
+  const hidden = () => list.evaluate(area => area.scrollHeight - area.clientHeight - area.scrollTop)
+  await expect.poll(() => shown(page)).toContain('200')
+
+  const line = (await composer(page).boundingBox())!
+  for (const [index, y] of [line.y - 4, line.y - 20, line.y + line.height + 12].entries()) {
+    await page.mouse.click(line.x + line.width / 2, y)
+    await page.keyboard.type(`${index}`)
+  }
+  await expect.poll(() => composer(page).textContent()).toContain('012')
+  await page.keyboard.press('Control+u')
+
+  await list.click()
+  await page.keyboard.type('echo one\n')
+  await expect.poll(() => shown(page)).toContain('one')
+  await expect.poll(hidden).toBeLessThan(2)
+  await page.keyboard.press('PageUp')
+  await expect.poll(hidden).toBeGreaterThan(100)
+  await page.keyboard.type('echo two\n')
+  await expect.poll(() => shown(page)).toContain('two')
+  await expect.poll(hidden).toBeLessThan(2)
+})
