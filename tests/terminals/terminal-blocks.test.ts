@@ -111,3 +111,29 @@ test('all that is selected is copied, also where its rows were let go', async ()
   await expect.poll(async () => (await copied()).length).toBe(80_003)
   expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
 })
+
+test('after a click beside the command line or into the output the next command is written and seen', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  await run(page, 'seq 200')
+  const list = page.getByRole('log', { name: 'Commands' })
+  const hidden = () => list.evaluate(area => area.scrollHeight - area.clientHeight - area.scrollTop)
+  await expect.poll(() => shown(page)).toContain('200')
+
+  const line = (await composer(page).boundingBox())!
+  for (const [index, y] of [line.y - 4, line.y - 20, line.y + line.height + 12].entries()) {
+    await page.mouse.click(line.x + line.width / 2, y)
+    await page.keyboard.type(`${index}`)
+  }
+  await expect.poll(() => composer(page).textContent()).toContain('012')
+  await page.keyboard.press('Control+u')
+
+  await list.click()
+  await page.keyboard.type('echo one\n')
+  await expect.poll(() => shown(page)).toContain('one')
+  await expect.poll(hidden).toBeLessThan(2)
+  await page.keyboard.press('PageUp')
+  await expect.poll(hidden).toBeGreaterThan(100)
+  await page.keyboard.type('echo two\n')
+  await expect.poll(() => shown(page)).toContain('two')
+  await expect.poll(hidden).toBeLessThan(2)
+})

@@ -121,13 +121,20 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await pane('shop').locator('.xterm-rows').waitFor()
   await choose('shop', 'Split horizontally')
   await pane('Empty pane').click({ position: { x: 40, y: 100 } })
-  await page.keyboard.press('s')
+  await page.keyboard.press('Enter')
   const search = page.getByRole('combobox', { name: 'Search' })
+  await search.press('Escape')
+  await search.waitFor({ state: 'hidden' })
+  await page.keyboard.press('s')
   await search.fill('terminal')
   await page.getByText('No matches').waitFor()
   await search.fill('hello')
   await page.keyboard.press('Enter')
-  await pane('hello').waitFor()
+  await expect
+    .poll(() => pane('hello').evaluate(({ ownerDocument: { activeElement } }) => activeElement?.ariaLabel))
+    .toBe('Run script')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read('hello')).toContain('hi')
 
   await choose('shop', 'Replace pane with...')
   await search.fill('custom script')
@@ -174,8 +181,7 @@ test('a script that was just dropped and does not run yet goes again by the key 
   await script('count').click()
   const { width, height } = (await pane('count').boundingBox())!
   await script('hello').dragTo(pane('count'), { targetPosition: { x: width - 20, y: height / 2 } })
-  const focused = () =>
-    pane('hello').evaluate(element => element.querySelector('.xterm')?.contains(document.activeElement))
+  const focused = () => pane('hello').evaluate(element => element.contains(document.activeElement))
   await expect.poll(focused).toBe(true)
   await page.keyboard.press('Control+z')
   await pane('hello').waitFor({ state: 'detached' })

@@ -83,7 +83,12 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     hasIntent = wantsUnpin = false
   }
   function countDown(frames: number): void {
-    intentFrame = requestAnimationFrame(() => (frames > 0 ? countDown(frames - 1) : endIntent()))
+    intentFrame = requestAnimationFrame(() => {
+      if (frames > 0) return countDown(frames - 1)
+      endIntent()
+      // What came meanwhile may have been the last.
+      keepAtBottom()
+    })
   }
   function onIntent(unpins = false): void {
     hasIntent = true

@@ -2,6 +2,8 @@ import { computed, type ComputedRef, nextTick, type Ref, ref, watch } from 'vue'
 import { useScrollPinning } from '@/components/Common/useScrollPinning.ts'
 import { type BlockList, type BlockListItem, findItemAt } from '@/model/terminals/blocks/block-list-items.ts'
 
+/** Of what is in sight, as much as a page key moves elsewhere. */
+const PAGE = 0.875
 /** Drawn beyond what is in sight, in pixels. */
 const OVERSCAN = 400
 const FOLLOW_PX = 24
@@ -20,6 +22,8 @@ export interface BlocksScroll {
   followOutput: () => void
   /** At once, and without following the output any longer. */
   scrollToOffset: (offset: number) => void
+  /** Up with -1, down with 1. At the end it follows the output again. */
+  scrollByPage: (step: -1 | 1) => void
   /** Keeps what is in sight where it is while something grows above it. */
   shiftScroll: (pixels: number) => void
 }
@@ -85,6 +89,13 @@ export function useBlocksScroll(
     showFollowOutput: pinning.isFarFromBottom,
     followOutput: () => pinning.scrollToBottom(true),
     scrollToOffset: offset => pinning.scrollToOffset(offset, false),
+    scrollByPage(step) {
+      const area = scroller.value
+      if (!area) return
+      const top = Math.max(0, area.scrollTop + step * PAGE * area.clientHeight)
+      if (top + area.clientHeight >= area.scrollHeight) pinning.scrollToBottom()
+      else pinning.scrollToOffset(top, false)
+    },
     shiftScroll(pixels) {
       if (scroller.value) scroller.value.scrollTop += pixels
     },

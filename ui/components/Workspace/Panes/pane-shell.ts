@@ -10,6 +10,8 @@ export interface PaneShellHandle {
   /** Something is dragged over the pane that it would take. */
   readonly hasDrop: boolean
   focusPaneElement: () => boolean
+  /** After a press beside what takes the keyboard: the browser gives it to the frame, but it is meant for what the pane holds. */
+  leadToContent: () => void
   /** Keeps the toolbar while a menu is open that doesn't hang on one of its buttons. */
   setToolbarDropdownOpen: (key: string, open: boolean) => void
   /** Lets a press into a frame or another page focus the pane; gives back what ends it. */
