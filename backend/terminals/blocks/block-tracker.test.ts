@@ -70,6 +70,23 @@ test('only the letters typed too early begin the next command, not the keys that
   expect(typedAhead()).toBeNull()
 })
 
+test.each([
+  [
+    'in fish',
+    'echo ',
+    '\x1b[K\r\x1b[19Ce\x08\x1b[91me\x1b[mc\x1b[91mho\x1b[m\x08\x08\x08\x08\x1b[34mecho\r\x1b[23C\x1b[m ',
+  ],
+  ['in zsh', 'echo ', 'e\x08\x1b[31me\x1b[39m\x08\x1b[31mec\x1b[39m\x08\x08\x1b[32mecho\x1b[39m '],
+  ['in zsh, on two rows', 'echo abc', 'e\x08echo a \r\x1b[Kb\rbc'],
+  ['of two columns', '世界', '\x1b[K\r\x1b[4C世界\x08\x08\x1b[91m界\x1b[m'],
+])('letters typed too early are found though the shell draws them again: %s', (_, keys, drawn) => {
+  const tracker = new BlockTracker()
+  tracker.noteTyping(keys)
+  tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
+  tracker.take(Buffer.from(`\x1b[?2004h$ \x1b]633;B\x07${drawn}`), [], 0)
+  expect(tracker.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
+})
+
 test('a line is taken back only while the shell wants more of it, however long its command takes to start', () => {
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })

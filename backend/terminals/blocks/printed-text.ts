@@ -19,11 +19,47 @@ export const visibleText = (text: string): string =>
   text.replace(ERASED_SIGN, '').replace(CONTROL, '').replace(/\s+/g, ' ').trim()
 export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
 
+/** A move within the line, the rest of the line erased, any other sequence, or a letter. */
+const STROKE = new RegExp(
+  String.raw`\r(?:\x1b\[(\d*)C)?|\x1b\[(\d*)([CDJK])|(\x08)|(${CONTROL.source})|[^]`,
+  'gu',
+)
+/** Where a line is wider than the terminal, zsh writes a blank to get onto the next row, and the first letter there twice. */
+// eslint-disable-next-line no-control-regex
+const NEXT_ROW = / \r(?!\x1b\[\d*C)(?:\x1b\[K)?(?:([^])\r(?=\1))?/gu
+/** Takes two columns. */
+const WIDE = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{Emoji_Presentation}]/u
+
+/** Of keys there are fewer, and anything may be printed there. */
+const MAX_COLUMNS = 4000
+
+/** The line that stands behind a prompt once all is drawn: with each key a shell goes back and colours words anew. */
+function readDrawnLine(shown: string): string {
+  const cells: string[] = []
+  let at = 0
+  /** The first way back to the edge leads on to the end of the prompt. */
+  let promptWidth: number | undefined
+  const line = Buffer.from(shown, 'latin1').toString().replace(NEXT_ROW, '')
+  for (const [text, column, count, move, back, other] of line.matchAll(STROKE)) {
+    if (text.startsWith('\r')) {
+      const to = text === '\r' ? 0 : Number(column || 1)
+      promptWidth ??= to
+      at = to - promptWidth
+    } else if (back) at--
+    else if (move === 'C') at += Number(count || 1)
+    else if (move === 'D') at -= Number(count || 1)
+    else if (move) cells.length = Math.min(cells.length, at)
+    else if (!other) {
+      cells[at++] = text
+      if (WIDE.test(text)) cells[at++] = ''
+    }
+    at = Math.min(Math.max(0, at), MAX_COLUMNS)
+  }
+  return Buffer.from(Array.from(cells, cell => cell ?? ' ').join('')).toString('latin1')
+}
 /** The end of what was typed that a shell shows behind its prompt: a program has read the rest. */
 export function findEchoed(typed: string, shown: string): string {
-  // zsh writes the first letter, goes back and writes them all.
-  // eslint-disable-next-line no-control-regex
-  const text = shown.replace(/[^\x1b]\x08/g, '').replace(CONTROL, '')
+  const text = readDrawnLine(shown)
   for (let from = 0; from < typed.length; from++) {
     if (text.startsWith(typed.slice(from))) return typed.slice(from)
   }
