@@ -207,9 +207,9 @@ function holds(event: KeyboardEvent): boolean {
   const isInField = isEditableElement(holder)
   const isPress = key === 'Enter' || key === ' '
   // A question came in the middle of a sentence: the blank between two words is no answer.
-  const isWritingOn = holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
+  const isWritingOn = isPress && holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
   writtenAt = isWritingOn ? event.timeStamp : -Infinity
-  if (isPress && isWritingOn) return true
+  if (isWritingOn) return true
   if (!awaited) {
     const press = `${event.ctrlKey || event.metaKey} ${key}`
     const isTwice = press === pressed && event.timeStamp - pressedAt < TWICE_MS
