@@ -78,6 +78,11 @@ test.each([
   ],
   ['in zsh', 'echo ', 'e\x08\x1b[31me\x1b[39m\x08\x1b[31mec\x1b[39m\x08\x08\x1b[32mecho\x1b[39m '],
   ['in zsh, on two rows', 'echo abc', 'e\x08echo a \r\x1b[Kb\rbc'],
+  [
+    'in fish, on two rows',
+    'echo abc ',
+    '\x1b[K\r\x1b[2Cecho \r\x1b[7Cabc \x1b[A\r\r\n\x1b[C\x1b[A\x1b[2D\x1b[34mecho\x1b[m \x1b[36mab\r\nc\x1b[m ',
+  ],
   ['of two columns', '世界', '\x1b[K\r\x1b[4C世界\x08\x08\x1b[91m界\x1b[m'],
 ])('letters typed too early are found though the shell draws them again: %s', (_, keys, drawn) => {
   const tracker = new BlockTracker()

@@ -219,8 +219,7 @@ export class BlockTracker {
   private noteTypedAhead(): void {
     const end = this.typed ? this.gap.lastIndexOf(PROMPT_END) : -1
     const shown = end < 0 ? '' : this.gap.slice(end)
-    // With its end the shell shows a line that it runs, which may begin like the one behind it.
-    const found = shown.includes('\n') ? '' : findEchoed(this.typed, shown)
+    const found = findEchoed(this.typed, shown)
     if (found.length > this.echoed.length) {
       if (!this.added) this.cutUnread(found.slice(0, found.length - this.echoed.length))
       this.echoed = found

@@ -27,6 +27,9 @@ const STROKE = new RegExp(
 /** Where a line is wider than the terminal, zsh writes a blank to get onto the next row, and the first letter there twice. */
 // eslint-disable-next-line no-control-regex
 const NEXT_ROW = / \r(?!\x1b\[\d*C)(?:\x1b\[K)?(?:([^])\r(?=\1))?/gu
+/** On each row but the first, fish goes up and down again to where it is. */
+// eslint-disable-next-line no-control-regex
+const SAME_PLACE = /\x1b\[A\r\r\n(?:\x1b\[\d*C)?/
 /** Takes two columns. */
 const WIDE = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{Emoji_Presentation}]/u
 
@@ -59,7 +62,12 @@ function readDrawnLine(shown: string): string {
 }
 /** The end of what was typed that a shell shows behind its prompt: a program has read the rest. */
 export function findEchoed(typed: string, shown: string): string {
-  const text = readDrawnLine(shown)
+  const rows = shown.split(SAME_PLACE)
+  // What follows a way back to the first row only colours what stands there.
+  const drawn = rows.length > 1 ? rows.join('').split('\x1b[A')[0]! : shown
+  // With its end the shell shows a line that it runs, which may begin like the one behind it.
+  if (drawn.includes('\n') || shown.includes('\x1b[?2004l')) return ''
+  const text = readDrawnLine(drawn)
   for (let from = 0; from < typed.length; from++) {
     if (text.startsWith(typed.slice(from))) return typed.slice(from)
   }
