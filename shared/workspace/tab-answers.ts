@@ -39,11 +39,15 @@ export function findWorkingFolder(root: LayoutNode | null, projects: Project[]):
   return findFolder(first?.binding ?? null, projects)
 }
 
-/** The folder of most panes; of several the first. */
-export function findTabFolder(root: LayoutNode | null, projects: Project[]): string {
+/** The folder of most panes; of several the first. Those whose folder is gone don't count. */
+export function findTabFolder(
+  root: LayoutNode | null,
+  projects: Project[],
+  isGone: (binding: PaneBinding | null) => boolean = () => false,
+): string {
   const counts = new Map<string, number>()
   for (const { binding } of listLayoutPanes(root)) {
-    const folder = findFolder(binding, projects)
+    const folder = isGone(binding) ? undefined : findFolder(binding, projects)
     if (folder) counts.set(folder, (counts.get(folder) ?? 0) + 1)
   }
   const most = Math.max(...counts.values())

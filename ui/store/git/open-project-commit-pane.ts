@@ -1,13 +1,19 @@
-import { isLocalEnvId, LOCAL_ENV_ID } from '@shared/project-envs.ts'
+import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '../useVelmora.ts'
 
-/** What is said to be of the project shows its own folder, also in a tab that has the project in a worktree. */
+/** What is said to be of the project shows its own folder, or the worktree that is meant, wherever the tab has it. */
 export async function openProjectCommitPane(
-  store: Pick<Velmora, 'getPaneEnvLocation' | 'openGitCommitPaneInDedicatedTab' | 'pinPaneEnv'>,
+  store: Pick<
+    Velmora,
+    'getActiveEnvId' | 'getPaneEnvLocation' | 'openGitCommitPaneInDedicatedTab' | 'pinPaneEnv'
+  >,
   { id, name, path }: Project,
+  envId = LOCAL_ENV_ID,
 ): Promise<void> {
   const pane = await store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`)
-  if (pane && !isLocalEnvId(store.getPaneEnvLocation(pane.tabId, pane.paneId)?.envId))
-    store.pinPaneEnv(pane.tabId, pane.paneId, LOCAL_ENV_ID)
+  const place = pane && store.getPaneEnvLocation(pane.tabId, pane.paneId)
+  if (!place || place.envId === envId) return
+  const isTabThere = store.getActiveEnvId(pane.tabId, id) === envId
+  store.pinPaneEnv(pane.tabId, pane.paneId, isTabThere ? null : envId)
 }

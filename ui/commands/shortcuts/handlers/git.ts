@@ -1,9 +1,12 @@
 import type { Project } from '@shared/contract/workspace.ts'
+import { findEnv } from '@shared/project-envs.ts'
 import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
+import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
+import { findFocusedExplorerTree } from '../registries.ts'
 import { expectOpening } from '../typing-ahead.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
@@ -45,13 +48,23 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     return true
   }
 
+  /** Where the person works on the project, which may be a worktree. */
+  function findActiveEnvId(projectId: string): string | undefined {
+    const pane = target.getVisiblePane()
+    const place = pane && store.getPaneEnvLocation(pane.tab.id, pane.paneId)
+    return place?.projectId === projectId && findEnv(store.getProjectEnvs(projectId), place.envId)
+      ? place.envId
+      : undefined
+  }
+
   return {
-    openGitCommitPane: onRepository(({ id, path, name }) => {
+    openGitCommitPane: onRepository(project => {
+      const envId = findFocusedExplorerTree() ? undefined : findActiveEnvId(project.id)
       // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
       const holder = document.activeElement
       if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
       const before = store.activePaneId.value
-      void expectOpening(() => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`))
+      void expectOpening(() => openProjectCommitPane(store, project, envId))
       // Within the pane, too, the key leads to the message.
       if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
     }),

@@ -4,9 +4,10 @@ import {
   paneThreadTabs,
   threadContextOf,
 } from '@shared/ai/thread-tabs.ts'
+import { createThreadId } from '@shared/ids.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import type { PageAiSession } from '../page-session.ts'
+import { isAiSessionView, type PageAiSession } from '../page-session.ts'
 
 /** What a session tells the panes that show it; null takes a choice back. */
 export type AiBindingFields = {
@@ -61,6 +62,20 @@ export function showThread(
 ): AiBinding {
   const { threadTabs: _, threadContexts: __, ...own } = former
   return withThreadContexts(former, withTabs(patchAiBinding({ ...own, threadId }, fields), tabs))
+}
+/** A new thread beside the `others`. What the one before was allowed to do was allowed for that one alone. */
+export function beginThread(
+  binding: AiBinding,
+  others: readonly string[],
+  findSession: FindSession,
+  fields: AiBindingFields = {},
+): AiBinding {
+  const threadId = createThreadId()
+  const shown = binding.threadId ? findSession(binding.threadId) : undefined
+  // Whether its agents plan or work is the task's choice, not the person's.
+  const isOfTask = isAiSessionView(shown) && shown.link
+  const access = { permissionMode: null, ...(isOfTask && { mode: null }) }
+  return showThread(binding, threadId, [...others, threadId], { ...access, ...fields })
 }
 /** The pane goes over to another of its threads, with how that one is set. */
 export function switchPaneThread(

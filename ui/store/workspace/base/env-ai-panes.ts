@@ -1,12 +1,11 @@
 import { paneThreadTabs, threadContextOf } from '@shared/ai/thread-tabs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { createThreadId } from '@shared/ids.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { ProjectEnv } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { showThread, switchPaneThread, threadsAfterClose } from '@/model/ai/threads/pane-threads.ts'
+import { beginThread, switchPaneThread, threadsAfterClose } from '@/model/ai/threads/pane-threads.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 
@@ -45,9 +44,9 @@ export function createEnvAiPanes(
     return !!session?.turns.length && session.target === 'newWorktree'
   }
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
-    const threadId = createThreadId()
-    const place = { cwd, projectRootPath: project.path, target: 'local' as const }
-    const binding = showThread(leaf.binding, threadId, [...others, threadId], place)
+    const label = `AI · ${project.name}`
+    const place = { cwd, label, projectRootPath: project.path, target: 'local' as const }
+    const binding = beginThread(leaf.binding, others, findSession, place)
     store.preCreateFreshAiSession(leaf.id, binding)
     return { ...leaf, binding }
   }

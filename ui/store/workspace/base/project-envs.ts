@@ -1,5 +1,6 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
 import {
   findEnv,
   isLocalEnvId,
@@ -36,6 +37,8 @@ export interface ProjectEnvs {
   getTabEnvProjects: (tabId: string) => Project[]
   /** Where a pane works; null for one that belongs to no project. */
   getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
+  /** The pane shows a thread that can still be read, though its folder was removed with a worktree. */
+  isWorktreeGone: (binding: PaneBinding | null) => boolean
   /** Of what the tab has open in the environment, also while it shows another; null when that is nothing. */
   getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
   /** What is opened in a tab works where the tab shows its project, unless it names a place itself. */
@@ -76,6 +79,13 @@ export function createProjectEnvs(
       const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
       const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
       return { projectId: project.id, envId, rootPath }
+    },
+    isWorktreeGone(binding) {
+      if (binding?.kind !== 'ai' || !binding.projectRootPath) return false
+      const project = getProjectForBinding(binding)
+      // Worktrees that were never read aren't gone.
+      if (!project || !state.git.linkedWorktrees[project.id]) return false
+      return !rootsOf(project.id).some(root => isPathInside(binding.cwd, root))
     },
     getEnvDisplayStatus(tabId, projectId, envId) {
       const tab = findTab(state, tabId)

@@ -1,19 +1,16 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
-import { createThreadId } from '@shared/ids.ts'
-import { isPathInside } from '@shared/paths.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import {
-  showThread,
+  beginThread,
   switchPaneThread,
   threadsAfterClose,
   threadTabsForReuse,
   withThreadContexts,
 } from '@/model/ai/threads/pane-threads.ts'
-import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
@@ -123,22 +120,17 @@ export function createAiThreadTabs(
   }
   /** A worktree that is gone is no place for another thread: it begins in the project itself. */
   function leaveGoneWorktree(binding: AiBinding): Partial<Pick<AiBinding, 'cwd' | 'target'>> {
-    const { cwd, projectRootPath } = binding
-    const project = projectRootPath && getProjectForBinding({ ...binding, cwd: projectRootPath })
-    if (!project || !state.git.linkedWorktrees[project.id]) return {}
-    const isThere = context.getProjectEnvs(project.id).some(({ rootPath }) => isPathInside(cwd, rootPath))
-    return isThere ? {} : { cwd: project.path, target: 'local' }
+    return context.isWorktreeGone(binding)
+      ? { cwd: getProjectForBinding(binding)!.path, target: 'local' }
+      : {}
   }
   /** With the agent that the settings name now, where the pane follows them. */
   function freshFields(binding: AiBinding) {
-    const { followsDefaultProvider, provider, threadId } = binding
+    const { followsDefaultProvider, provider } = binding
     const { defaultAiModel, defaultAiProvider } = state.settings
-    const shown = threadId ? findSession(threadId) : undefined
-    // What a task lets its agent do was allowed for the task alone.
-    const access = isAiSessionView(shown) && shown.link ? { mode: null, permissionMode: null } : {}
     // The pane may be named after the thread before.
     const label = `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}`
-    const own = { ...access, ...leaveGoneWorktree(binding), label }
+    const own = { ...leaveGoneWorktree(binding), label }
     return followsDefaultProvider
       ? { ...own, provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
       : { ...own, provider }
@@ -208,9 +200,7 @@ export function createAiThreadTabs(
     reuseAiPaneForThread,
     addAiThreadTab(tabId, paneId, options) {
       edit(tabId, paneId, binding => {
-        const threadId = createThreadId()
-        const tabs = [...paneThreadTabs(binding), threadId]
-        const next = showThread(binding, threadId, tabs, freshFields(binding))
+        const next = beginThread(binding, paneThreadTabs(binding), findSession, freshFields(binding))
         preCreateFreshAiSession(paneId, next, options)
         return next
       })
@@ -239,7 +229,7 @@ export function createAiThreadTabs(
           const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
           const next = left
             ? switchPaneThread(binding, left.threadId, findSession, left.threads)
-            : showThread(binding, createThreadId(), null, freshFields(binding))
+            : beginThread(binding, [], findSession, freshFields(binding))
           changeLayout(
             tab,
             replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),

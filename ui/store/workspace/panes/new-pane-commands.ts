@@ -7,6 +7,7 @@ import {
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -66,8 +67,11 @@ export function createNewPaneCommands(
   const { state } = context
 
   function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
-    const projects = context.listProjectsFor(tab)
-    const cwd = findTabFolder(tab?.root ?? null, projects)
+    const root = tab?.root ?? null
+    const gone = listLayoutPanes(root).find(({ binding }) => context.isWorktreeGone(binding))
+    const home = context.getProjectForBinding(gone?.binding ?? null)
+    const projects = [...(home ? [home] : []), ...context.listProjectsFor(tab)]
+    const cwd = findTabFolder(root, projects, context.isWorktreeGone)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
     return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
   }

@@ -6,6 +6,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
+let backend: FakeBackend
 let store: Velmora
 const project = {
   id: 'p',
@@ -17,7 +18,7 @@ const project = {
 } as unknown as Project
 
 beforeEach(async () => {
-  const backend = new FakeBackend()
+  backend = new FakeBackend()
   const tree = { path: '/w', folder: '/w', branch: 'fix', displayName: null, threadId: null }
   backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
   backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
@@ -72,6 +73,30 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
     expect([await cwdAfter('/w'), await cwdAfter('/gone')]).toEqual(['/w', '/p'])
   },
 )
+
+test('a worktree that is gone takes its rights along, and nothing new opens there', async () => {
+  const binding = createAiBinding('agent', '/w', 'AI', undefined, { projectRootPath: '/p' })
+  const opened = await store.openPane({
+    binding: { ...binding, permissionMode: 'fullAccess' },
+    placement: { mode: 'newTab' },
+  })
+  const { tabId, paneId } = opened!
+  const shown = () => panes().find(({ id }) => id === paneId)!.binding
+  store.addAiThreadTab(tabId, paneId)
+  expect(shown()).toMatchObject({ cwd: '/w' })
+  expect(shown()).not.toHaveProperty('permissionMode')
+
+  store.updateLeaf(paneId, leaf => ({ ...leaf, binding: { ...binding, permissionMode: 'fullAccess' } }))
+  backend.answers.list_git_worktrees = () => []
+  await store.refreshProjectEnvs('p')
+  expect(shown()).toMatchObject({ cwd: '/p' })
+  expect(shown()).not.toHaveProperty('permissionMode')
+
+  // The old thread is opened again, to be read.
+  store.updateLeaf(paneId, leaf => ({ ...leaf, binding }))
+  await store.newTerminalInActiveTab()
+  expect(panes().find(pane => pane.binding?.kind === 'shell')!.binding).toMatchObject({ cwd: '/p' })
+})
 
 test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
   const open = (cwd: string, callerThreadId?: string) =>

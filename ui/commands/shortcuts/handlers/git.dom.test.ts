@@ -1,0 +1,44 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
+import { expect, it } from 'vitest'
+import { createApp } from 'vue'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+import { createShortcutTarget } from '../shortcut-target.ts'
+
+it('shows the changes of the place where the person works, also in the pane of another tab', async () => {
+  const backend = new FakeBackend()
+  const project = { id: 'p', name: 'Shop', path: '/p', scriptGroups: [] } as unknown as Project
+  const tree = { path: '/w', folder: '/w', branch: 'fix', displayName: null, threadId: null }
+  backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
+  backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
+  backend.answers.list_git_worktrees = () => [tree]
+  backend.setProjects([project])
+  const store = await backend.openPage()
+  await store.init()
+  await store.refreshProjectEnvs('p')
+  const target = createShortcutTarget(store)
+  // That of the page that was opened.
+  const { createGitPaneShortcutHandlers } = await import('./git.ts')
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  installToastQueue(createApp({}))
+  const { openGitCommitPane } = createGitPaneShortcutHandlers(store, target)
+  const shell = createProjectShellBinding(project)
+  const openShell = () => store.openPane({ binding: shell, placement: { mode: 'newTab' } })
+  const [own, fix] = [await openShell(), await openShell()]
+  store.setActiveEnv(fix!.tabId, 'p', 'wt:/w')
+
+  for (const [place, cwd] of [
+    [own, '/p'],
+    [fix, '/w'],
+    [own, '/p'],
+  ] as const) {
+    store.activateTab(place!.tabId)
+    openGitCommitPane!()
+    const shown = () => {
+      const pane = target.getVisiblePane()!
+      return findLeaf(pane.tab.root, pane.paneId)!.binding
+    }
+    await expect.poll(shown).toMatchObject({ kind: 'gitCommit', cwd })
+  }
+})
