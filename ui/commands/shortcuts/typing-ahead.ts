@@ -268,7 +268,11 @@ export function useTypingAhead({
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
     const { key, target } = event
-    if (key.length === 1 && (target as Element).matches?.(BUTTONS) && !(target as Element).closest('[role="menu"]'))
+    if (
+      key.length === 1 &&
+      (target as Element).matches?.(BUTTONS) &&
+      !(target as Element).closest('[role="menu"]')
+    )
       writtenAt = event.timeStamp
     const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
     if (!isNowhere || isCommand(event) || key.length !== 1) return
