@@ -99,8 +99,9 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
   }
   const typo = matchTypo(wanted, text)
   if (typo) return typo
-  const initial = acronym.indexOf(word)
-  if (initial >= 0) return { kind: 'initials', score: acronym === word ? 60 : 40, start: initial, length }
+  // From the first word on: "api" doesn't mean "Run all panes in active tab".
+  if (acronym.startsWith(word))
+    return { kind: 'initials', score: acronym === word ? 60 : 40, start: 0, length }
   return matchSubsequence(word, text)
 }
 /**
