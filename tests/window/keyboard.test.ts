@@ -19,6 +19,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   const focused = page.locator(':focus')
   const script = page.getByRole('treeitem', { name: 'hello' })
   const settings = page.getByRole('dialog', { name: 'Settings' })
+  const run = page.getByRole('button', { name: 'Run script' })
 
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().press('Enter')
@@ -30,7 +31,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await keyboard.press('Enter')
   await script.waitFor()
   await script.press('Enter')
-  await focused.and(page.getByLabel('Terminal input')).waitFor({ state: 'attached' })
+  await focused.and(run).waitFor()
 
   await script.focus()
   await keyboard.press('Control+,')
@@ -40,7 +41,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   expect(await settings.locator(':focus').count()).toBe(1)
   await keyboard.press('Escape')
   await settings.waitFor({ state: 'hidden' })
-  await focused.and(page.getByLabel('Terminal input')).waitFor({ state: 'attached' })
+  await focused.and(run).waitFor()
 
   await script.focus()
   await keyboard.press('Control+,')
