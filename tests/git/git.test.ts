@@ -208,3 +208,30 @@ test('a branch is made in the list of branches, and another Enter leads back to 
   await page.keyboard.type('Sell plums')
   await expect.poll(() => message().inputValue()).toBe('Sell plums')
 })
+
+test('a thread whose worktree was merged is still there, and its agent goes on with it', async () => {
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
+  })
+  await page.reload()
+  await find('New AI session in new worktree')
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.fill('edit plums.txt sweet')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /Allow$/ }).click()
+  await page.getByRole('button', { name: 'Merge into main' }).click()
+  const merge = page.getByRole('dialog')
+  await merge.getByRole('textbox', { name: 'Merge message' }).fill('Sell plums')
+  await merge.getByRole('button', { name: 'Merge' }).click()
+  await page.getByText('Merged into main').first().waitFor()
+  expect(git('log', '-1', '--format=%s')).toBe('Sell plums')
+  await page.keyboard.type('say and on we go')
+  await page.keyboard.press('Enter')
+  await page.getByText('and on we go', { exact: true }).waitFor()
+  await page.getByText('edit plums.txt sweet').last().waitFor()
+  // Again in a worktree of its own.
+  expect(git('worktree', 'list').split('\n')).toHaveLength(2)
+})

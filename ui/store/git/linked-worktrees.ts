@@ -43,6 +43,7 @@ export function createLinkedWorktrees(
 ): LinkedWorktrees {
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
+  const outdatedReads = new Set<string>()
 
   return {
     getGitWorktreeMergePreview: (...place) =>
@@ -52,15 +53,23 @@ export function createLinkedWorktrees(
       const scope = captureScope(projectId)
       const loading = git.loadingLinkedWorktreeMergePreviewKeys
       if (!scope || !targetBranch.trim()) return null
-      if (loading.has(key)) return git.linkedWorktreeMergePreviews[key] ?? null
+      if (loading.has(key)) {
+        // What is being read may be older than the change for which it is asked again.
+        outdatedReads.add(key)
+        return git.linkedWorktreeMergePreviews[key] ?? null
+      }
       const request = { projectCwd: scope.path, worktreePath, targetBranch }
-      const preview = await whileLoading(loading, key, () =>
+      const read = () =>
         invokeBackend('get_git_worktree_merge_preview', request).catch((error: unknown) => {
           // The worktree may have gone meanwhile; then there is nothing to show either.
           fail(error, { silent: true })
           return null
-        }),
-      )
+        })
+      const preview = await whileLoading(loading, key, async () => {
+        let found = await read()
+        while (outdatedReads.delete(key)) found = await read()
+        return found
+      })
       if (scope.isSamePlace()) git.linkedWorktreeMergePreviews[key] = preview && markRaw(preview)
       return preview
     },
