@@ -71,9 +71,12 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await choose('shop', 'Split horizontally')
   await pane('Empty pane').waitFor()
   expect(await widthOf('shop')).toBeCloseTo(full / 2, -1)
+  await expect.poll(hasKeyboard).toBe(true)
+  // A hand is no quicker: what comes to have the keyboard by the split still keeps keys for itself.
+  await page.waitForTimeout(200)
   await page.getByRole('separator', { name: 'Resize panes' }).focus()
   await page.keyboard.press('ArrowRight')
-  expect(await widthOf('shop')).toBeCloseTo(full * 0.55, -1)
+  await expect.poll(() => widthOf('shop')).toBeCloseTo(full * 0.55, -1)
 
   await choose('shop', 'Enter fullscreen')
   await expect.poll(() => pane('shop').boundingBox()).toMatchObject({ x: 0, y: 0 })

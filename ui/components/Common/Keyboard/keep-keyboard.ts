@@ -90,6 +90,15 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     for (const element of [meant, meant.closest('fieldset')])
       if (element) whenOn.observe(element, { attributeFilter: ['disabled', 'contenteditable'] })
   }
+  /** A quick hand is heard where the keyboard is about to be. */
+  function hearEarly(event: KeyboardEvent): void {
+    clearTimeout(timer)
+    settle()
+    const holder = document.activeElement
+    if (!holder || isPageLevelTarget(holder)) return
+    event.stopImmediatePropagation()
+    if (!holder.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  }
   function goOnFrom({ gap, place }: NonNullable<typeof refuge>, event: KeyboardEvent): void {
     const controls = [...place.querySelectorAll<HTMLElement>(CONTROLS)].filter(canHoldFocus)
     const isAfter = (control: HTMLElement) => gap.comparePoint(control, 0) > 0
@@ -120,6 +129,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     event => {
       // The keys that follow aren't meant for a button that may come back.
       if (awaited && !isEditableElement(awaited)) forget()
+      if (lost && isPageLevelTarget(event.target)) return hearEarly(event)
       const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey
       if (isTab && refuge && event.target === refuge.place) goOnFrom(refuge, event)
     },
