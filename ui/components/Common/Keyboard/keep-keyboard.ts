@@ -38,6 +38,12 @@ let refuge: { place: HTMLElement; gap: Range } | null = null
 export const isKeyboardFree = (): boolean =>
   isPageLevelTarget(document.activeElement) || document.activeElement === refuge?.place
 
+/** For a key whose own place has no use for it: what has the keyboard by now hears it as if it were pressed there. */
+export function passKeyOn(event: KeyboardEvent): void {
+  event.stopImmediatePropagation()
+  if (!document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+}
+
 /**
  * The keyboard is never nowhere: when what had it has gone, is hidden or off, and nothing else takes it, it goes to the
  * sentence that was left for a button, else to what lay around, else to where the person worked. What was only off for a
@@ -94,10 +100,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   function hearEarly(event: KeyboardEvent): void {
     clearTimeout(timer)
     settle()
-    const holder = document.activeElement
-    if (!holder || isPageLevelTarget(holder)) return
-    event.stopImmediatePropagation()
-    if (!holder.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+    if (!isPageLevelTarget(document.activeElement)) passKeyOn(event)
   }
   function goOnFrom({ gap, place }: NonNullable<typeof refuge>, event: KeyboardEvent): void {
     const controls = [...place.querySelectorAll<HTMLElement>(CONTROLS)].filter(canHoldFocus)

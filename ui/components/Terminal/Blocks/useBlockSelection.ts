@@ -106,12 +106,16 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     held.value = { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
   useEventListener(document, 'selectionchange', take)
-  // A right click leaves what is selected for its menu.
+  /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
+  let clicked: Range | null = null
   useEventListener(
     area,
     'mousedown',
     (event: MouseEvent) => {
+      // A right click leaves what is selected for its menu.
       if (event.button !== 0 && readRange()) event.preventDefault()
+      if (event.button === 0 && event.shiftKey && clicked && isInList(clicked.startContainer) && !readRange())
+        getSelection()?.collapse(clicked.startContainer, clicked.startOffset)
     },
     { capture: true },
   )
@@ -147,7 +151,9 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     readText,
     selectAll: () => area.value && getSelection()?.selectAllChildren(area.value),
     handleClick(event, openLink) {
-      if (event.button !== 0 || getSelection()?.isCollapsed === false) return
+      const selection = getSelection()
+      if (event.button !== 0 || selection?.isCollapsed === false) return
+      clicked = selection?.rangeCount ? selection.getRangeAt(0) : null
       const link = event.target instanceof Element && readLinkElement(event.target)
       if (link) openLink(link)
     },

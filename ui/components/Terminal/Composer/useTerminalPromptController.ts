@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, ref, watch } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { passKeyOn } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
 import type { TerminalEmulator } from '../Emulator/useTerminalEmulator.ts'
 import { createPromptComposerModel, type PromptComposer } from './prompt-composer-model.ts'
@@ -86,9 +87,15 @@ export function useTerminalPromptController({
     const isWidget = target instanceof Element && target.closest('.xterm')
     if (idle.value && isWidget) composer.focus()
   })
-  useEventListener(container, 'keydown', ({ altKey, ctrlKey, key, metaKey, target }) => {
+  // The list keeps the keyboard while something is selected there.
+  useEventListener(container, 'keydown', event => {
+    const { altKey, ctrlKey, key, metaKey, target } = event
     const isList = target instanceof Element && target.role === 'log'
-    if (idle.value && isList && key.length === 1 && !altKey && !ctrlKey && !metaKey) composer.focus()
+    const isWritten = key.length === 1 || key === 'Enter' || key === 'Backspace'
+    if (!shown.value || hidden.value || !isList || !isWritten || altKey || ctrlKey || metaKey) return
+    if (idle.value) composer.focus()
+    else composer.focusProcess()
+    passKeyOn(event)
   })
   return {
     composer,
