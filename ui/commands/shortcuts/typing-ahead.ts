@@ -136,6 +136,21 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
 export const isKeyboardExpected = (): boolean => awaited !== null
 /** Whether the person waits for that, so that it is no surprise. */
 export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
+/** The pane that was last asked to take the keyboard, and what had it then. */
+let asked: { paneId: string; holder: Element } | null = null
+/**
+ * Whether a pane, or what it shows, that is there only now may take the keyboard: not from a field, menu or dialog to
+ * which somebody has gone since the pane was asked for.
+ */
+export function mayTakeKeyboard(paneId: string): boolean {
+  const holder = findHolder()
+  const isAsked = asked?.paneId === paneId
+  if (isPageLevelTarget(holder) || (isAsked && asked?.holder === holder)) return true
+  const isOwn = holder.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
+  // The hidden field of a terminal gives way to what is written around it.
+  if (isOwn && holder.closest('.xterm')) return true
+  return (isAsked || isOwn) && !isEditableElement(holder) && !holder.closest(LAYERS)
+}
 /** For a dialog or page that the person has asked for. Gives back what calls it off. */
 export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => void {
   const before = findHolder().closest(DIALOGS)
@@ -287,6 +302,7 @@ export function useTypingAhead({
   watch(
     () => state.paneFocusRequest,
     request => {
+      asked = request && { paneId: request.paneId, holder: findHolder() }
       if (!request) return
       const { paneId } = request
       if (awaited?.isOver || awaited?.from?.paneId === paneId) return

@@ -5,6 +5,7 @@ import {
   readPromptSubmission,
 } from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { readClipboardText } from '@/platform/clipboard.ts'
@@ -265,7 +266,7 @@ export function createPromptComposerModel({
     },
     attach(handle) {
       editor.value = handle
-      if (wantsFocus) handle.focus()
+      if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {
         if (editor.value === handle) editor.value = null

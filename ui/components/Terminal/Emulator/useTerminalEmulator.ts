@@ -5,6 +5,7 @@ import type { Terminal } from '@xterm/xterm'
 import { watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
+import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
@@ -82,7 +83,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onWriteParsed: () => links.scan(),
     onMounted(widget) {
       installTerminalLinks(widget, { cwd, open: openLink, hover })
-      autoFocusTerminal()
+      if (mayTakeKeyboard(paneId)) autoFocusTerminal()
     },
     onDisposed() {
       view.reset()
