@@ -74,6 +74,15 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     },
     { immediate: true },
   )
+  // Nobody writes there any more, whatever the shell or an answer says late.
+  useEventListener(
+    () => options.terminal()?.element,
+    'focusout',
+    () => {
+      change = 'recalled'
+      suggest.close()
+    },
+  )
   // Before the terminal hears it.
   useEventListener(
     () => options.terminal()?.element,
