@@ -139,6 +139,21 @@ test('a greeting that comes again and a prompt that is drawn again are no news',
   expect(play(next)).toBe(1)
 })
 
+test.each([
+  ['the farewell of a shell', '\x1b[?20', '04l\r', null],
+  ['a title', '\x1b]0;~/sh', 'op\x07', null],
+  ['a colour', '\x1b[3', '1mlate\r\n', '\x1b[31mlate\r\n'],
+])('a sequence that comes in two pieces is nothing to see: %s', (_, first, second, printed) => {
+  const tracker = new BlockTracker()
+  const prompt = '\x1b[?2004h$ \x1b]633;B\x07'
+  tracker.take(Buffer.from(prompt), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
+  tracker.take(Buffer.from(first), [], 1000)
+  tracker.take(Buffer.from(second), [], 1001)
+  const all = prompt + first + second
+  const [block] = tracker.snapshot(1, 0).blocks
+  expect(block ? all.slice(block.outputStart, block.outputEnd!) : null).toBe(printed)
+})
+
 test.each([1, 2])('what zsh tells of a job just as its prompt stands is printed, in %i pieces', pieces => {
   const tracker = new BlockTracker()
   const prompt = '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07\x1b[K   main\x1b[7D'

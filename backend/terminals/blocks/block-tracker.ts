@@ -9,6 +9,7 @@ import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
 import {
   beginsEmptied,
+  findCutSequence,
   findEchoed,
   findPrompt,
   hasVisibleText,
@@ -252,9 +253,11 @@ export class BlockTracker {
     if (isPrompt) this.readBetweenPrompts(this.gap.length - text.length)
     let own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
     // fish writes its mode in front of the prompt, which may take a theme long to make.
-    const isUnfinished = !this.gap.slice(0, -text.length).includes(PROMPT_END)
+    const before = this.gap.slice(0, -text.length)
+    const isUnfinished = !before.includes(PROMPT_END)
     if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
-    if (this.piece || hasVisibleText(own)) this.extendPiece(own, at)
+    const cut = this.piece ? '' : findCutSequence(before.slice(-TAIL))
+    if (this.piece || hasVisibleText(cut + own)) this.extendPiece(cut + own, at - cut.length)
     if (drawnAgain < 0) return
     this.drawnAt = now
     this.piece = null

@@ -1,9 +1,11 @@
 // What lies between a shell's marks, as one letter a byte.
 
-/** Sequences and control characters, which show nothing. */
+/** Sequences, of which the last may go on in the next chunk, and control characters: they show nothing. */
 const CONTROL =
   // eslint-disable-next-line no-control-regex
-  /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;:?<=>]*[ -/]*[@-~]|\x1b[()][A-Z0-9]|\x1b[=>78cM]|[\0-\x1f\x7f]/g
+  /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|\x1b?$)|\x1b\[[\d;:?<=>]*[ -/]*(?:[@-~]|$)|\x1b[()](?:[A-Z0-9]|$)|\x1b[=>78cM]|[\0-\x1f\x7f]/g
+// eslint-disable-next-line no-control-regex
+const CUT_SEQUENCE = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;:?<=>]*[ -/]*|[()])?$/
 
 /** Where a shell begins to draw its prompt: by our mark in it, by its switch for pastes, or by the way zsh and fish do it. */
 const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27m\x1b\[24m\x1b\[J/
@@ -18,6 +20,8 @@ const EMPTIED = /\x1b\[3J|\x1bc/
 export const visibleText = (text: string): string =>
   text.replace(ERASED_SIGN, '').replace(CONTROL, '').replace(/\s+/g, ' ').trim()
 export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
+/** The beginning of a sequence at the end of the text. */
+export const findCutSequence = (text: string): string => CUT_SEQUENCE.exec(text)?.[0] ?? ''
 
 /** A move within the line, the rest of the line erased, any other sequence, or a letter. */
 const STROKE = new RegExp(
