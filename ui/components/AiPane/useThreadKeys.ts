@@ -48,8 +48,11 @@ export function useThreadKeys(options: {
   )
   watch(chatStatus, (_, before) => before === 'cancelling' && goOnWriting())
   watch(
-    () => session.value?.queuedPrompts.length ?? 0,
-    (now, before) => now < before && goOnWriting(),
+    () => {
+      const queue = session.value?.queuedPrompts ?? []
+      return [queue.length, queue.filter(({ dispatchError }) => dispatchError).length] as const
+    },
+    ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
 
   let answer = { key: '', at: -Infinity }
