@@ -211,6 +211,38 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   expect(errors).toEqual([])
 })
 
+test('what a stop held back goes on in its order, and what is changed there is not lost by a key', async () => {
+  await prompt().click()
+  await page.keyboard.type('long')
+  await page.keyboard.press('Enter')
+  await said('Step 2').waitFor()
+  for (const text of ['long 60', 'say second']) {
+    await page.keyboard.type(text)
+    await page.keyboard.press('ControlOrMeta+Enter')
+    await page.getByRole('button', { name: 'Edit queued message' }).getByText(text).waitFor()
+  }
+  await page.keyboard.press('ControlOrMeta+.')
+  await page.getByText('Not sent', { exact: true }).nth(1).waitFor()
+
+  await page.getByRole('button', { name: 'Edit queued message' }).last().click()
+  const changed = page.getByRole('textbox', { name: 'Queued message' })
+  await changed.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' of')
+  await page.keyboard.press('Escape')
+  await page.getByText('Discard changes?').waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.type(' all')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await changed.waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: 'Send now' }).first().click()
+  await page.getByRole('button', { name: 'Queue again' }).click()
+  await said('second of all').waitFor()
+  await said('Step 60').waitFor()
+  expect(await said('Steered').count()).toBe(0)
+  expect(errors).toEqual([])
+})
+
 test('at the head of a thread words go to its prompt, and its keys name and stop it', async () => {
   await prompt().click()
   await page.keyboard.type('long')

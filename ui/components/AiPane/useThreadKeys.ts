@@ -34,6 +34,7 @@ export function useThreadKeys(options: {
   const { item } = options.attention
 
   const { hasTouchInput } = useLayoutMode()
+  const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
   /** For when the button that was pressed has gone, and the keyboard with it. One on the screen comes when it is wanted. */
   async function goOnWriting(): Promise<void> {
@@ -48,8 +49,11 @@ export function useThreadKeys(options: {
   )
   watch(chatStatus, (_, before) => before === 'cancelling' && goOnWriting())
   watch(
-    () => session.value?.queuedPrompts.length ?? 0,
-    (now, before) => now < before && goOnWriting(),
+    () => {
+      const queue = session.value?.queuedPrompts ?? []
+      return [queue.length, queue.filter(({ dispatchError }) => dispatchError).length] as const
+    },
+    ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
 
   let answer = { key: '', at: -Infinity }
@@ -67,8 +71,9 @@ export function useThreadKeys(options: {
       event.stopPropagation()
     },
     /**
-     * Escape leaves the prompt, where the keys for panes and tabs are those of the text; the next letter goes on with it.
-     * From an empty prompt it leads to what the agent asks, where digits answer.
+     * Escape leaves the prompt, where the keys for panes and tabs are those of the text, for the answers, which the
+     * arrows then scroll; the next letter goes on with the prompt.
+     * From an empty prompt Escape leads to what the agent asks, where digits answer.
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
@@ -76,10 +81,14 @@ export function useThreadKeys(options: {
       const isInPrompt = (target as Element).matches('[data-shortcut-scope="aiPanePrompt"] [role="textbox"]')
       if (pressed === 'Escape' && isInPrompt) {
         const request = root()?.querySelector<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')
-        const next = prompt()?.isComposerEmpty() ? (request ?? root()) : root()
+        const next = prompt()?.isComposerEmpty() && request ? request : (transcript() ?? root())
         next?.focus({ preventScroll: true })
-      } else if (pressed.length === 1 && (target === root() || isTextForPrompt(event)))
-        prompt()?.focusComposer()
+        return
+      }
+      // No text begins with a space, which scrolls on.
+      const isText = pressed.length === 1 && (pressed !== ' ' || !prompt()?.isComposerEmpty())
+      const isOnAnswers = target === root() || target === transcript()
+      if (isText && (isOnAnswers || isTextForPrompt(event))) prompt()?.focusComposer()
     },
   }
 }

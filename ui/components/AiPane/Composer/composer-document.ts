@@ -1,5 +1,6 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { type Editor, getText, getTextSerializersFromSchema, type JSONContent } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
 import { Selection } from '@tiptap/pm/state'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -40,7 +41,8 @@ export function insertComposerText(editor: Editor, text: string): void {
 
 /**
  * Puts text or a document in without taking it for something that the person has typed. The keyboard stays where it is:
- * a draft comes back late, when the person may be writing elsewhere.
+ * a draft comes back late, when the person may be writing elsewhere. Ctrl+Z takes it back by itself, however quickly
+ * they wrote before and after.
  */
 export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
   editor
@@ -49,9 +51,11 @@ export function applyComposerContent(editor: Editor, content: JSONContent | Prom
     .command(({ tr }) => {
       tr.setSelection(Selection.atEnd(tr.doc))
       if (editor.isFocused) tr.scrollIntoView()
+      closeHistory(tr)
       return true
     })
     .run()
+  editor.view.dispatch(closeHistory(editor.state.tr))
 }
 
 /**

@@ -35,8 +35,8 @@ async function readNativeImage(): Promise<File[]> {
 export function useClipboardAttachments(options: {
   onFiles: (files: File[]) => unknown
   onContext?: (context: PaneContext) => unknown
-  /** Hears of a picture before it is read, and is given it then; none when there was none. */
-  onNativePaste?: () => (images: File[]) => unknown
+  /** For a picture that the system's clipboard is slow to give; there may be none. */
+  onNativePaste?: (images: Promise<File[]>) => unknown
 }): ClipboardAttachments {
   const isDropHovering = ref(false)
   const carriesContext = (event: DragEvent) => !!options.onContext && carriesPaneContext(event)
@@ -61,9 +61,9 @@ export function useClipboardAttachments(options: {
       const { types } = data
       // Text is pasted as ever, also when a picture of it comes along.
       if (types.length && !types.every(type => type.startsWith('image/'))) return
-      const deliver =
-        options.onNativePaste?.() ?? ((images: File[]) => images.length && options.onFiles(images))
-      void readNativeImage().then(deliver)
+      const images = readNativeImage()
+      if (options.onNativePaste) options.onNativePaste(images)
+      else void images.then(found => found.length && options.onFiles(found))
     },
     handleDragOver(event) {
       if (!isAcceptable(event)) return

@@ -8,7 +8,9 @@ import { type ClipboardAttachments, useClipboardAttachments } from './useClipboa
 export interface ComposerFileDrop extends ClipboardAttachments {
   /** Why something wasn't taken. */
   attachmentError: Readonly<Ref<string | null>>
-  addFiles: (files: Iterable<File>) => Promise<void>
+  addFiles: (files: Iterable<File> | Promise<File[]>) => Promise<void>
+  /** What is still being read, for the prompt that is sent before it is there; the composer doesn't get it then. */
+  takeUnread: () => Promise<AiAttachment[]>
   addAttachments: (attachments: readonly AiAttachment[]) => void
 }
 
@@ -23,30 +25,51 @@ export function useComposerFileDrop(options: {
 }): ComposerFileDrop {
   const { flash, message } = useTransientNotice()
 
-  function canTake(): boolean {
+  function isSupported(): boolean {
     if (options.isUnsupported()) flash('Attachments are not supported on this agent yet.')
-    return !options.isUnsupported() && !options.isDisabled()
+    return !options.isUnsupported()
   }
-  async function addFiles(files: Iterable<File>): Promise<void> {
-    const given = [...files]
-    if (!given.length || !canTake()) return
-    const add = options.target()
+  interface Reading {
+    add: (attachments: readonly AiAttachment[]) => void
+  }
+  const unread = new Map<Reading, Promise<void>>()
+  async function read(files: File[] | Promise<File[]>, reading: Reading): Promise<void> {
+    const given = await files
+    if (!given.length || !isSupported()) return
     for (const file of given)
       try {
-        add([await fileToAttachment(file)])
+        const attachment = await fileToAttachment(file)
+        reading.add([attachment])
       } catch (error) {
         flash(toErrorMessage(error))
       }
   }
+  async function addFiles(files: Iterable<File> | Promise<File[]>): Promise<void> {
+    if (options.isDisabled()) return
+    const reading = { add: options.target() }
+    const done = read(files instanceof Promise ? files : [...files], reading)
+    unread.set(reading, done)
+    await done
+    unread.delete(reading)
+  }
   return {
     ...useClipboardAttachments({
       onFiles: addFiles,
+      onNativePaste: addFiles,
       onContext: context => !options.isDisabled() && options.insertContext(context),
     }),
     attachmentError: message,
     addFiles,
+    async takeUnread() {
+      const taken: AiAttachment[] = []
+      for (const reading of unread.keys()) reading.add = attachments => void taken.push(...attachments)
+      const all = [...unread.values()]
+      unread.clear()
+      await Promise.all(all)
+      return taken
+    },
     addAttachments(attachments) {
-      if (attachments.length && canTake()) options.target()(attachments)
+      if (attachments.length && !options.isDisabled() && isSupported()) options.target()(attachments)
     },
   }
 }

@@ -80,3 +80,14 @@ test('Ctrl+Z leaves a draft that came back, and brings back nothing that was sen
   editor.commands.undo()
   expect(composerText(editor)).toBe('')
 })
+
+test('Ctrl+Z brings back what was written before a former prompt took its place', () => {
+  open()
+  editor.commands.insertContent('a draft')
+  applyComposerContent(editor, plainTextDocument('a former prompt'))
+  editor.commands.insertContent(' and more')
+  editor.commands.undo()
+  expect(composerText(editor)).toBe('a former prompt')
+  editor.commands.undo()
+  expect(composerText(editor)).toBe('a draft')
+})

@@ -54,6 +54,8 @@ export function usePromptSubmission(options: {
   answerByNumber: (digit: string) => boolean
   resetHistory: () => void
   syncComposerDraft: () => void
+  /** Files that were given to the prompt and aren't read yet. */
+  takeUnread: () => Promise<AiAttachment[]>
   /** For a goal that is only announced. */
   openGoalEditor: () => void
   cwd: () => string
@@ -61,6 +63,8 @@ export function usePromptSubmission(options: {
   const store = useVelmora()
   const notice = ref<string | null>(null)
   let failed: Action | null = null
+  /** The next prompt doesn't overtake one whose files are being read. */
+  let files: Promise<AiAttachment[]> = Promise.resolve([])
   const launchAgentThread = createMentionedAgentLauncher(store, options.cwd)
 
   function readComposerPayload(editor: Editor) {
@@ -153,6 +157,9 @@ export function usePromptSubmission(options: {
     if (!payload) return
     notice.value = null
     failed = null
+    const unread = options.takeUnread()
+    files = files.then(() => unread)
+    payload.attachments = [...payload.attachments, ...(await files)]
     const isSent = await deliver(payload, action, how).catch((error: unknown) => {
       notice.value = toErrorMessage(error)
       return false

@@ -121,20 +121,19 @@ export function useForgeAttachmentUploads(options: {
   }
 
   /** The system's clipboard is slow to give a picture, and may have none. */
-  function beginNativePaste(): (files: File[]) => void {
-    if (!canUpload())
-      return files => {
-        if (files.length) tellUnsupported()
-      }
+  async function beginNativePaste(images: Promise<File[]>): Promise<void> {
+    if (!canUpload()) {
+      if ((await images).length) tellUnsupported()
+      return
+    }
     const before = body.value
     const placeholder = createUploadPlaceholder('image')
     insertAtCaret([placeholder])
     const after = body.value
     const target = captureTarget()
-    return files => {
-      if (files.length) void uploadFiles(files, { placeholder, target })
-      else target.update(text => (text === after ? before : replacePlaceholder(text, placeholder, '')))
-    }
+    const files = await images
+    if (files.length) void uploadFiles(files, { placeholder, target })
+    else target.update(text => (text === after ? before : replacePlaceholder(text, placeholder, '')))
   }
 
   const intake = useClipboardAttachments({ onFiles: uploadFiles, onNativePaste: beginNativePaste })

@@ -183,6 +183,22 @@ test('a file that waits with the prompt stays the same one while the agent works
   expect(session().pendingAttachments[0]).toBe(shown)
 })
 
+test('what is written on while the backend keeps an earlier part is not replaced by that', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.update_ai_session_composer = () => null
+  const answer = backend.hold('update_ai_session_composer')
+  const file = { kind: 'image', name: 'a.png', mimeType: 'image/png', size: 3, path: null } as const
+  const added = { ...file, id: 'att-1', previewUrl: 'blob:a', dataBase64: 'AAAA' }
+  store.updateAiSessionComposer(KEY, { text: 'half a', document: null })
+  store.updateAiSessionComposer(KEY, { text: 'half a thought', document: null, attachments: [added] })
+  const composer = { text: 'half a', document: null, attachments: [] }
+  const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+  backend.emit('ai-session-view:patch', { ...patch, ops: [{ kind: 'setFields', fields: { composer } }] })
+  expect(session()).toMatchObject({ composer: { text: 'half a thought' }, pendingAttachments: [added] })
+  answer()
+})
+
 test('a thread that did not come is asked for again by the next prompt, which says why when it fails', async () => {
   backend.answers.ensure_ai_session_view = () => {
     throw new Error('Timed out loading this conversation.')

@@ -41,7 +41,7 @@ export const attachmentPayload = ({
   dataBase64: dataBase64 ?? null,
 })
 
-export function createSessionMarks({ state, ai }: AiContext): SessionMarks {
+export function createSessionMarks({ state, ai, inflight }: AiContext): SessionMarks {
   function markSeen(threadId: string): void {
     invokeBackend('mark_ai_session_seen', { threadId }).catch((error: unknown) =>
       console.warn('[ai-session] mark seen failed:', error),
@@ -60,9 +60,11 @@ export function createSessionMarks({ state, ai }: AiContext): SessionMarks {
       // A thread that is still on its way takes it over when it comes.
       if (!isAiSessionView(session)) return
       const { threadId } = session
-      invokeBackend('update_ai_session_composer', { threadId, text, attachments, document }).catch(
-        (error: unknown) => console.warn('[ai-session] update composer failed:', error),
-      )
+      const saving = `composer:${threadId}`
+      const run = invokeBackend('update_ai_session_composer', { threadId, text, attachments, document })
+        .catch((error: unknown) => console.warn('[ai-session] update composer failed:', error))
+        .finally(() => inflight.get(saving) === run && inflight.delete(saving))
+      inflight.set(saving, run)
     },
     clearAiSessionBadge(key) {
       const session = state.aiSessions[key]

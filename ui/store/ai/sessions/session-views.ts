@@ -1,5 +1,5 @@
 import { isSessionBusy } from '@shared/ai/session-status.ts'
-import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { type AiViewPatch, applyPatchToView, shouldReplaceSessionView } from '@shared/ai/view-patches.ts'
 import { toErrorMessage } from '@shared/errors.ts'
@@ -43,25 +43,41 @@ export interface SessionViews {
   watchAiSessionStaleness: (key: string) => () => void
 }
 
+function takeSameFile<F extends AttachmentPayload>(files: F[], wanted: AttachmentPayload): F | undefined {
+  const place = files.findIndex(
+    ({ name, size, mimeType }) =>
+      name === wanted.name && size === wanted.size && mimeType === wanted.mimeType,
+  )
+  return place < 0 ? undefined : files.splice(place, 1)[0]
+}
 /** The files of a thread's composer; those that the page shows already stay the same ones. */
-function composerFiles(held: PageAiSession | undefined, view: AiSessionView): AiAttachment[] {
-  const files = view.composer?.attachments ?? []
-  if (!files.length || held?.composer === view.composer) return view.pendingAttachments
+function composerFiles(
+  held: PageAiSession | undefined,
+  view: AiSessionView,
+  isSaving: boolean,
+): AiAttachment[] {
+  // The backend may have put them elsewhere meanwhile.
+  const files = [...(view.composer?.attachments ?? [])]
   const shown = [...(held?.pendingAttachments ?? [])]
+  if (held?.composer === view.composer) return view.pendingAttachments
+  if (isSaving) return shown.map(file => ({ ...file, ...takeSameFile(files, file) }))
+  if (!files.length) return view.pendingAttachments
   return files.map(file => {
-    // The backend may have put it elsewhere meanwhile.
-    const place = shown.findIndex(
-      ({ name, size, mimeType }) => name === file.name && size === file.size && mimeType === file.mimeType,
-    )
-    const [known] = place < 0 ? [] : shown.splice(place, 1)
+    const known = takeSameFile(shown, file)
     return { ...file, id: known?.id ?? newAttachmentId(), previewUrl: known?.previewUrl ?? null }
   })
 }
 
 /** What a new view must not take from the person. */
-function carryPageFields(held: PageAiSession | undefined, view: AiSessionView): HeldSessionView {
-  const next: HeldSessionView = { ...view, pendingAttachments: composerFiles(held, view) }
+function carryPageFields(
+  held: PageAiSession | undefined,
+  view: AiSessionView,
+  isSaving: boolean,
+): HeldSessionView {
+  const next: HeldSessionView = { ...view, pendingAttachments: composerFiles(held, view, isSaving) }
   if (held) {
+    // It tells of an earlier state of what is being written.
+    if (isSaving && held.composer) next.composer = held.composer
     const isRecoveredPlan =
       view.status === 'awaiting-input' &&
       !!view.error &&
@@ -97,7 +113,10 @@ export function createSessionViews(context: AiContext): SessionViews {
     if (summary?.runtimeSessionKey === undefined && winner.purpose === 'default')
       registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
     if (!replaces) return true
-    const next = carryOptimisticTurn(held, carryPageFields(held, view))
+    const next = carryOptimisticTurn(
+      held,
+      carryPageFields(held, view, inflight.has(`composer:${view.threadId}`)),
+    )
     const before = isAiSessionView(held) ? held.cwd : view.cwd
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
