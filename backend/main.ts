@@ -37,6 +37,7 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
+  ai.useTaskPlaces(tasks.goOn)
   const environmentIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
   ai.useEnvironment(environmentIn)
@@ -65,7 +66,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const areas = [
     createAppService(backend),
     createSettingsService(backend),
-    createWorkspaceService(backend, pullRequests.ownerPicture),
+    createWorkspaceService(backend, pullRequests.ownerPicture, ai.followProject),
     terminals,
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),

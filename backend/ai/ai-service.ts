@@ -81,6 +81,9 @@ export function createAiService(backend: Backend): Service & {
   /** Lets monitors reach what other areas know. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
+  /** Takes the threads of a project along to where its folder is now. */
+  followProject: (from: string, to: string) => void
+  useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
 } {
   const settings = () => readSettings(backend.database.documents)
   const listAnswering = () => listProjects(backend.database.documents).filter(({ path }) => isAnswering(path))
@@ -474,6 +477,12 @@ export function createAiService(backend: Backend): Service & {
     describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     terminalListener: news,
     useEnvironment: environmentIn => (threads.environmentIn = environmentIn),
+    followProject(from, to) {
+      threads.followProject(from, to).catch((error: unknown) => {
+        console.error('[ai] threads of a moved project stay behind:', error)
+      })
+    },
+    useTaskPlaces: placeOfTask => (threads.placeOfTask = placeOfTask),
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)

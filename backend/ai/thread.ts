@@ -49,7 +49,7 @@ export interface ThreadHost extends AgentSource {
   /** How often an agent may use tools for one prompt; null without a limit. */
   maxTurns(agentId: string): number | null
   /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
-  prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
+  prepareFolder(view: AiSessionView): Promise<ThreadPlace>
   /** What its agent may do without the person. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   /** Counts towards the person's budgets, and remembers what was used. */
@@ -341,6 +341,7 @@ export class Thread {
     const move = async () => {
       const place = await this.host.prepareFolder(this.view)
       if (place.cwd !== this.view.cwd) await this.moveTo(place)
+      else this.record.change(view => Object.assign(view, place))
     }
     this.moving ??= move().finally(() => (this.moving = undefined))
     this.moving.catch(() => {})

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
@@ -13,13 +14,14 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { rebasePath } from '@shared/project-envs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
-import { noteAnswering } from '../answering-folders.ts'
+import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
@@ -27,6 +29,7 @@ import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { findWorktreeProject } from '../workspace/project-around.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
 import { summarizeThread } from './summarize-thread.ts'
@@ -42,7 +45,8 @@ const MAX_UNREAD = 1024 * 1024
 
 const DEFAULT_GOAL_RETRIES = 20
 
-type PlaceRequest = Pick<AiSessionSpec, 'cwd' | 'threadId' | 'projectRootPath' | 'target'>
+type PlaceRequest = Pick<AiSessionSpec, 'cwd' | 'threadId' | 'projectRootPath' | 'target'> &
+  Partial<Pick<AiSessionView, 'link'>>
 
 /** All threads of this profile: those in memory, and the others in the database. */
 export class Threads {
@@ -57,6 +61,8 @@ export class Threads {
   onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
   /** The tools of others that agents get in a project, by the rules of their own. */
   listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
+  /** Where a task is worked on now; null for one that is gone. */
+  placeOfTask: ((taskId: string) => Promise<Pick<ThreadPlace, 'cwd' | 'projectRootPath'> | null>) | undefined
   /** What agents that work in a folder find in their environment besides. */
   environmentIn: ((cwd: string) => Promise<Record<string, string>>) | undefined
   /** Gives a thread's agent the tools of this program. */
@@ -276,14 +282,28 @@ export class Threads {
     thread.record.tellSummary()
     return thread
   }
-  /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
+  /** Where an agent works: in the given folder, or in a worktree that is made for the thread, also in place of one that is gone. */
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
-    const { projectRootPath = null, target = 'local', threadId } = spec
+    const { link, target = 'local', threadId } = spec
     // A thread about no project in particular.
     const cwd = spec.cwd || homedir()
-    const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
-    if (target === 'local' || isMade) return { cwd, projectRootPath, target }
+    await noteAnswering([cwd])
+    const { documents } = this.backend.database
+    const home = isAnswering(cwd) ? findWorktreeProject(documents, cwd)?.path : undefined
+    const projectRootPath = spec.projectRootPath ?? home ?? null
     const root = projectRootPath ?? cwd
+    const place = { cwd, projectRootPath, target }
+    if (cwd === root) {
+      if (target === 'local') return place
+    } else {
+      if (!isAnswering(cwd) || existsSync(cwd)) return place
+      // An automation names its folder itself.
+      if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
+      await this.leaveFolder(cwd, threadId)
+      if (await this.worktrees.restore(root, cwd)) return place
+      const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string))
+      if (ofTask) return { ...ofTask, target }
+    }
     const { path, branch, folder } = await this.worktrees.create({
       cwd: root,
       threadId,
@@ -292,7 +312,27 @@ export class Threads {
       allowLowDisk,
     })
     this.onWorktree?.(threadId, { path, branch: branch ?? basename(path) })
-    return { cwd: folder, projectRootPath: root, target }
+    return { cwd: folder, projectRootPath: root, target: 'newWorktree' }
+  }
+  /** Threads work where the folder of their project is now. */
+  async followProject(from: string, to: string): Promise<void> {
+    for (const { cwd, projectRootPath, threadId } of this.listSummaries()) {
+      if (![cwd, projectRootPath].some(path => path && isPathInside(path, from))) continue
+      this.find(threadId)?.record.change(view => {
+        view.cwd = rebasePath(view.cwd, from, to)
+        view.projectRootPath &&= rebasePath(view.projectRootPath, from, to)
+      })
+      this.find(threadId)?.record.tellSummary()
+      // There may be thousands.
+      await nextRound()
+    }
+  }
+  /** A program that began in a folder that is gone can't go on there, not even once the folder is made anew. */
+  private async leaveFolder(folder: string, threadId: string): Promise<void> {
+    const there = this.listOpen().filter(({ isWorking, record: { view } }) => {
+      return view.cwd === folder && (!isWorking || view.threadId === threadId)
+    })
+    await Promise.all(there.map(({ agent }) => agent.close()))
   }
   /** Removes the worktree of a thread, and its branch. One that is gone already is no failure. */
   async removeWorktree(threadId: string, path: string): Promise<void> {

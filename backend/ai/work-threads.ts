@@ -29,6 +29,8 @@ export interface ThreadWork {
   threadId: string
   title: string
   cwd: string
+  /** The folder is a worktree that was made for the thread. */
+  target?: 'newWorktree'
   projectRootPath: string
   /** What is null is as the person usually has it. */
   agent: {
@@ -123,14 +125,15 @@ export class WorkThreads implements AgentWork {
   ) {}
 
   async run(work: ThreadWork, prompt: string): Promise<WorkEnd> {
-    const { threadId, cwd, projectRootPath, title, link, source } = work
+    const { threadId, cwd, projectRootPath, target, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
     // One of the person's own agents holds to its own rules, whatever the step would allow.
     const permissionMode = choice.permissionMode ?? work.permissionMode
     this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'
     this.beginning.add(threadId)
-    const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
+    const place = { cwd, projectRootPath, target }
+    const spec = { ...choice, ...place, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     const isFirst = !thread.record.view.turns.length

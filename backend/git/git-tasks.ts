@@ -37,7 +37,8 @@ import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
 import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
-import { addWorktree, isDirty, listWorktrees } from './worktrees/worktrees.ts'
+import { restoreWorktree } from './worktrees/restore-worktree.ts'
+import { addWorktree, isDirty, listWorktrees, repairWorktrees } from './worktrees/worktrees.ts'
 
 type Changes = typeof gitChanges
 
@@ -79,6 +80,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     ...withGivenLogins(remoteChanges),
     ...pullTasks,
     addWorktree,
+    restoreWorktree: alone(restoreWorktree),
     applySplit: alone(applySplit),
     branchFromFolder,
     branchFromWorktree,
@@ -100,6 +102,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     mergeWorktree: inProject(mergeWorktree),
     migrateWorktree: inProject(migrateWorktree),
     pushTaskBranch,
+    repairWorktrees,
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readChangeDigest,

@@ -38,6 +38,8 @@ interface TasksService extends Service {
   useAutomations: (automations: WorkflowAutomations) => void
   /** How commits in a folder point back to the task that is worked on there. */
   commitTrailerIn: (cwd: string) => string | null
+  /** Where to go on with a task whose worktree went; null for a task that is gone. */
+  goOn: TaskPlaces['goOn']
   /** The worktree of tasks is gone. */
   leaveWorktree: (path: string, reason: string) => void
   /** Writes below a task what no person wrote. */
@@ -273,6 +275,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       // Tasks go on without anybody looking at a board.
       automations.onChange(begin)
     },
+    goOn: taskId => places.goOn(taskId),
     leaveWorktree: (path, reason) => places.leave(path, reason),
     commitTrailerIn(cwd) {
       const task = findTaskIn(cwd)

@@ -20,6 +20,13 @@ function inMainCheckout(path: string): string {
   return main ? join(main, relative(dirname(git), path)) : path
 }
 
+/** The project of which a folder is another checkout; null where it is none, or a project itself. */
+export function findWorktreeProject(documents: Documents, folder: string): Project | null {
+  const isProject = listProjects(documents).some(({ path }) => path === folder)
+  if (isProject || inMainCheckout(folder) === folder) return null
+  return findProjectAround(documents, folder) ?? null
+}
+
 /** The project to which a folder belongs; in a worktree that of the main checkout. */
 export function findProjectAround(documents: Documents, folder: string): Project | undefined {
   const place = inMainCheckout(folder)

@@ -28,7 +28,14 @@ async function checkProjectFolder(given: string): Promise<string> {
 /** The folders that the person works in, and the scripts found there. */
 export function createProjectService(
   backend: Backend,
-  { onFolderChosen }: { onFolderChosen: (projectId: string) => void },
+  {
+    onFolderChosen,
+    onMoved,
+  }: {
+    onFolderChosen: (projectId: string) => void
+    /** Settles when the worktrees of the project are found again. */
+    onMoved: (from: string, to: string) => Promise<void>
+  },
 ): Service {
   const documents = () => backend.database.documents
   const watch = new ProjectWatch({
@@ -90,6 +97,7 @@ export function createProjectService(
         return changed
       },
       async relocate_project({ projectId, path: given }) {
+        const { path: from } = findProject(documents(), projectId)
         const path = await checkProjectFolder(given)
         const found = await scanScripts(path, projectId, [], tellProblem)
         const changed = changeAppData(backend.database, () => {
@@ -101,6 +109,7 @@ export function createProjectService(
         })
         watch.follow()
         onFolderChosen(projectId)
+        if (path !== from) await onMoved(from, path)
         return changed
       },
       check_project_folders: () => watch.check(),

@@ -11,10 +11,17 @@ import { createTemplateHandlers } from './templates/templates.ts'
 export function createWorkspaceService(
   backend: Backend,
   ownerPicture: (cwd: string) => Promise<Buffer | null>,
+  /** Hears where the folder of a project is now. */
+  onMoved: (from: string, to: string) => void,
 ): Service {
   const logos = createProjectLogos(backend, ownerPicture)
   const projects = createProjectService(backend, {
     onFolderChosen: projectId => void logos.detect(projectId).catch(() => {}),
+    async onMoved(from, to) {
+      onMoved(from, to)
+      // There may be no repository.
+      await gitClient.run('repairWorktrees', { cwd: to }).catch(() => {})
+    },
   })
   return {
     handlers: {

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -376,6 +377,59 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   await thread.send('say again')
   const moved = await thread.idle()
   expect([moved.error, textOfTurn(moved), existsSync(moved.cwd)]).toEqual([null, 'again', true])
+})
+
+test('a thread goes on wherever its worktree went', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  await backend.invoke('add_project', { path: project })
+  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+  const draft = { title: 'Hours', body: '', status: 'backlog', size: null, parentId: null, attachments: [] }
+  const task = await backend.invoke('create_task', { projectId, draft })
+  const { worktree } = await backend.invoke('create_task_env', { taskId: task.id })
+  const thread = await ThreadClient.open(backend, { cwd: worktree.folder, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const write = async (words: string) => {
+    await thread.send(`edit NOTES.md ${words}`)
+    const { cwd, error, projectRootPath } = await thread.idle()
+    expect([error, readFileSync(join(cwd, 'NOTES.md'), 'utf8')]).toEqual([
+      null,
+      expect.stringContaining(words),
+    ])
+    return { cwd, projectRootPath }
+  }
+  expect(await write('one')).toEqual({ cwd: worktree.path, projectRootPath: project })
+
+  // Deleted beside git, it comes back with what was committed.
+  git('-C', worktree.path, 'add', '.')
+  git('-C', worktree.path, 'commit', '-qm', 'one')
+  rmSync(worktree.path, { recursive: true })
+  expect((await write('two')).cwd).toBe(worktree.path)
+  expect(readFileSync(join(worktree.path, 'NOTES.md'), 'utf8')).toBe('one\ntwo\n')
+
+  const remove = (worktreePath: string) =>
+    backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
+  await remove(worktree.path)
+  const own = (await write('three')).cwd
+  expect(await backend.invoke('list_git_worktrees', { cwd: project })).toMatchObject([
+    { path: own, threadId },
+  ])
+
+  // What is done for a task is done where the task is.
+  await backend.invoke('link_ai_thread_to_task', { taskId: task.id, threadId })
+  await remove(own)
+  const ofTask = (await write('four')).cwd
+  expect(await backend.invoke('resolve_task_env', { taskId: task.id })).toEqual({ cwd: ofTask })
+
+  const moved = join(folder, 'moved')
+  renameSync(project, moved)
+  await backend.invoke('relocate_project', { projectId, path: moved })
+  await thread.until(({ projectRootPath }) => projectRootPath === moved)
+  expect(await write('five')).toEqual({ cwd: ofTask, projectRootPath: moved })
+  project = moved
+  expect(git('-C', ofTask, 'status', '--short').toString()).toBe('?? NOTES.md\n')
 })
 
 test('lists hold only threads in which something was said', async () => {

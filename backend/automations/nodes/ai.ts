@@ -101,6 +101,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
       ...(workstream && /^\d+$/.test(workstream) && { workstream: Number(workstream) }),
       cwd,
       projectRootPath: project.path,
+      ...(node.data.target === 'newWorktree' && { target: node.data.target }),
       agent: {
         agentId: text('agentId'),
         model: text('model'),

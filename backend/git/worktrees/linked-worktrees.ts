@@ -101,6 +101,29 @@ export class LinkedWorktrees {
     return worktrees.map(worktree => ({ ...worktree, pullRequestBehind: behind.includes(worktree.path) }))
   }
 
+  private async copyLocalFiles(cwd: string, folder: string): Promise<void> {
+    const { documents } = this.backend.database
+    const { diskSpaceReflinkCopy, gitWorktreeCopyPatterns } = readSettings(documents)
+    const projectId = listProjects(documents).find(({ path }) => path === cwd)?.id
+    const patterns = effectiveCopyPatterns(gitWorktreeCopyPatterns, projectId)
+    const request = { cwd, folder, patterns, sharesStorage: diskSpaceReflinkCopy !== false }
+    // A worktree without its local settings is better than none.
+    if (patterns.length)
+      await gitClient
+        .run('copyUntracked', request)
+        .catch(error => console.error('[git] copying local files into a worktree failed:', error))
+  }
+
+  /** Brings back a folder in a worktree that was deleted by hand; false where that can't be. */
+  async restore(cwd: string, folder: string): Promise<boolean> {
+    const isBack = await gitClient.run('restoreWorktree', { cwd, folder }).catch((error: unknown) => {
+      console.error('[git] a deleted worktree could not be checked out again:', error)
+      return false
+    })
+    if (isBack) await this.copyLocalFiles(cwd, folder)
+    return isBack
+  }
+
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, nameHint, targetBranch, parentDir } = request
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
@@ -116,18 +139,7 @@ export class LinkedWorktrees {
       name: name || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       start: targetBranch ?? null,
     })
-    const projectId = listProjects(this.backend.database.documents).find(({ path }) => path === cwd)?.id
-    const patterns = effectiveCopyPatterns(settings.gitWorktreeCopyPatterns, projectId)
-    // A worktree without its local settings is better than none.
-    if (patterns.length)
-      await gitClient
-        .run('copyUntracked', {
-          cwd,
-          folder: worktree.folder,
-          patterns,
-          sharesStorage: settings.diskSpaceReflinkCopy !== false,
-        })
-        .catch(error => console.error('[git] copying local files into a worktree failed:', error))
+    await this.copyLocalFiles(cwd, worktree.folder)
     // Of two with one name the later got a number.
     const number = name ? basename(worktree.path).slice(name.length) : ''
     const displayName = nameHint?.trim()

@@ -16,7 +16,7 @@ import {
 import { findWorktree, OWN_BRANCHES } from './worktrees.ts'
 
 /** Where the repository keeps what it knows of a worktree; null when it has forgotten it. */
-function findEntry(commonDir: string, path: string): string | null {
+export function findEntry(commonDir: string, path: string): string | null {
   const entries = join(commonDir, 'worktrees')
   if (!existsSync(entries)) return null
   const leadsTo = (entry: string) => {
@@ -30,7 +30,7 @@ function findEntry(commonDir: string, path: string): string | null {
   )
 }
 /** Git's own ways to forget a worktree look at its folder, or forget those on unplugged disks as well. */
-async function forgetEntry(entry: string): Promise<void> {
+export async function forgetEntry(entry: string): Promise<void> {
   await rm(entry, { recursive: true, force: true })
   try {
     rmdirSync(dirname(entry))

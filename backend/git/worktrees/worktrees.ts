@@ -75,6 +75,11 @@ export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[
   )
 }
 
+/** The repository was moved, and its worktrees still point to where it was. */
+export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
+  await runGit(cwd, ['worktree', 'repair'])
+}
+
 export interface AddWorktree {
   cwd: string
   /** The folder in which the worktree gets its own. */

@@ -105,6 +105,14 @@ export class TaskPlaces {
     this.making.set(owner.id, making)
     return making
   }
+  /** For who goes on with a task after its worktree went, such as with the merge. */
+  async goOn(taskId: string): Promise<StepPlace | null> {
+    const task = this.records.find(taskId)
+    if (!task) return null
+    const path = this.worktreeOf(task)
+    if (path && !existsSync(path)) this.leave(path, 'deleted')
+    return await this.prepare(taskId, true, false)
+  }
   /** Where the agents of a step work; makes the task's worktree when it should have one. */
   async prepare(taskId: string, makesOwn: boolean, allowLowDisk: boolean): Promise<StepPlace> {
     // Read anew each time: making the worktree changes the record, and so may a person meanwhile.

@@ -138,14 +138,14 @@ export function fromTemplateBinding(
       return { ...binding, cwd: folder(binding.cwd) }
     case 'ai': {
       const { provider, followsDefaultProvider, cwd, target } = binding
-      const { model, effort, speed, mode, permissionMode, extendedContext } = binding
+      // What a thread was allowed to do was allowed for that one alone.
+      const { model, effort, speed, mode, extendedContext } = binding
       const agent = followsDefaultProvider ? { provider: agentId, followsDefaultProvider } : { provider }
       return createAiBinding(agent, folder(cwd), `AI · ${project.name}`, undefined, {
         model,
         effort,
         speed,
         mode,
-        permissionMode,
         extendedContext,
         target,
         projectRootPath: target === 'newWorktree' ? project.path : null,

@@ -11,7 +11,8 @@ function copyBinding(binding: PaneBinding): PaneBinding {
     case 'shell':
       return { ...copy, instanceId: crypto.randomUUID() }
     case 'ai': {
-      const { threadTabs: _tabs, threadContexts: _contexts, ...settings } = copy
+      // What a thread was allowed to do was allowed for that one alone.
+      const { threadTabs: _tabs, threadContexts: _contexts, permissionMode: _rights, ...settings } = copy
       return { ...settings, threadId: null }
     }
     default:

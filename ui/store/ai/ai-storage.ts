@@ -1,6 +1,8 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
+import type { AppState } from '@/model/app/app-state.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
+import { permissionModeFor } from '@/model/ai/models/permission-modes.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 /** The choices with which the next new AI pane starts. */
@@ -38,6 +40,14 @@ function write(key: string, value: unknown): void {
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
   return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null
+}
+/** What agents of a new thread may do, unless the person says otherwise for that thread. */
+export function usualPermissionMode(
+  { agentConfigOptions, settings }: Pick<AppState, 'agentConfigOptions' | 'settings'>,
+  provider: string,
+): string | null {
+  const chosen = permissionModeFor(settings.aiDefaultPermissionModes, provider, agentConfigOptions[provider])
+  return chosen ?? loadAiPaneLastSettings()?.permissionMode ?? null
 }
 export function saveAiPaneLastSettings(settings: AiPaneLastSettings): void {
   write(LAST_SETTINGS, { ...loadAiPaneLastSettings(), ...dropAbsentFields(settings) })

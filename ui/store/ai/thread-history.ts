@@ -4,6 +4,7 @@ import {
   threadSummaryToHistoryEntry,
 } from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder, sameList } from '@/model/app/lists.ts'
@@ -18,6 +19,7 @@ import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { computedEach } from '../app/computed-each.ts'
+import { askConfirmation } from '../app/confirmation.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
@@ -92,6 +94,25 @@ export function createThreadHistory(
       },
       finalize() {},
     })
+  }
+
+  /** Nobody would see any more what an archived thread needs, so the person says whether those at work go, too. */
+  async function chooseArchived(threadIds: readonly string[]): Promise<readonly string[]> {
+    const resting = threadIds.filter(id => {
+      const thread = state.aiThreadSummaries[id]
+      return !thread?.busy && !thread?.pending.length
+    })
+    const count = threadIds.length - resting.length
+    if (!count) return threadIds
+    const answer = await askConfirmation({
+      title: 'Some threads are at work',
+      description: `${pluralizeCount(count, 'thread')} ${count === 1 ? 'is at work or waits' : 'are at work or wait'} for you. Agents work on when their threads are archived, but you no longer see them.`,
+      ...(resting.length
+        ? { confirmLabel: 'Archive the others', secondaryLabel: 'Archive all' }
+        : { confirmLabel: 'Archive all' }),
+    })
+    if (!answer) return []
+    return answer === 'secondary' || !resting.length ? threadIds : resting
   }
 
   /** Where a thread is listed, if it is. */
@@ -172,11 +193,11 @@ export function createThreadHistory(
       })
     },
     archiveAiSessions: archiveAll,
-    archiveAllAiSessionsForProject: projectId =>
-      archiveAll(
-        entriesOf(projectId).map(({ id }) => id),
-        state.data.projects.find(({ id }) => id === projectId)?.name ?? 'project',
-      ),
+    async archiveAllAiSessionsForProject(projectId) {
+      const threads = entriesOf(projectId).map(({ id }) => id)
+      const chosen = await chooseArchived(threads)
+      await archiveAll(chosen, state.data.projects.find(({ id }) => id === projectId)?.name ?? 'project')
+    },
     async setAiSessionPinned(threadId, pinned) {
       try {
         await invokeBackend('set_ai_session_pinned', { threadId, pinned })

@@ -53,17 +53,20 @@ function withTabs(binding: AiBinding, tabs: readonly string[] | null): AiBinding
   const threadTabs = tabs && normalizeThreadTabs(tabs, rest.threadId)
   return threadTabs ? { ...rest, threadTabs } : rest
 }
-/** A thread of its own within the pane; `tabs` says which ones the pane has from now on. */
+/**
+ * A thread of its own within the pane; `tabs` says which ones the pane has from now on. What the one before was allowed to do was
+ * allowed for that one alone.
+ */
 export function showThread(
   former: AiBinding,
   threadId: string,
   tabs: readonly string[] | null,
   fields: AiBindingFields = {},
 ): AiBinding {
-  const { threadTabs: _, threadContexts: __, ...own } = former
+  const { threadTabs: _, threadContexts: __, permissionMode: ___, ...own } = former
   return withThreadContexts(former, withTabs(patchAiBinding({ ...own, threadId }, fields), tabs))
 }
-/** A new thread beside the `others`. What the one before was allowed to do was allowed for that one alone. */
+/** A new thread beside the `others`. */
 export function beginThread(
   binding: AiBinding,
   others: readonly string[],
@@ -74,8 +77,7 @@ export function beginThread(
   const shown = binding.threadId ? findSession(binding.threadId) : undefined
   // Whether its agents plan or work is the task's choice, not the person's.
   const isOfTask = isAiSessionView(shown) && shown.link
-  const access = { permissionMode: null, ...(isOfTask && { mode: null }) }
-  return showThread(binding, threadId, [...others, threadId], { ...access, ...fields })
+  return showThread(binding, threadId, [...others, threadId], { ...(isOfTask && { mode: null }), ...fields })
 }
 /** The pane goes over to another of its threads, with how that one is set. */
 export function switchPaneThread(

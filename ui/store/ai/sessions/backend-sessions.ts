@@ -12,6 +12,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
 import { type AiContext, createLossGuard } from '../ai-context.ts'
+import { usualPermissionMode } from '../ai-storage.ts'
 import { holdSession } from './held-sessions.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 
@@ -77,7 +78,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   async function ensureView(key: string, session: AiSession, adoptProjectDraft: boolean) {
     const isCurrent = createStaleResultGuard(state)
     const before = session.cwd
-    const request = { spec: specOf(session), ...(adoptProjectDraft && { adoptProjectDraft: true as const }) }
+    // A thread that is found again has its rights itself. Where it is gone, what begins in its place has none of them.
+    const usual = session.recovering && { permissionMode: usualPermissionMode(state, session.provider) }
+    const request = {
+      spec: specOf({ ...session, ...usual }),
+      ...(adoptProjectDraft && { adoptProjectDraft: true as const }),
+    }
     const view = await createWithWorktreeCheck(session, allowance =>
       synced(() =>
         withTimeLimit(

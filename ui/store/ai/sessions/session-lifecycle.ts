@@ -6,13 +6,12 @@ import { finishTurnItems } from '@shared/ai/reduce-session-event.ts'
 import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
-import { permissionModeFor } from '@/model/ai/models/permission-modes.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
-import { loadAiPaneLastSettings, loadPromptHistory } from '../ai-storage.ts'
+import { loadAiPaneLastSettings, loadPromptHistory, usualPermissionMode } from '../ai-storage.ts'
 import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
@@ -73,17 +72,14 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     threadId: string | null,
     options: EnsureSessionOptions,
   ): PageAiSession {
-    const { settings, agentConfigOptions } = state
+    const { settings } = state
     const last = loadAiPaneLastSettings()
     const isOmp = isOmpAgentId(provider)
     const usualModel = settings.defaultAiProvider === provider ? settings.defaultAiModel : null
     const model = 'model' in options ? options.model : last?.provider === provider ? last.model : usualModel
-    const usualPermission =
-      permissionModeFor(settings.aiDefaultPermissionModes, provider, agentConfigOptions[provider]) ??
-      last?.permissionMode ??
-      null
     const usualSpeed = last && 'speed' in last ? last.speed : settings.defaultAiSpeed
-    const permissionMode = 'permissionMode' in options ? options.permissionMode : usualPermission
+    const permissionMode =
+      'permissionMode' in options ? options.permissionMode : usualPermissionMode(state, provider)
     const session = createAiSession(provider, cwd, label, threadId ?? createThreadId(), {
       model: normalizeModelId(model),
       effort: ('effort' in options ? options.effort : last?.effort) ?? null,

@@ -24,7 +24,7 @@ export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonl
 export interface EnvAiPanes {
   /** The latest of the pane's threads that works there, or else a fresh one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
-  /** Without the threads whose folders are gone, but for the one in front if it goes on in a new one. */
+  /** Without the threads whose folders are gone, but for the one in front if something was said there. */
   leaveFolders: (
     leaf: AiLeaf,
     project: Project,
@@ -38,11 +38,8 @@ export function createEnvAiPanes(
   store: { preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void },
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
-  /** One that was given a worktree of its own is given another with its next prompt. */
-  const goesOn = (threadId: string) => {
-    const session = findSession(threadId)
-    return !!session?.turns.length && session.target === 'newWorktree'
-  }
+  /** Where something was said one can read on, and the next prompt gives the thread another worktree. */
+  const goesOn = (threadId: string) => !!findSession(threadId)?.turns.length
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
     const label = `AI · ${project.name}`
     const place = { cwd, label, projectRootPath: project.path, target: 'local' as const }
@@ -76,10 +73,10 @@ export function createEnvAiPanes(
       if (!dead.length) return leaf
       const left = threadsAfterClose(threads, binding.threadId, dead)
       if (!left) return begin(leaf, project, project.path, [])
-      // One that was opened to be read, long after its worktree had gone, can't be written to.
+      // One that was opened to be read, long after its worktree had gone, isn't what the person is at.
       const { cwd, projectRootPath } = threadContextOf(binding, left.threadId)
-      const isReadOnly = !!projectRootPath && !envs.some(({ rootPath }) => isPathInside(cwd, rootPath))
-      if (isReadOnly && dead.includes(binding.threadId ?? ''))
+      const isOld = !!projectRootPath && !envs.some(({ rootPath }) => isPathInside(cwd, rootPath))
+      if (isOld && dead.includes(binding.threadId ?? ''))
         return begin(leaf, project, project.path, left.threads)
       return { ...leaf, binding: switchPaneThread(binding, left.threadId, findSession, left.threads) }
     },

@@ -3,6 +3,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
@@ -96,6 +97,24 @@ test('a worktree that is gone takes its rights along, and nothing new opens ther
   store.updateLeaf(paneId, leaf => ({ ...leaf, binding }))
   await store.newTerminalInActiveTab()
   expect(panes().find(pane => pane.binding?.kind === 'shell')!.binding).toMatchObject({ cwd: '/p' })
+})
+
+test('no thread has the rights of the one beside it, not even after a restart or in a copy', async () => {
+  const binding = createAiBinding('agent', '/p', 'AI', 'free', { threadTabs: ['free', 'unread'] })
+  const opened = await store.openPane({
+    binding: { ...binding, permissionMode: 'fullAccess' },
+    placement: { mode: 'newTab' },
+    callerThreadId: 'free',
+  })
+  const { tabId, paneId } = opened!
+  store.duplicateTab(tabId)
+  expect(panes()[0]!.binding).not.toHaveProperty('permissionMode')
+  store.activateAiThreadTab(tabId, paneId, 'unread')
+  const [{ binding: shown }] = listLayoutPanes(store.state.tabs.find(({ id }) => id === tabId)!.root) as [
+    LayoutLeaf,
+  ]
+  expect(shown).toMatchObject({ threadId: 'unread' })
+  expect(shown).not.toHaveProperty('permissionMode')
 })
 
 test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
