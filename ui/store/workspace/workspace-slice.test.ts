@@ -3,6 +3,7 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findStackOfPane, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -248,6 +249,32 @@ test('after closing a tab the one visited before it is shown, and it can be open
   expect(active().id).toBe(c)
   store.navigateBack()
   expect(active().id).toBe(a)
+})
+
+test('a step back hides nothing that works, and is none that only led elsewhere', async () => {
+  const [a, b] = [await openShell(), await openShell()]
+  await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
+  const git = active().id
+  store.focusPane(store.state.tabs[0]!.id, a)
+  await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
+  expect(active().id).toBe(git)
+  await store.undo()
+  expect(store.state.tabs.map(({ id }) => id)).not.toContain(git)
+
+  const key = getBindingRuntimeKey(store.getPaneBinding(b), b)!
+  const runtime = {
+    key,
+    sessionKind: 'script',
+    status: 'running',
+    exitCode: null,
+    lastExitSuccess: null,
+  } as const
+  store.state.scriptRuntime[key] = { ...runtime, ownerPaneId: b }
+  expect(await store.undo()).toEqual([b])
+  expect(paneIds()).toEqual([a, b])
+  store.state.scriptRuntime[key] = { ...runtime, status: 'exited', ownerPaneId: b }
+  expect(await store.undo()).toEqual([])
+  expect(paneIds()).toEqual([a])
 })
 
 test('a thread that comes back from the archive is shown again, unless its pane went on with another', async () => {

@@ -4,6 +4,7 @@ import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import { getPaneBindingMap, listRuntimeKeys } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findPaneNode, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
@@ -13,6 +14,7 @@ import { closeLayoutDialogs } from './layout-dialogs.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { TabFocus } from './tab-focus.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 /** Trees are values, so a snapshot shares them with the state and with other snapshots. */
 interface LayoutHistorySnapshot {
@@ -29,8 +31,12 @@ interface LayoutHistorySnapshot {
 export interface LayoutHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
-  undo: () => Promise<void>
-  redo: () => Promise<void>
+  /**
+   * Nothing that is at work leaves the page by such a step, as nobody would see that it goes on: the step isn't taken then,
+   * and the answer names the panes that hold it back.
+   */
+  undo: () => Promise<readonly string[]>
+  redo: () => Promise<readonly string[]>
   /**
    * Runs a change as one step that can be undone; changes within it belong to it. Gives the number of the step, or null
    * when nothing changed or it is part of another.
@@ -76,6 +82,7 @@ export function createLayoutHistory(
   focus: TabFocus,
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
+  { isAtWork }: Pick<WorkspaceSelectors, 'isAtWork'>,
 ): LayoutHistory {
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
@@ -117,7 +124,9 @@ export function createLayoutHistory(
     shellLabels: { ...state.explorer.shellLabels },
   })
   function push(before: LayoutHistorySnapshot): number | null {
-    if (equal(before, capture())) return null
+    // To where somebody was lead other keys: nobody wants to see as a step that they only went on.
+    const { activeTabId, focusedPaneByTab, recentTabIds } = before
+    if (equal(before, { ...capture(), activeTabId, focusedPaneByTab, recentTabIds })) return null
     navigation.pruneNavigationHistory()
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
@@ -160,18 +169,29 @@ export function createLayoutHistory(
     runtimes.queuePaneDetach(removed())
     return true
   }
-  async function travel(from: typeof undoStack, to: typeof undoStack): Promise<void> {
+  /** The panes whose work would be in none. */
+  function listPanesToKeep(target: LayoutHistorySnapshot): string[] {
+    const [now, then] = [state.tabs, target.tabs].map(tabs => getPaneBindingMap(tabs.map(({ root }) => root)))
+    const stays = new Set([...then!.values()].flatMap(listRuntimeKeys))
+    return [...now!.values()].flatMap(runtime =>
+      listRuntimeKeys(runtime).some(key => !stays.has(key) && isAtWork(key)) ? runtime.paneId : [],
+    )
+  }
+  async function travel(from: typeof undoStack, to: typeof undoStack): Promise<readonly string[]> {
     const target = from.value.at(-1)
-    if (!target || restoring) return
+    if (!target || restoring) return []
+    const kept = listPanesToKeep(target)
+    if (kept.length) return kept
     const started = epoch
     const current = capture()
     restoring = true
     try {
-      if (!(await restore(target)) || epoch !== started) return
+      if (!(await restore(target)) || epoch !== started) return []
       from.value = from.value.filter(snapshot => snapshot !== target)
       to.value = [...to.value, current]
       steppedAt = performance.now()
       step++
+      return []
     } finally {
       restoring = false
     }
