@@ -208,6 +208,9 @@ export function useShortcutDispatcher(): void {
     },
     { capture: true },
   )
+  const endWalk = ({ key }: KeyboardEvent) =>
+    key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
+  useEventListener(window, 'keyup', endWalk, { capture: true })
   useEventListener(window, 'input', noteWriting, { capture: true })
   useEventListener(window, 'pointerdown', () => (steppingKey = null), { capture: true })
   useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {

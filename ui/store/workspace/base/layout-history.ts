@@ -44,6 +44,10 @@ export interface LayoutHistory {
   commitHistoryMutation: (change: () => void) => number | null
   /** The same for a change that may have to wait; one that needn't is done when the call returns. */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
+  /** Notes that the last step closed something within a tab, if it was one. */
+  noteClosing: (step: number | null) => void
+  /** Whether the next step back brings back what was closed so. */
+  canReopen: () => boolean
   /** Whether the step is still the last thing that happened. */
   isLastStep: (step: number) => boolean
   /** When that was. */
@@ -103,6 +107,7 @@ export function createLayoutHistory(
     { detached: true },
   )
 
+  const closings = new WeakSet<LayoutHistorySnapshot>()
   const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
   /** Snapshots share the copy of a tab for as long as nothing in it changes. */
   function copyTab(tab: WorkspaceTab): WorkspaceTab {
@@ -202,6 +207,10 @@ export function createLayoutHistory(
     canRedo: computed(() => redoStack.value.length > 0),
     undo: () => travel(undoStack, redoStack),
     redo: () => travel(redoStack, undoStack),
+    noteClosing(number) {
+      if (number !== null) closings.add(undoStack.value.at(-1)!)
+    },
+    canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
     commitHistoryMutation(change) {
