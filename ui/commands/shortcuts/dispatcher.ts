@@ -108,6 +108,7 @@ let steppingKey: string | null = null
  */
 const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed)/
+const NEW_THREAD = 'newAiThreadInActivePane'
 const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
@@ -189,7 +190,12 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     }
     return true
   }
-  return false
+  // Where the key makes nothing new of another kind, it begins a thread as in a prompt.
+  if (isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
+    return false
+  event.preventDefault()
+  return dispatchShortcutAction(NEW_THREAD)
 }
 
 /** Listens for the whole page. Terminals hand over their keys themselves, before their program gets them. */
