@@ -128,3 +128,47 @@ test('keys lead out of a list to what shows, and from anywhere to what an agent 
   await keyboard.press('Control+Shift+y')
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Edit a file')
 })
+
+test('a step back takes words before panes, hides no agent at work, and is made again from the field that it led to', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
+  const app = await openApp({ folder, env })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  const { keyboard } = page
+  const focused = page.locator(':focus')
+  await page.evaluate(async cwd => {
+    const bridge = window.sidecar!
+    await bridge.invoke('add_project', { path: cwd })
+    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
+    await bridge.invoke('ensure_ai_session_view', { spec })
+    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md' } })
+  }, path)
+  await page.reload()
+  const request = page.getByRole('region', { name: 'Edit a file' })
+  const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
+  await page.getByRole('treeitem', { name: /edit a\.md/ }).click()
+  await request.waitFor()
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await keyboard.type('words')
+  await page.locator('[data-test=ai-message-list-item]').first().click()
+  await keyboard.press('Control+z')
+  await expect.poll(() => prompt.innerText()).not.toContain('words')
+
+  await keyboard.press('Control+t')
+  await request.waitFor({ state: 'hidden' })
+  await page.getByLabel('Drop a script or terminal here').and(focused).waitFor()
+
+  await keyboard.press('Control+z')
+  await prompt.waitFor()
+  await keyboard.press('Control+z')
+  await page.getByText('stays open').first().waitFor()
+  expect(await request.isVisible()).toBe(true)
+  await keyboard.press('Control+Shift+z')
+  await request.waitFor({ state: 'hidden' })
+})

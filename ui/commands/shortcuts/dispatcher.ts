@@ -39,6 +39,13 @@ import { createAltWheelNavigation, handleNavigationMouseButton } from './navigat
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
 import {
+  getOfferedStep,
+  isLayoutStep,
+  noteWriting,
+  takeWritingBack,
+  withdrawOfferedStep,
+} from './layout-steps.ts'
+import {
   isEditableElement,
   isPageLevelTarget,
   isTabOnControl,
@@ -101,17 +108,19 @@ let steppingKey: string | null = null
  */
 const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed)/
+const NEW_THREAD = 'newAiThreadInActivePane'
 const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
-/** A script that doesn't run has no use for keys. */
-function isAtRest(paneId: string | null): boolean {
-  const { getPaneBinding, getScriptDisplayStatus } = useVelmora()
-  const binding = getPaneBinding(paneId ?? '')
-  const key = binding?.kind === 'script' && getBindingRuntimeKey(binding, paneId!)
-  return !!key && getScriptDisplayStatus(key) !== 'running'
+function isAtWork(paneId: string | null): boolean {
+  const store = useVelmora()
+  const key = getBindingRuntimeKey(store.getPaneBinding(paneId ?? ''), paneId ?? '')
+  return !!key && store.isAtWork(key)
 }
+/** A script that doesn't run has no use for keys. */
+const isAtRest = (paneId: string | null) =>
+  useVelmora().getPaneBinding(paneId ?? '')?.kind === 'script' && !isAtWork(paneId)
 
 /** Lists beside the panes keep the keyboard from who clicks, but not from who goes on by key. */
 function leadTo(paneId: string | null): void {
@@ -150,20 +159,28 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   if (!inTerminal && isEditableElement(event.target) && !isInTerminalPane(event.target)) {
     const around = resolveShortcutScopes(event.target, { treatAsNonEditable: true })
     const others = findShortcutActionsForEvent(event, bindings, around, gates)
-    found.push(...others.filter(id => LEADS_AWAY.test(id) && !found.includes(id)))
+    // Who takes the layout back step by step goes on with it, though a field got the keyboard meanwhile.
+    const goesOn = (id: string) => isLayoutStep(id) && (isStepping || id === getOfferedStep())
+    found.push(...others.filter(id => (LEADS_AWAY.test(id) || goesOn(id)) && !found.includes(id)))
+    // The text has steps of its own from here on.
+    if (others.some(id => isLayoutStep(id) && !goesOn(id))) withdrawOfferedStep()
   }
   // Wherever somebody works, an agent says that it waits and which key leads there.
   if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal())
     found.push(...findShortcutActionsForEvent(event, bindings, ['aiPane'], gates).filter(isToRequest))
+  // In what a running program has written its own keys are meant for it.
+  const isForProgram = inTerminal || (isInTerminalPane(event.target) && isAtWork(before))
   for (const id of found) {
-    const isStep = id === 'undo' || id === 'redo'
+    const isStep = isLayoutStep(id)
     const isFree = isStep && (isStepping || isAtRest(before))
-    const isForShell = inTerminal && settings.terminalShellCtrlKeys && !isFree
+    const isForShell = isForProgram && settings.terminalShellCtrlKeys && !isFree
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
     // Its own component hears the key after us, and nothing further out may take it away.
     if (isLocallyHandledShortcut(id)) return false
-    if (!dispatchShortcutAction(id)) continue
+    const isInText = id === 'undo' && !isStepping && takeWritingBack(useVelmora(), event)
+    if (!isInText && !dispatchShortcutAction(id)) continue
     event.preventDefault()
+    if (isInText) return true
     if (isStep) steppingKey = event.code
     const paneId = getActivePaneId()
     if (paneId !== before) {
@@ -173,7 +190,12 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     }
     return true
   }
-  return false
+  // Where the key makes nothing new of another kind, it begins a thread as in a prompt.
+  if (isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
+    return false
+  event.preventDefault()
+  return dispatchShortcutAction(NEW_THREAD)
 }
 
 /** Listens for the whole page. Terminals hand over their keys themselves, before their program gets them. */
@@ -192,6 +214,10 @@ export function useShortcutDispatcher(): void {
     },
     { capture: true },
   )
+  const endWalk = ({ key }: KeyboardEvent) =>
+    key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
+  useEventListener(window, 'keyup', endWalk, { capture: true })
+  useEventListener(window, 'input', noteWriting, { capture: true })
   useEventListener(window, 'pointerdown', () => (steppingKey = null), { capture: true })
   useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {
     capture: true,

@@ -2,7 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findStackOfPane, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -246,8 +249,60 @@ test('after closing a tab the one visited before it is shown, and it can be open
   expect(active().id).toBe(a)
   store.cycleRecentTabs('forward')
   expect(active().id).toBe(c)
+  store.endRecentTabWalk()
+  store.cycleRecentTabs('forward')
+  expect(active().id).toBe(b)
   store.navigateBack()
-  expect(active().id).toBe(a)
+  expect(active().id).toBe(c)
+})
+
+test('a step back hides nothing that works, and is none that only led elsewhere', async () => {
+  const [a, b] = [await openShell(), await openShell()]
+  await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
+  const git = active().id
+  store.focusPane(store.state.tabs[0]!.id, a)
+  await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
+  expect(active().id).toBe(git)
+  await store.undo()
+  expect(store.state.tabs.map(({ id }) => id)).not.toContain(git)
+
+  const key = getBindingRuntimeKey(store.getPaneBinding(b), b)!
+  const runtime = {
+    key,
+    sessionKind: 'script',
+    status: 'running',
+    exitCode: null,
+    lastExitSuccess: null,
+  } as const
+  store.state.scriptRuntime[key] = { ...runtime, ownerPaneId: b }
+  expect(await store.undo()).toEqual([b])
+  expect(paneIds()).toEqual([a, b])
+  store.state.scriptRuntime[key] = { ...runtime, status: 'exited', ownerPaneId: b }
+  expect(await store.undo()).toEqual([])
+  expect(paneIds()).toEqual([a])
+})
+
+test('what was closed last within a tab comes back by the same key as a tab', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const [pane, other] = [await openShell(), await openShell()]
+  const tabId = active().id
+  const threads = () => paneThreadTabs(store.getPaneBinding(pane) as AiBinding)
+  store.reuseAiPaneForThread(tabId, pane, 'claude', '/p', 'p', { threadId: 't1' })
+  store.addAiThreadTab(tabId, pane)
+  const { tabId: last } = store.newWorkspace()
+  await openShell()
+  await store.closeTab(last)
+  store.closeAiThreadTabs(tabId, pane, ['t1'])
+  expect(threads()).not.toContain('t1')
+  store.closeTabPane(tabId, other)
+
+  store.reopenLastClosedWorkspace()
+  await expect.poll(() => paneIds()).toEqual([pane, other])
+  store.reopenLastClosedWorkspace()
+  await expect.poll(threads).toContain('t1')
+  expect(store.state.tabs).toHaveLength(1)
+  store.reopenLastClosedWorkspace()
+  expect(store.state.tabs).toHaveLength(2)
 })
 
 test('a thread that comes back from the archive is shown again, unless its pane went on with another', async () => {

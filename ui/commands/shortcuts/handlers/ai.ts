@@ -42,6 +42,13 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     },
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),
     previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
+    newAiThreadInActivePane() {
+      const pane = target.getVisiblePane()
+      if (!pane || target.getActiveBinding()?.kind !== 'ai')
+        return store.state.data.projects.length > 0 && openingAction(store, store.newAiPaneInActiveTab)()
+      const { paneId, tab } = pane
+      return openingAction(store, () => store.addAiThreadTab(tab.id, paneId, { adoptProjectDraft: true }))()
+    },
     newAiThreadInPlace() {
       const pane = target.getVisiblePane()
       const binding = target.getActiveBinding()

@@ -1,11 +1,9 @@
 import { palette } from '@/commands/palette/palette-store.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
+import { takeLayoutStep } from '../layout-steps.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { expectOpening } from '../typing-ahead.ts'
-import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
@@ -20,27 +18,8 @@ function letGoOfKeyboard(): void {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  const toasts = useToastQueue()
-  const listPanes = () =>
-    state.tabs.flatMap(({ root }) => listLayoutPanes(root).flatMap(({ binding, id }) => (binding ? id : [])))
-  /** A step may take a pane away in which something runs on: who didn't mean that must see it, and the way back. */
-  const travel = (step: () => Promise<void>, back: string) => async () => {
-    const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
-    await step()
-    toasts.remove('layout-step')
-    const left = new Set(listPanes())
-    const gone = before.filter(({ id }) => !left.has(id))
-    if (!gone.length) return
-    const key = formatShortcutLabel(useShortcutBindings().value[back])
-    toasts.add({
-      id: 'layout-step',
-      title: `Closed ${gone.map(({ name }) => `“${name}”`).join(', ')}`,
-      ...(key && { description: `${key} brings it back.` }),
-      icon: 'i-lucide-undo-2',
-    })
-  }
-  const undo = handledAction(store, travel(store.undo, 'redo'))
-  const redo = handledAction(store, travel(store.redo, 'undo'))
+  const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
+  const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()

@@ -39,8 +39,9 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     },
     focusPaneUp: () => store.focusPaneInDirection('up'),
     focusPaneDown: () => store.focusPaneInDirection('down'),
-    switchStackTabLeft: () => store.switchStackTab('left'),
-    switchStackTabRight: () => store.switchStackTab('right'),
+    // The threads of a pane look like the tabs of a stack.
+    switchStackTabLeft: () => store.switchStackTab('left') || store.cycleAiThreadTab('previous'),
+    switchStackTabRight: () => store.switchStackTab('right') || store.cycleAiThreadTab('next'),
   }
 }
 

@@ -25,6 +25,9 @@ export function describePaneRuntime(leaf: LayoutLeaf): PaneRuntime {
   const aiThreadKeys = [...new Set(threads.map(id => AI + id))].filter(other => other !== key)
   return { paneId: leaf.id, key, aiThreadKeys }
 }
+export function listRuntimeKeys({ key, aiThreadKeys }: PaneRuntime): string[] {
+  return [...(key ? [key] : []), ...aiThreadKeys]
+}
 export function getPaneBindingMap(roots: readonly (LayoutNode | null)[]): PaneRuntimes {
   return new Map(roots.flatMap(listLayoutPanes).map(leaf => [leaf.id, describePaneRuntime(leaf)]))
 }
@@ -53,6 +56,6 @@ export function listUnseenAiKeys(gone: readonly PaneRuntime[], shown: PaneRuntim
     ...(isAiRuntimeKey(key) ? [key, AI + paneId] : []),
     ...aiThreadKeys,
   ])
-  const seen = new Set([...shown.values()].flatMap(({ key, aiThreadKeys }) => [key, ...aiThreadKeys]))
+  const seen = new Set([...shown.values()].flatMap(listRuntimeKeys))
   return [...new Set(keys)].filter(key => !seen.has(key))
 }

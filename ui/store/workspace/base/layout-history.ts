@@ -4,6 +4,7 @@ import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import { getPaneBindingMap, listRuntimeKeys } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findPaneNode, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
@@ -13,6 +14,7 @@ import { closeLayoutDialogs } from './layout-dialogs.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { TabFocus } from './tab-focus.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 /** Trees are values, so a snapshot shares them with the state and with other snapshots. */
 interface LayoutHistorySnapshot {
@@ -29,8 +31,12 @@ interface LayoutHistorySnapshot {
 export interface LayoutHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
-  undo: () => Promise<void>
-  redo: () => Promise<void>
+  /**
+   * Nothing that is at work leaves the page by such a step, as nobody would see that it goes on: the step isn't taken then,
+   * and the answer names the panes that hold it back.
+   */
+  undo: () => Promise<readonly string[]>
+  redo: () => Promise<readonly string[]>
   /**
    * Runs a change as one step that can be undone; changes within it belong to it. Gives the number of the step, or null
    * when nothing changed or it is part of another.
@@ -38,6 +44,10 @@ export interface LayoutHistory {
   commitHistoryMutation: (change: () => void) => number | null
   /** The same for a change that may have to wait; one that needn't is done when the call returns. */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
+  /** Notes that the last step closed something within a tab, if it was one. */
+  noteClosing: (step: number | null) => void
+  /** Whether the next step back brings back what was closed so. */
+  canReopen: () => boolean
   /** Whether the step is still the last thing that happened. */
   isLastStep: (step: number) => boolean
   /** When that was. */
@@ -76,6 +86,7 @@ export function createLayoutHistory(
   focus: TabFocus,
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
+  { isAtWork }: Pick<WorkspaceSelectors, 'isAtWork'>,
 ): LayoutHistory {
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
@@ -96,6 +107,7 @@ export function createLayoutHistory(
     { detached: true },
   )
 
+  const closings = new WeakSet<LayoutHistorySnapshot>()
   const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
   /** Snapshots share the copy of a tab for as long as nothing in it changes. */
   function copyTab(tab: WorkspaceTab): WorkspaceTab {
@@ -117,7 +129,9 @@ export function createLayoutHistory(
     shellLabels: { ...state.explorer.shellLabels },
   })
   function push(before: LayoutHistorySnapshot): number | null {
-    if (equal(before, capture())) return null
+    // To where somebody was lead other keys: nobody wants to see as a step that they only went on.
+    const { activeTabId, focusedPaneByTab, recentTabIds } = before
+    if (equal(before, { ...capture(), activeTabId, focusedPaneByTab, recentTabIds })) return null
     navigation.pruneNavigationHistory()
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
@@ -160,18 +174,29 @@ export function createLayoutHistory(
     runtimes.queuePaneDetach(removed())
     return true
   }
-  async function travel(from: typeof undoStack, to: typeof undoStack): Promise<void> {
+  /** The panes whose work would be in none. */
+  function listPanesToKeep(target: LayoutHistorySnapshot): string[] {
+    const [now, then] = [state.tabs, target.tabs].map(tabs => getPaneBindingMap(tabs.map(({ root }) => root)))
+    const stays = new Set([...then!.values()].flatMap(listRuntimeKeys))
+    return [...now!.values()].flatMap(runtime =>
+      listRuntimeKeys(runtime).some(key => !stays.has(key) && isAtWork(key)) ? runtime.paneId : [],
+    )
+  }
+  async function travel(from: typeof undoStack, to: typeof undoStack): Promise<readonly string[]> {
     const target = from.value.at(-1)
-    if (!target || restoring) return
+    if (!target || restoring) return []
+    const kept = listPanesToKeep(target)
+    if (kept.length) return kept
     const started = epoch
     const current = capture()
     restoring = true
     try {
-      if (!(await restore(target)) || epoch !== started) return
+      if (!(await restore(target)) || epoch !== started) return []
       from.value = from.value.filter(snapshot => snapshot !== target)
       to.value = [...to.value, current]
       steppedAt = performance.now()
       step++
+      return []
     } finally {
       restoring = false
     }
@@ -182,6 +207,10 @@ export function createLayoutHistory(
     canRedo: computed(() => redoStack.value.length > 0),
     undo: () => travel(undoStack, redoStack),
     redo: () => travel(redoStack, undoStack),
+    noteClosing(number) {
+      if (number !== null) closings.add(undoStack.value.at(-1)!)
+    },
+    canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
     commitHistoryMutation(change) {

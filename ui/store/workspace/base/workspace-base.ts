@@ -20,7 +20,7 @@ export interface WorkspaceBase
     ProjectEnvs,
     ShellNames,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
-    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
+    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'lastStepAt' | 'undo' | 'redo'>,
     Pick<
       SpaceTabs,
       | 'activeSpace'
@@ -50,13 +50,13 @@ export function createWorkspaceBase(
   const runtimes = createPaneRuntimeRelease(state, store)
   const navigation = createNavigationHistory(state)
   const focus = createTabFocus(state, saves, navigation, spaces)
-  const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
+  const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors)
   const shells = createShellNames(state)
 
   const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
   const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
-  const { canRedo, canUndo, redo } = history
+  const { canRedo, canUndo, lastStepAt, redo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -91,9 +91,15 @@ export function createWorkspaceBase(
       togglePaneFullscreen,
       canRedo,
       canUndo,
+      lastStepAt,
       redo,
       // An archived thread has closed its pane, too, and comes back as a whole.
-      undo: () => (undoOfferedSince(state, history.lastStepAt()) ?? history.undo)(),
+      async undo() {
+        const takeBack = undoOfferedSince(state, lastStepAt())
+        if (!takeBack) return history.undo()
+        await takeBack()
+        return []
+      },
       changeLayout,
       markDashboardDirty,
       canNavigateBack: () => navigation.canNavigate('back'),

@@ -44,6 +44,8 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
   getScriptRuntime: (key: string) => ScriptRuntimeEntry | null
   getScriptDisplayStatus: (key: string) => string
+  /** A command that runs, or an agent in a turn, also one that waits for an answer. */
+  isAtWork: (runtimeKey: string) => boolean
   /** Of everything that runs or ran, by both spellings of its key. */
   listKeysWithStatus: (status: string) => string[]
   /** Of all terminals at one place. */
@@ -203,6 +205,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus,
+    isAtWork: key => openStatus(key) === 'running',
     listKeysWithStatus,
     getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
     getShellStatus,

@@ -18,6 +18,7 @@ import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
+import { showUndoToastFor } from '../base/layout-undo-toast.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
@@ -86,9 +87,13 @@ export function createAiThreadTabs(
   }
 
   /** One step back undoes it; `edit` answers null to leave all as it is. */
-  function edit(tabId: string, paneId: string, change: (binding: AiBinding) => AiBinding | null): void {
+  function edit(
+    tabId: string,
+    paneId: string,
+    change: (binding: AiBinding) => AiBinding | null,
+  ): number | null {
     const tab = getTab(state, tabId)
-    commitHistoryMutation(() => {
+    return commitHistoryMutation(() => {
       const binding = findAiPaneNode(tab, paneId)?.binding
       const next = binding && change(binding)
       if (!next) return
@@ -207,10 +212,15 @@ export function createAiThreadTabs(
       requestPaneFocus(paneId)
     },
     closeAiThreadTabs(tabId, paneId, threadIds) {
-      edit(tabId, paneId, binding => {
+      const step = edit(tabId, paneId, binding => {
         const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
         return left && switchPaneThread(binding, left.threadId, findSession, left.threads)
       })
+      context.noteClosing(step)
+      const atWork = threadIds.filter(id => context.isAtWork(aiThreadSessionKey(id)))
+      if (!atWork.length) return
+      const description = atWork.map(id => `“${state.aiThreadSummaries[id]!.title}”`).join(', ')
+      showUndoToastFor(context, { title: 'Closed while at work', description, step, gone: [] })
     },
     closeArchivedAiThreads(threadIds) {
       const shown = state.tabs.flatMap(tab =>

@@ -163,6 +163,7 @@ export function createPaneOperations(
       if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
       else state.focusedPaneByTab[tabId] = paneId
     })
+    context.noteClosing(step)
     showUndoToastFor(context, { ...toast, step: undoToast ? step : null, gone: removed() })
   }
   function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {

@@ -12,6 +12,7 @@ import { findTab, getTab, isTransientTabId, findWorkspaceTab } from '@/model/wor
 import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
+import { undoOfferedSince } from '../../app/undo-toasts.ts'
 import type { Dashboards } from './dashboards.ts'
 import { withShellLabels } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -41,11 +42,14 @@ export interface TabOperations {
   closeTabsToTheRight: (tabId: string) => Promise<void>
   promptDeleteActiveTab: () => Promise<void>
   reopenClosedWorkspace: (id: string) => void
+  /** What was closed within a tab comes back first, as long as nothing else was changed. */
   reopenLastClosedWorkspace: () => void
   navigateBack: () => void
   navigateForward: () => void
   /** Walks through the tabs in the order of their last use, which stands still while one key follows another. */
   cycleRecentTabs: (direction: 'forward' | 'backward') => void
+  /** The next walk leads back to where this one began; what was only passed on the way doesn't count as used. */
+  endRecentTabWalk: () => void
 }
 
 export function createTabOperations(context: WorkspaceContext, dashboards: Dashboards): TabOperations {
@@ -199,6 +203,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       if (confirmed === true) await closeTab(tab.id)
     },
     reopenLastClosedWorkspace() {
+      if (context.canReopen()) return void (undoOfferedSince(state, context.lastStepAt()) ?? context.undo)()
       const closed = state.recentlyClosedWorkspaces.find(({ id, dashboardId }) =>
         dashboardId
           ? state.data.dashboards.some(known => known.id === dashboardId) &&
@@ -221,6 +226,13 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const index = (from + (direction === 'forward' ? 1 : -1) + ids.length) % ids.length
       state.recentTabCycle = { ids, index, expiresAt: now + CYCLE_MS }
       activateTab(ids[index]!, { fromCycle: true })
+    },
+    endRecentTabWalk() {
+      const walk = state.recentTabCycle
+      if (!walk) return
+      state.recentTabCycle = null
+      state.recentTabIds = [...walk.ids, ...state.recentTabIds]
+      context.normalizeRecentTabIds()
     },
   }
 }

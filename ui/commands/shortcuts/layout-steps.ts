@@ -1,0 +1,72 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
+
+export type LayoutStep = 'undo' | 'redo'
+export const isLayoutStep = (id: string): id is LayoutStep => id === 'undo' || id === 'redo'
+
+const NOTE = 'layout-step'
+let offered: LayoutStep | null = null
+
+/** The way back that a message names: its key must be heard wherever the keyboard has gone since. */
+export function getOfferedStep(): LayoutStep | null {
+  const isShown = useToastQueue().toasts.value.some(({ id, open }) => id === NOTE && open)
+  return isShown ? offered : null
+}
+export function withdrawOfferedStep(): void {
+  if (getOfferedStep()) useToastQueue().remove(NOTE)
+}
+
+const WRITING = 'textarea:not(.xterm-helper-textarea), [contenteditable="true"]'
+let written: { field: HTMLElement; at: number } | null = null
+export function noteWriting({ target, timeStamp }: Event): void {
+  const field = target instanceof HTMLElement ? target.closest<HTMLElement>(WRITING) : null
+  if (field) written = { field, at: timeStamp }
+}
+/**
+ * Who wrote in a pane and then clicked on something to read there takes the words back, unless something else was changed
+ * since. False when there are none.
+ */
+export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardEvent): boolean {
+  if (!written || written.at < lastStepAt() || undoOfferedSince(state, written.at)) return false
+  const { field } = written
+  const pane = event.target instanceof Element && event.target.closest('[data-pane-id]')
+  if (!pane || !pane.contains(field) || !field.checkVisibility()) return false
+  if (!('value' in field ? field.value : field.textContent)) return false
+  field.focus({ preventScroll: true })
+  // Editors know what was written themselves, plain fields leave it to the browser.
+  if (field.dispatchEvent(new KeyboardEvent(event.type, event))) document.execCommand('undo')
+  return true
+}
+
+/** Takes a change of the layout back, or makes it again, and tells what nobody might have meant. */
+export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<void> {
+  const toasts = useToastQueue()
+  const quote = (names: readonly string[]) => names.map(name => `“${name}”`).join(', ')
+  const listPanes = () =>
+    store.state.tabs.flatMap(({ root }) =>
+      listLayoutPanes(root).flatMap(({ binding, id }) => (binding ? id : [])),
+    )
+  const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
+  const kept = await store[step]()
+  toasts.remove(NOTE)
+  offered = null
+  if (kept.length) {
+    const title = `${quote(kept.map(store.getPaneTitle))} ${kept.length > 1 ? 'stay' : 'stays'} open`
+    toasts.add({ id: NOTE, title, description: 'Something still runs there.', icon: 'i-lucide-undo-2' })
+    return
+  }
+  const left = new Set(listPanes())
+  const gone = before.filter(({ id }) => !left.has(id))
+  if (!gone.length) return
+  offered = step === 'undo' ? 'redo' : 'undo'
+  const key = formatShortcutLabel(useShortcutBindings().value[offered])
+  toasts.add({
+    id: NOTE,
+    title: `Closed ${quote(gone.map(({ name }) => name))}`,
+    ...(key && { description: `${key} brings it back.` }),
+    icon: 'i-lucide-undo-2',
+  })
+}
