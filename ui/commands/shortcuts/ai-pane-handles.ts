@@ -40,7 +40,9 @@ export function isAiRailThreadFocused(): boolean {
 export function goToPlace(place: HTMLElement): void {
   const { focusPane, state } = useVelmora()
   const address = findPaneAddress(state, place.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId ?? '')
-  if (address) focusPane(address.tabId, address.paneId, { keepKeyboard: true })
+  // The inbox only shows a pane, and would close.
+  if (address && !place.closest('[data-inbox-overlay]'))
+    focusPane(address.tabId, address.paneId, { keepKeyboard: true })
   place.focus({ preventScroll: true })
 }
 
