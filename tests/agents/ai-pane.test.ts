@@ -118,9 +118,15 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Allow', exact: false }).first().waitFor()
   await page.waitForTimeout(500)
-  // From the empty prompt, Escape leads to what is asked; pressed twice, it still rejects nothing.
+  // From the empty prompt, Escape leads to what is asked and back, and rejects nothing.
+  const request = page.getByRole('region', { name: 'Edit a file' })
   await page.keyboard.press('Escape')
+  await request.and(page.locator(':focus')).waitFor()
+  await page.waitForTimeout(500)
   await page.keyboard.press('Escape')
+  await prompt().and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('ControlOrMeta+Shift+Y')
+  await request.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('1')
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
   // The keyboard comes back to the prompt, which Escape then leaves.
@@ -263,7 +269,7 @@ test('at the head of a thread words go to its prompt, and its keys name and stop
   expect(errors).toEqual([])
 })
 
-test('a question leaves the prompt to whoever is writing there, and takes its place afterwards', async () => {
+test('a question leaves the keyboard to whoever writes or has just sent something, and keeps its answers', async () => {
   await prompt().click()
   await page.keyboard.type('long 60')
   await page.keyboard.press('Enter')
@@ -276,9 +282,21 @@ test('a question leaves the prompt to whoever is writing there, and takes its pl
   await page.keyboard.type('2 lines')
   await expect.poll(() => prompt().innerText()).toBe('say 12 lines')
   await page.keyboard.press('Enter')
-  await expect.poll(() => prompt().isVisible()).toBe(false)
-  await expect.poll(() => question.evaluate(element => element === document.activeElement)).toBe(true)
   await page.getByRole('button', { name: 'Edit queued message' }).getByText('say 12 lines').waitFor()
+  await page.keyboard.type('2 more')
+  await expect.poll(() => prompt().innerText()).toBe('2 more')
+  await page.waitForTimeout(500)
+  await page.keyboard.press('ControlOrMeta+Shift+Y')
+  await page.keyboard.press('2')
+  await page.getByRole('spinbutton', { name: 'How many?' }).fill('4')
+  await page.waitForTimeout(500)
+  await page.keyboard.press('Escape')
+  await prompt().and(page.locator(':focus')).waitFor()
+  await question.getByRole('button', { name: 'Next', exact: true }).click()
+  await question.getByRole('button', { name: 'Submit' }).click()
+  const answers = said('You said: accept')
+  await expect.poll(() => answers.innerText()).toContain('"color":"blue"')
+  expect(await answers.innerText()).toContain('"count":4')
   expect(errors).toEqual([])
 })
 

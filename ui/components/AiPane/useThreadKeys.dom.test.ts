@@ -11,7 +11,8 @@ test('the key that answered a request sends nothing when it is pressed twice, an
     thread: { chatStatus: ref('ready'), session: ref(null) } as never,
     attention: { item: ref(null) } as never,
     root: () => thread,
-    prompt: () => null,
+    focusPrompt: () => {},
+    isPromptEmpty: () => true,
     isActive: () => true,
     surface: () => 'pane',
   })

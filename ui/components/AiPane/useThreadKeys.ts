@@ -6,6 +6,9 @@ import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const SETTLE_MS = 400
+const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
+const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
+const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
   /** Before anything in the thread hears the key. */
@@ -14,22 +17,21 @@ export interface ThreadKeys {
 }
 
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
-function isTextForPrompt({ key, target }: KeyboardEvent): boolean {
-  const isOnRequest = (target as Element).closest('[data-shortcut-scope="aiPendingInput"]') !== null
-  return isOnRequest && !isEditableElement(target) && !/[\d ]/.test(key)
-}
+const isTextForPrompt = (event: KeyboardEvent) =>
+  isOnRequest(event) && !isEditableElement(event.target) && !/[\d ]/.test(event.key)
 
 /** Moves the keyboard between a thread, its prompt and what its agent asks. */
 export function useThreadKeys(options: {
   thread: AiThreadSession
   attention: AttentionItems
   root: () => HTMLElement | null
-  prompt: () => { focusComposer: () => boolean; isComposerEmpty: () => boolean } | null
+  focusPrompt: () => unknown
+  isPromptEmpty: () => boolean
   /** Whether keys that nobody else wants belong to this thread. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
 }): ThreadKeys {
-  const { isActive, prompt, root, surface } = options
+  const { focusPrompt, isActive, isPromptEmpty, root, surface } = options
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
@@ -40,7 +42,7 @@ export function useThreadKeys(options: {
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
-    if (isKeyboardFree() && isActive()) prompt()?.focusComposer()
+    if (isKeyboardFree() && isActive()) focusPrompt()
   }
   // What is asked next takes the keyboard itself.
   watch(
@@ -62,10 +64,10 @@ export function useThreadKeys(options: {
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
     ignoreSecondPress(event) {
       const { key, repeat, target, timeStamp: at } = event
-      const isOnRequest = (target as Element).closest('[data-shortcut-scope="aiPendingInput"]') !== null
+      const isAtRequest = isOnRequest(event)
       const isAnswer = key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target))
-      const isSecond = !isOnRequest && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
-      answer = (isOnRequest && isAnswer) || (isSecond && repeat) ? { key, at } : { key: '', at }
+      const isSecond = !isAtRequest && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
+      answer = (isAtRequest && isAnswer) || (isSecond && repeat) ? { key, at } : { key: '', at }
       if (!isSecond) return
       event.preventDefault()
       event.stopPropagation()
@@ -73,22 +75,22 @@ export function useThreadKeys(options: {
     /**
      * Escape leaves the prompt, where the keys for panes and tabs are those of the text, for the answers, which the
      * arrows then scroll; the next letter goes on with the prompt.
-     * From an empty prompt Escape leads to what the agent asks, where digits answer.
+     * From an empty prompt Escape leads to what the agent asks, where digits answer, and from there back.
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
-      if (surface() !== 'pane' || defaultPrevented || isComposing || altKey || ctrlKey || metaKey) return
-      const isInPrompt = (target as Element).matches('[data-shortcut-scope="aiPanePrompt"] [role="textbox"]')
-      if (pressed === 'Escape' && isInPrompt) {
-        const request = root()?.querySelector<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')
-        const next = prompt()?.isComposerEmpty() && request ? request : (transcript() ?? root())
-        next?.focus({ preventScroll: true })
-        return
-      }
+      if (defaultPrevented || isComposing || altKey || ctrlKey || metaKey) return
+      const isInPane = surface() === 'pane'
+      const isOnAnswers = isInPane && (target === root() || target === transcript())
       // No text begins with a space, which scrolls on.
-      const isText = pressed.length === 1 && (pressed !== ' ' || !prompt()?.isComposerEmpty())
-      const isOnAnswers = target === root() || target === transcript()
-      if (isText && (isOnAnswers || isTextForPrompt(event))) prompt()?.focusComposer()
+      const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
+      if ((isText && (isOnAnswers || isTextForPrompt(event))) || (pressed === 'Escape' && isOnRequest(event)))
+        focusPrompt()
+      else if (isInPane && pressed === 'Escape' && (target as Element).matches(PROMPT)) {
+        const request = isPromptEmpty() && root()?.querySelector<HTMLElement>(REQUEST)
+        const next = request || (transcript() ?? root())
+        next?.focus({ preventScroll: true })
+      }
     },
   }
 }

@@ -1,7 +1,8 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
-import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
+import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
@@ -10,9 +11,11 @@ import {
   AI_RAIL_KEY,
   aiPaneShortcutActions,
   findRequestInSight,
+  goToPlace,
   isAiRailThreadFocused,
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
+import { focusOpenedRequest } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -26,6 +29,21 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (context) act(context)
       return !!context
     })
+  /** In any project, and the one that waits longest. */
+  function goToWaitingThread(): boolean {
+    const waiting = Object.values(store.state.aiThreadSummaries).flatMap(thread =>
+      threadNeedsInput(thread)
+        ? thread.pending
+            .filter(({ kind }) => kind !== 'nextStep')
+            .map(({ createdAtMs: at }) => ({ at, id: thread.threadId }))
+        : [],
+    )
+    const first = waiting.toSorted((a, b) => a.at - b.at)[0]
+    if (!first || areShortcutsBlockedByModal()) return false
+    return openingAction(store, async () =>
+      focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail')),
+    )()
+  }
   return {
     ...Object.fromEntries(
       aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
@@ -33,11 +51,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     focusAiPendingInput() {
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
-      if (!request) return false
-      const tab = target.getShortcutTargetTab()
-      const paneId = request.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
-      if (tab && paneId && findLeaf(tab.root, paneId)) store.focusPane(tab.id, paneId, { keepKeyboard: true })
-      request.focus()
+      if (!request) return goToWaitingThread()
+      goToPlace(request)
       return true
     },
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),

@@ -10,14 +10,12 @@ export function focusAiPaneScope(element: HTMLElement, target: HTMLElement = ele
   if (element.closest(ONLY_SHOWN)) return false
   const active = document.activeElement
   const pane = element.closest(PANE)
-  // An empty prompt that has just made room for a question; with text in it somebody may still be typing.
-  const isGone = active?.checkVisibility?.() === false && !active.textContent?.trim()
   const isInTranscript =
     !!active?.closest('[data-ai-transcript]') &&
     pane !== null &&
     pane.contains(active) &&
     !isEditableElement(active)
-  if (!isPageLevelTarget(active) && active !== pane && !isInTranscript && !isGone) return false
+  if (!isPageLevelTarget(active) && active !== pane && !isInTranscript) return false
   target.focus({ preventScroll: true })
   return document.activeElement === target
 }

@@ -1,9 +1,9 @@
 import { inject } from 'vue'
+import { focusOpenedRequest } from '@/commands/shortcuts/focus-opened-request.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from './transcript-keys.ts'
 import { useTranscriptAuthors } from './useTranscriptAuthors.ts'
-import { focusOpenedRequest } from './focus-opened-request.ts'
 
 const SURFACE = 'data-ai-thread-surface'
 

@@ -67,7 +67,6 @@ export function useAskUserForm(
   requests: () => readonly PendingQuestion[],
   handlers: {
     submit: (requestIds: string[]) => void
-    dismiss: (requestIds: string[]) => void
     updateAnswers: (answers: QuestionAnswers, requestId: string) => void
   },
   onReady: () => void,
@@ -170,10 +169,7 @@ export function useAskUserForm(
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
     if (command) commands[command]!()
     else if (isPlain && isEnterInNumber(event)) handlePrimary()
-    else if (event.key === 'Escape') {
-      if (filter.value && event.target instanceof HTMLInputElement) filter.value = ''
-      else handlers.dismiss(idsOfRequests())
-    } else {
+    else {
       const option = visibleOptions.value[Number(getEventShortcutKey(event)) - 1]
       if (!isPlain || !option || isEditableElement(event.target)) return
       if (questionFieldType(row.value!.question) === 'multi-select') toggle(option)

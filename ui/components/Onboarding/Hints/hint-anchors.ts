@@ -15,6 +15,12 @@ export function hintTargetElements(hint: OnboardingHint, paneId: string): Elemen
     : found
 }
 
+/** Queued prompts and others stand between a request and its thread. */
+export function heightAbove(request: Element): number | null {
+  const foot = request.closest('.ai-thread-foot')
+  return foot ? request.getBoundingClientRect().top - foot.getBoundingClientRect().top : null
+}
+
 /** What is seen of an element; null when that is nothing. */
 export function visibleHintRect(element: Element): DOMRect | null {
   const isAway = element.closest('[inert], [aria-hidden="true"], [hidden]') !== null

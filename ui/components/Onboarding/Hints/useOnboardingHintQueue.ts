@@ -3,14 +3,21 @@ import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from '
 import { hasOpenLayer } from '@/components/Common/Kit/open-layers.ts'
 import type { OnboardingHint } from '@/model/onboarding/hints.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { hintTargetElements, visibleHintRect } from './hint-anchors.ts'
+import { heightAbove, hintTargetElements, visibleHintRect } from './hint-anchors.ts'
 
 export interface OnboardingHints {
   head: ComputedRef<OnboardingHint | null>
   /** Where on screen the head points; null while that can't be seen. */
   bounds: Readonly<ShallowRef<DOMRect | null>>
+  /** What stands right above it and must be seen, too. */
+  gap: Readonly<ShallowRef<number>>
   dismiss: () => void
 }
+
+/** Somebody has read it by then, whether they say so or not. */
+const READ_MS = 5000
+/** With less above its place it would lie over the prompt below. */
+const ROOM = 190
 
 /** The first of the waiting hints, shown as soon as its place is in sight. */
 export function useOnboardingHintQueue(): OnboardingHints {
@@ -18,6 +25,8 @@ export function useOnboardingHintQueue(): OnboardingHints {
   const { state } = store
   const head = computed(() => state.onboardingHintQueue[0] ?? null)
   const bounds = shallowRef<DOMRect | null>(null)
+  const gap = shallowRef(0)
+  let shownAt = Infinity
   const keyOf = ({ target }: OnboardingHint) => ('paneKey' in target ? target.paneKey : target.sessionKey)
   /** The question that the head was first shown at: another one isn't its occasion. */
   const requestId = shallowRef<string | null>(null)
@@ -32,7 +41,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
   const isOver = computed(() => {
     const hint = head.value
     if (!hint) return false
-    if (state.onboarding.hintsSeen.includes(hint.id)) return true
+    if (!bounds.value && state.onboarding.hintsSeen.includes(hint.id)) return true
     if (hint.id === 'firstScriptFailure') {
       const status = state.paneStatuses[hint.target.paneKey]
       return !!status && status.displayStatus !== 'failed'
@@ -57,12 +66,18 @@ export function useOnboardingHintQueue(): OnboardingHints {
     const place = places.find(element => visibleHintRect(element))
     // It would lie over what the person has just opened, such as a list to choose from.
     const isInTheWay = hasOpenLayer() && !place?.closest('[data-dismissable-layer]')
-    const next = place && !isInTheWay ? visibleHintRect(place) : null
+    const rect = place && !isInTheWay ? visibleHintRect(place) : null
+    const above = place ? heightAbove(place) : null
+    gap.value = above ?? 0
+    const next = rect && (above === null || rect.top - above > ROOM) ? rect : null
     requestId.value ??= place?.getAttribute('data-onboarding-request-id') ?? null
     const now = bounds.value
     const isSame =
       next && now && (['x', 'y', 'width', 'height'] as const).every(side => next[side] === now[side])
     if (!isSame) bounds.value = next
+    if (!next) shownAt = Infinity
+    else shownAt = Math.min(shownAt, performance.now())
+    if (performance.now() - shownAt > READ_MS) store.markHintSeen(hint.id)
   }
   // What waits is looked for now and then; what is shown follows what moves. Only frames would keep the whole page at work.
   const { pause, resume } = useIntervalFn(measure, () => (bounds.value ? 50 : 250), { immediate: false })
@@ -76,5 +91,5 @@ export function useOnboardingHintQueue(): OnboardingHints {
     },
     { immediate: true },
   )
-  return { head, bounds, dismiss }
+  return { head, bounds, dismiss, gap }
 }

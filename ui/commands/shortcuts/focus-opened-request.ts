@@ -1,6 +1,6 @@
 import { nextTick } from 'vue'
-import { useAiPaneRegistry } from '@/commands/shortcuts/ai-pane-handles.ts'
 import type { Velmora } from '@/store/store-slices.ts'
+import { useAiPaneRegistry } from './ai-pane-handles.ts'
 
 const ATTEMPTS = 20
 const PAUSE_MS = 50
