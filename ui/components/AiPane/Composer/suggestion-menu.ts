@@ -51,6 +51,9 @@ interface Match {
   editor: Editor
 }
 
+/** So long Enter waits for what it is to choose. */
+const PATIENCE_MS = 2000
+
 /** Offers what fits to the text after a trigger character. What is offered may change while the list is open. */
 export function createSuggestionExtension(options: {
   name: string
@@ -60,6 +63,8 @@ export function createSuggestionExtension(options: {
   isSmall?: boolean
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string
+  /** More rows are on their way. */
+  isSearching?: () => boolean
   /** False where the character means itself. */
   isOffered?: (textBefore: string) => boolean
   /** Nothing is chosen before an arrow key: Enter still sends. */
@@ -96,6 +101,37 @@ export function createSuggestionExtension(options: {
       return
     }
   }
+  /** Enter that came before the rows; what is typed on until they are there waits with it. */
+  let early: { editor: Editor; event: KeyboardEvent; typed: string } | null = null
+  let patience: ReturnType<typeof setTimeout> | undefined
+  const isEarly = () =>
+    !!options.isSearching?.() && chosen.value === null && !rows.value[active.value]?.isBestMatch
+  function endWaiting(isFound: boolean): void {
+    if (!early) return
+    const { editor, event, typed } = early
+    early = null
+    clearTimeout(patience)
+    if (isFound && active.value >= 0) pickByKey(event)
+    // Nothing has that name, so it is text, which the key sends.
+    else if (isFound) editor.view.dom.dispatchEvent(new KeyboardEvent(event.type, event))
+    if (typed) editor.commands.insertContent({ type: 'text', text: typed })
+  }
+  watch(
+    () => match.value && options.isSearching?.(),
+    isSearching => isSearching || endWaiting(true),
+  )
+  function pickByKey(event: KeyboardEvent): void {
+    menu.pick(active.value, { withShift: event.key === 'Enter' && event.shiftKey })
+  }
+  /** True for what waits. */
+  function keepForLater({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+    if (!early || key === 'Shift') return false
+    const isText = key.length === 1 && !ctrlKey && !metaKey
+    if (isText) early.typed += key
+    else if (key !== 'Enter') endWaiting(false)
+    return isText || key === 'Enter'
+  }
+
   const menu: SuggestionMenu = {
     label: options.label,
     isSmall: options.isSmall ?? false,
@@ -114,7 +150,7 @@ export function createSuggestionExtension(options: {
     get takesKeys() {
       // What can't be done now must not be told to an agent instead.
       const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
-      return open.value && (active.value >= 0 || isRefused)
+      return open.value && (active.value >= 0 || isRefused || isEarly())
     },
     get caret() {
       return caret.value
@@ -161,17 +197,27 @@ export function createSuggestionExtension(options: {
             return {
               onStart: show,
               onUpdate: show,
-              onExit: () => void (match.value = null),
+              onExit() {
+                match.value = null
+                endWaiting(false)
+              },
               onKeyDown({ event }) {
                 if (!open.value || event.isComposing) return false
+                if (keepForLater(event)) {
+                  event.preventDefault()
+                  return true
+                }
                 const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key]
                 if (event.key === 'Escape') {
                   event.stopPropagation()
                   return true
                 }
+                const chooses = event.key === 'Enter' || event.key === 'Tab'
                 if (step && rows.value.length) move(step)
-                else if ((event.key === 'Enter' || event.key === 'Tab') && menu.takesKeys)
-                  menu.pick(active.value, { withShift: event.key === 'Enter' && event.shiftKey })
+                else if (chooses && isEarly()) {
+                  early = { editor, event, typed: '' }
+                  patience = setTimeout(() => endWaiting(false), PATIENCE_MS)
+                } else if (chooses && menu.takesKeys) pickByKey(event)
                 else return false
                 event.preventDefault()
                 event.stopPropagation()

@@ -133,6 +133,7 @@ export function useAtMentionSuggestions(options: {
     name: 'aiAtMentionSuggestions',
     char: '@',
     label: 'Mentions',
+    isSearching: () => isSearching.value,
     rows(text) {
       const query = text.toLowerCase()
       return [
@@ -150,7 +151,7 @@ export function useAtMentionSuggestions(options: {
     },
   })
 
-  const found = useProjectFileMatches(
+  const { found, isSearching } = useProjectFileMatches(
     () => suggestions.query.value,
     () => options.place().cwd,
   )

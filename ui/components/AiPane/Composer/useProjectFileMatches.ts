@@ -1,11 +1,12 @@
-import { type Ref, shallowRef, watch } from 'vue'
+import { type Ref, ref, shallowRef, watch } from 'vue'
 import { type ProjectFileMatch, searchProjectFiles } from '@/store/app/search-project-files.ts'
 
 /** The files that answer what is typed; none while nothing is. */
 export function useProjectFileMatches(
   query: () => string | null,
   cwd: () => string,
-): Readonly<Ref<readonly ProjectFileMatch[]>> {
+): { found: Readonly<Ref<readonly ProjectFileMatch[]>>; isSearching: Readonly<Ref<boolean>> } {
+  const isSearching = ref(false)
   const found = shallowRef<readonly ProjectFileMatch[]>([])
   watch([query, cwd], async ([text, folder], _, onCleanup) => {
     let isCurrent = true
@@ -15,9 +16,12 @@ export function useProjectFileMatches(
     found.value = found.value.filter(
       ({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted),
     )
+    isSearching.value = text !== null
     if (text === null) return
     const files = await searchProjectFiles(folder, text)
-    if (isCurrent) found.value = files
+    if (!isCurrent) return
+    found.value = files
+    isSearching.value = false
   })
-  return found
+  return { found, isSearching }
 }

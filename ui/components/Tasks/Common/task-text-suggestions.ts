@@ -31,7 +31,7 @@ export function taskPromptFileSuggestions(
         pick: insert(`@${path}`),
       })),
   })
-  const found = useProjectFileMatches(
+  const { found } = useProjectFileMatches(
     () => files.query.value,
     () => store.getProjectById(projectId() ?? '')?.path ?? '',
   )

@@ -1,0 +1,50 @@
+import { Editor } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { expect, test } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import { createSuggestionExtension } from './suggestion-menu.ts'
+
+test.each([
+  [['package.json'], 'see package.json now'],
+  // Then the key does what it does without a list.
+  [[], 'see @pack\n\n now'],
+])(
+  'Enter before the files %j are found waits for them, and so does what is typed on',
+  async (found, text) => {
+    const files = ref<string[]>([])
+    const isSearching = ref(true)
+    const scope = effectScope()
+    const { extension } = scope.run(() =>
+      createSuggestionExtension({
+        name: 'files',
+        char: '@',
+        label: 'Files',
+        isSearching: () => isSearching.value,
+        emptyText: () => 'Nothing',
+        rows: () =>
+          files.value.map(label => ({
+            key: label,
+            label,
+            pick: (editor, range) => void editor.commands.insertContentAt(range, label),
+          })),
+      }),
+    )!
+    const element = document.body.appendChild(document.createElement('div'))
+    const editor = new Editor({ element, extensions: [Document, Paragraph, Text, extension] })
+    const press = (key: string) =>
+      editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    editor.view.dom.dispatchEvent(new FocusEvent('focus'))
+    editor.commands.insertContent('see @pack')
+    await nextTick()
+    for (const key of ['Enter', ' ', 'n', 'o', 'w']) press(key)
+    expect(editor.getText()).toBe('see @pack')
+    files.value = found
+    isSearching.value = false
+    await nextTick()
+    expect(editor.getText()).toBe(text)
+    editor.destroy()
+    scope.stop()
+  },
+)
