@@ -302,13 +302,14 @@ export class Threads {
       await this.leaveFolder(cwd, threadId)
       if (await this.worktrees.restore(root, cwd)) return place
       const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string))
-      if (ofTask) return { ...ofTask, target }
+      if (ofTask) return { ...ofTask, target: ofTask.cwd === root ? 'local' : 'newWorktree' }
     }
     const { path, branch, folder } = await this.worktrees.create({
       cwd: root,
       threadId,
       nameHint: null,
       parentDir: this.settings.gitWorktreeParentDirectory ?? null,
+      ...(cwd !== root && { inPlaceOf: cwd }),
       allowLowDisk,
     })
     this.onWorktree?.(threadId, { path, branch: branch ?? basename(path) })

@@ -402,12 +402,18 @@ test('a thread goes on wherever its worktree went', async () => {
   }
   expect(await write('one')).toEqual({ cwd: worktree.path, projectRootPath: project })
 
-  // Deleted beside git, it comes back with what was committed.
-  git('-C', worktree.path, 'add', '.')
-  git('-C', worktree.path, 'commit', '-qm', 'one')
-  rmSync(worktree.path, { recursive: true })
-  expect((await write('two')).cwd).toBe(worktree.path)
-  expect(readFileSync(join(worktree.path, 'NOTES.md'), 'utf8')).toBe('one\ntwo\n')
+  // Removed by hand, it comes back with what was committed.
+  const removals = [
+    () => rmSync(worktree.path, { recursive: true }),
+    () => git('worktree', 'remove', worktree.path),
+  ]
+  for (const removeByHand of removals) {
+    git('-C', worktree.path, 'add', '.')
+    git('-C', worktree.path, 'commit', '-qm', 'work')
+    removeByHand()
+    expect((await write('more')).cwd).toBe(worktree.path)
+  }
+  expect(readFileSync(join(worktree.path, 'NOTES.md'), 'utf8')).toBe('one\nmore\nmore\n')
 
   const remove = (worktreePath: string) =>
     backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })

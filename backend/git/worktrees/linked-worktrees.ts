@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { basename, join, resolve } from 'node:path'
 import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
@@ -49,6 +50,8 @@ export interface NewWorktree {
   nameHint: string | null
   targetBranch?: string | null
   parentDir: string | null
+  /** The folder in a former worktree of the thread: what was said there names its files by their paths. */
+  inPlaceOf?: string
   /** The person accepted that the disk is nearly full. */
   allowLowDisk?: boolean
 }
@@ -133,10 +136,11 @@ export class LinkedWorktrees {
       .replace(/-$/, '')
     const settings = readSettings(this.backend.database.documents)
     await requireSpace(parent, settings, request.allowLowDisk)
+    const [former] = (request.inPlaceOf && getRelativePath(request.inPlaceOf, parent)?.split('/')) || []
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent: resolve(parent),
-      name: name || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
+      name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       start: targetBranch ?? null,
     })
     await this.copyLocalFiles(cwd, worktree.folder)

@@ -1,25 +1,34 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
-import { requireRepository } from '../repository.ts'
+import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
-import { readWorktrees } from './worktrees.ts'
+import { OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
+
+/** Which worktree a folder lay in; git itself may have forgotten it, but not the branch that we made for it. */
+async function findLost(cwd: string, folder: string): Promise<{ path: string; branch: string | null }> {
+  const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
+  const listed = linked.find(({ path }) => isPathInside(folder, path))
+  if (listed) return listed
+  const path = prefix ? folder.slice(0, -prefix.length - 1) : folder
+  const branch = OWN_BRANCHES + basename(path)
+  return { path, branch: (await findCommit(cwd, `refs/heads/${branch}`)) && branch }
+}
 
 /**
- * Checks out anew a worktree whose folder somebody deleted beside git, with all that was committed there. False where there
+ * Checks out anew a worktree whose folder somebody deleted by hand, with all that was committed there. False where there
  * is none, or where it may only be out of reach, as on a disk that isn't plugged in.
  */
 export async function restoreWorktree({ cwd, folder }: { cwd: string; folder: string }): Promise<boolean> {
-  const [, ...linked] = await readWorktrees(cwd)
-  const lost = linked.find(({ path }) => isPathInside(folder, path))
   // Another thread may have brought it back just now.
-  if (!lost?.branch || existsSync(folder)) return existsSync(folder)
-  if (existsSync(lost.path) || !existsSync(dirname(lost.path))) return false
+  if (existsSync(folder)) return true
+  const { branch, path } = await findLost(cwd, folder)
+  if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
   const { commonDir } = await requireRepository(cwd)
-  const entry = findEntry(commonDir, lost.path)
-  if (!entry || existsSync(join(entry, 'locked'))) return false
-  await forgetEntry(entry)
-  await runGit(cwd, ['worktree', 'add', '--', lost.path, lost.branch], { timeoutMs: 600_000 })
+  const entry = findEntry(commonDir, path)
+  if (entry && existsSync(join(entry, 'locked'))) return false
+  if (entry) await forgetEntry(entry)
+  await runGit(cwd, ['worktree', 'add', '--', path, branch], { timeoutMs: 600_000 })
   return existsSync(folder)
 }

@@ -58,7 +58,7 @@ export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
 }
 
 /** The place of a project in its repository, which may be a folder below the top one. */
-async function readPrefix(cwd: string): Promise<string> {
+export async function readPrefix(cwd: string): Promise<string> {
   return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
 }
 

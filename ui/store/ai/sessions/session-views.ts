@@ -117,7 +117,8 @@ export function createSessionViews(context: AiContext): SessionViews {
       held,
       carryPageFields(held, view, inflight.has(`composer:${view.threadId}`)),
     )
-    const before = isAiSessionView(held) ? held.cwd : view.cwd
+    // A worktree may be made anew at the place of the one that is gone.
+    const isMoved = isAiSessionView(held) && (held.cwd !== view.cwd || held.target !== view.target)
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
     const { composer: draft, pendingAttachments: attachments } = held ?? {}
@@ -125,7 +126,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     // What was typed while no backend was there is known to the page alone.
     if (isLost && draft)
       ai.updateAiSessionComposer(key, { text: draft.text, document: draft.document, attachments })
-    if (before !== view.cwd) void ai.followMovedThread(key, view)
+    if (isMoved) void ai.followMovedThread(key, view)
     return true
   }
 
