@@ -111,10 +111,8 @@ function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
 }
 
 /** What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for. */
-function isAside({ normalized }: NormalizedPaletteText, start: number): boolean {
-  const bracket = normalized.indexOf(' (')
-  return bracket >= 0 && start > bracket
-}
+const isAside = ({ normalized }: NormalizedPaletteText, start: number): boolean =>
+  normalized.lastIndexOf(' (', start - 1) >= 0
 
 function scorePaletteItem(
   searched: SearchedItem,
