@@ -329,6 +329,7 @@ export function useGitCommandRows(
         'stash pop restore latest top',
         () => stashes.popLatestStash(id),
         'popLatestGitStash',
+        'stash pop restore',
       ],
       [
         'stash-apply',
@@ -337,6 +338,8 @@ export function useGitCommandRows(
         'download',
         'stash apply restore keep latest top',
         () => stashes.applyLatestStash(id),
+        undefined,
+        'stash apply restore',
       ],
       [
         'stash-list',
