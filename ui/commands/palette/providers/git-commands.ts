@@ -339,7 +339,7 @@ export function useGitCommandRows(
         'stash apply restore keep latest top',
         () => stashes.applyLatestStash(id),
         undefined,
-        'stash apply restore',
+        'stash',
       ],
       [
         'stash-list',
