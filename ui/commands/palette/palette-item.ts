@@ -31,6 +31,8 @@ export interface PaletteSearchInfo {
   projectId?: string | null
   /** A row that sets the keys of a command. */
   isForKeys?: boolean
+  /** It acts on more than one thing at once, or can't be taken back: only who says one of these words means it. */
+  onlyFor?: string
   /** What is searched besides the texts that are shown, or in place of one of them. */
   fields?: Partial<Record<PaletteFieldKey, string | readonly (string | undefined)[]>>
 }
@@ -78,20 +80,29 @@ export interface PaletteSource {
 
 interface SystemItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'disabled' | 'kbds' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'disabled' | 'kbds' | 'onSelect'
 > {
   id: string
   icon: string
   /** Further words under which it is found. */
   keywords: string | readonly string[]
+  onlyFor?: string
+  projectId?: string
 }
 /** For what belongs to the application itself. */
-export function buildSystemPaletteItem({ id, icon, keywords, ...shown }: SystemItem): CommandPaletteItem {
+export function buildSystemPaletteItem({
+  id,
+  icon,
+  keywords,
+  onlyFor,
+  projectId,
+  ...shown
+}: SystemItem): CommandPaletteItem {
   return {
     ...shown,
     id: `system:${id}`,
     kind: 'system',
     icon: `i-lucide-${icon}`,
-    search: { fields: { context: keywords, command: keywords } },
+    search: { onlyFor, projectId, fields: { context: keywords, command: keywords } },
   }
 }

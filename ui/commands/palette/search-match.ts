@@ -48,7 +48,9 @@ function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch
     if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
     let distance = distances.get(text)
     if (distance === undefined) {
-      distance = SMALL_WORDS.has(text) ? null : boundedTypoDistance(text, word, budget)
+      // With two slips the first letter is right, or it is another word: "settings" doesn't mean "getting".
+      const most = text[0] === word[0] ? budget : 1
+      distance = SMALL_WORDS.has(text) ? null : boundedTypoDistance(text, word, most)
       distances.set(text, distance)
     }
     if (distance !== null && (!best || distance < best.distance))

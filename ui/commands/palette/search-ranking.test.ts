@@ -68,13 +68,36 @@ test('a command goes before the setting of its keys, and hides what only has its
   expect([find('kill'), find('killl')]).toEqual([['Kill process'], ['Kill process']])
   expect(find('gill')).toEqual(['Fill window', 'Kill process'])
 })
+test.each([
+  // The thing itself goes before a setting that is called like it, and a place by its name.
+  ['git graph', ['Open history', 'Git graph']],
+  ['git settings', ['Git graph']],
+  // What acts on more than one thing waits until it is named.
+  ['close tab', ['Close current tab', 'Close other tabs']],
+  ['close oth', ['Close other tabs']],
+  // A command has further names.
+  ['agent', ['New session…', 'Agent and terminal']],
+])('%s among things and settings', (query, labels) => {
+  const things = [
+    item('Git graph', { kind: 'setting', search: { fields: { group: 'Git settings' } } }),
+    item('Begin again', { search: { fields: { context: 'getting started git' } } }),
+    item('Close other tabs', { search: { onlyFor: 'others' } }),
+    item('Close current tab'),
+    item('Open history', { search: { fields: { context: 'git commit graph' } } }),
+    item('Agent and terminal'),
+    item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } }),
+  ]
+  expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)
+})
 test('of equal items the one of the project at hand comes first', () => {
   expect(find('dev', 'b')).toEqual(['api', 'web-app / frontend'])
 })
 test('what was found is marked in the text that is shown', () => {
+  const more = item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } })
   const marked = (query: string) => {
-    const { item: found, ranges } = searchPaletteItems(items, query)[0]!
+    const { item: found, ranges } = searchPaletteItems([...items, more], query)[0]!
     return ranges.label.map(({ start, end }) => found.label.slice(start, end))
   }
-  expect([marked('sett'), marked('café'), marked('os')]).toEqual([['Sett'], ['Café'], []])
+  const found = ['sett', 'café', 'os', 'session', 'agent'].map(marked)
+  expect(found).toEqual([['Sett'], ['Café'], [], ['session'], []])
 })

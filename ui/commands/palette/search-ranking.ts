@@ -31,12 +31,14 @@ const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
 /**
- * Who types a word wants most often to do something. A setting goes first only if it fits clearly better: that its words
- * stand in its label, in this order, isn't enough.
+ * Who types a word wants most often to do something. A setting goes first only if it fits clearly better: that it is called
+ * like the thing it is about isn't enough.
  */
 const SETTING_PENALTY = 40
 /** The keys of a command are called like it, which says nothing of what the person wants to do. */
 const KEYS_PENALTY = 40
+/** What is `onlyFor` another word goes behind everything that fits. */
+const UNSAID_PENALTY = 1000
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
@@ -108,6 +110,10 @@ function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
   return known
 }
 
+/** What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for. */
+const isAside = ({ normalized }: NormalizedPaletteText, start: number): boolean =>
+  normalized.lastIndexOf(' (', start - 1) >= 0
+
 function scorePaletteItem(
   searched: SearchedItem,
   query: NormalizedPaletteText,
@@ -116,10 +122,6 @@ function scorePaletteItem(
 ): PaletteMatch | null {
   const { fields, item, missed } = searched
   if (missed && words.includes(missed)) return null
-  const label = fields[0]?.key === 'label' ? fields[0].text : undefined
-  // What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for.
-  const bracket = label?.normalized.indexOf(' (') ?? -1
-  const isAside = (start: number) => bracket >= 0 && start > bracket
   const marks: PaletteMatch['marks'] = []
   const labelStarts: number[] = []
   let total = 0
@@ -137,7 +139,7 @@ function scorePaletteItem(
       const isLabel = key === 'label'
       const value =
         match.score +
-        WEIGHTS[isLabel && isAside(match.start) ? 'description' : key] +
+        WEIGHTS[isLabel && isAside(text, match.start) ? 'description' : key] +
         (isLabel && match.kind === 'slip' ? 6 : 0)
       if (!best || value > best.value) best = { field, match, value }
     }
@@ -151,27 +153,41 @@ function scorePaletteItem(
     hasTypo ||= match.kind === 'slip' || match.kind === 'slips'
     if (SHOWN_KEYS.includes(field.key as ShownKey))
       marks.push({ key: field.key as ShownKey, text: field.text, word: word.text, match })
-    if (field.key === 'label' && !isAside(match.start)) labelStarts.push(match.start)
+    if (field.key === 'label' && !isAside(field.text, match.start)) labelStarts.push(match.start)
   }
-  const isExact = label?.normalized === query.normalized || label?.compact === query.compact
-  if (isExact) total += 40
-  const whole = query.normalized.length > 1 ? (label?.normalized.indexOf(query.normalized) ?? -1) : -1
-  if (whole >= 0) {
-    if (!isAside(whole)) total += WHOLE_BONUS
+  const isSetting = item.kind === 'setting'
+  let isExact = false
+  let holdsWhole = false
+  for (const { key, text } of fields) {
+    const isLabel = key === 'label'
+    if (!isLabel && (holdsWhole || words.length < 2)) break
+    isExact ||= isLabel && text.compact === query.compact
+    const whole = query.normalized.length > 1 ? text.normalized.indexOf(query.normalized) : -1
+    if (whole < 0) continue
+    holdsWhole ||= !isLabel || !isAside(text, whole)
+    if (!isLabel) continue
     const { length } = query.normalized
     const match: TextMatch = { kind: 'plain', score: 0, start: whole, length }
-    marks.push({ key: 'label', text: label!, word: query.normalized, match })
+    marks.push({ key, text, word: query.normalized, match })
   }
+  if (isExact && !isSetting) total += 40
+  if (holdsWhole) total += WHOLE_BONUS
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
   if (labelStarts.length === words.length && inOrder) total += IN_ORDER_BONUS
+  const { isForKeys, onlyFor } = item.search ?? {}
+  if (isSetting) total -= SETTING_PENALTY * words.length
+  if (isForKeys) total -= KEYS_PENALTY * words.length
+  if (onlyFor && !words.some(({ text }) => text.length > 1 && ` ${onlyFor}`.includes(` ${text}`))) {
+    if (!labelStarts.length) return null
+    total -= UNSAID_PENALTY
+  }
   return {
     item,
     marks,
-    score:
-      total - (item.kind === 'setting' ? SETTING_PENALTY : 0) - (item.search?.isForKeys ? KEYS_PENALTY : 0),
+    score: total,
     labelMatches: labelStarts.length,
     // Who types a command's name wants it to happen, not to change its keys.
-    isExact: isExact && item.kind !== 'setting',
+    isExact: isExact && !isSetting,
     isLoose,
     hasTypo,
     index,
@@ -297,13 +313,13 @@ export function searchPaletteLists(
   return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks }) => {
     // What is searched may say more than the text that is shown, and its places mean nothing there.
     const rangesOf = (shown: ShownKey) =>
-      item.search?.fields?.[shown] === undefined
-        ? mergeRanges(
-            marks.flatMap(({ key, match, text: found, word }) =>
-              key === shown ? rangesOfMatch(match, word, found) : [],
-            ),
-          )
-        : []
+      mergeRanges(
+        marks.flatMap(({ key, match, text: found, word }) =>
+          key === shown && item[shown]?.trimStart().startsWith(found.original)
+            ? rangesOfMatch(match, word, found)
+            : [],
+        ),
+      )
     return {
       item,
       ranges: {

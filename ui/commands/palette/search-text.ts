@@ -90,7 +90,7 @@ export class NormalizedPaletteText {
   /** Of the words last asked for, by their place in the query. */
   readonly answers: { asked: AskedWord; match: TextMatch | null }[] = []
 
-  constructor(private readonly original: string) {
+  constructor(readonly original: string) {
     this.normalized = simplifyText(original)
     this.words = splitWords(this.normalized)
     this.compact = this.words.length > 1 ? this.normalized.replaceAll(' ', '') : this.normalized

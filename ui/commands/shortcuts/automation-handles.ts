@@ -3,6 +3,7 @@ import { createKeyedRegistry } from './registries.ts'
 /** What keys do in an open automation; each answers whether there was anything to do. */
 export interface AutomationPaneHandle {
   fireTrigger: () => boolean
+  addNode: () => boolean
   duplicateNode: () => boolean
   copyNode: () => boolean
   pasteNode: () => boolean

@@ -52,6 +52,7 @@ export function useAutomationPaneShortcuts(options: {
       options.fireTrigger(id)
       return true
     },
+    addNode: onEditable(did(options.openAddNodePalette)),
     duplicateNode: onEditable(onSelected(editor.duplicateNode)),
     copyNode: onSelected(() => {
       // Text that is marked is what the person wants to copy.

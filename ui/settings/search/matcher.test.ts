@@ -31,6 +31,12 @@ describe('the search over settings', () => {
     expect(search(entries, '  ').total).toBe(0)
   })
 
+  it('shows a setting before the key of a command', () => {
+    const key = entry('Toggle dark theme', { command: { id: 'toggle' } as SettingsSearchEntry['command'] })
+    const entries = [key, entry('Colors', { keywords: ['dark mode'] })]
+    expect(search(entries, 'dark').matches.map(match => match.entry.label)).toEqual(['Colors', key.label])
+  })
+
   it('counts what it cuts off', () => {
     const many = Array.from({ length: 120 }, (_, index) => entry(`Row ${index}`))
     const { countByTab, matches, total } = search(many, 'row')

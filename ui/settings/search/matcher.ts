@@ -90,20 +90,22 @@ export function searchSettingsEntries(
   const terms = settingsSearchTerms(query)
   if (!terms.length) return EMPTY_SEARCH_RESULT
   const byRank: [SettingsSearchMatch[], SettingsSearchMatch[], SettingsSearchMatch[]] = [[], [], []]
+  /** Who wants it dark looks for the colours, not for the key that changes them. */
+  const keysByRank: typeof byRank = [[], [], []]
   const countByTab: Record<string, number> = {}
   for (const entry of entries) {
     const { description, label, rest } = foldEntry(entry, tabLabels[entry.tab] ?? '')
     if (!terms.every(term => label.text.includes(term) || rest.includes(term))) continue
     const inLabel = terms.filter(term => label.text.includes(term)).length
     const rank = inLabel === terms.length ? 0 : inLabel > 0 ? 1 : 2
-    byRank[rank].push({
+    ;(entry.command ? keysByRank : byRank)[rank].push({
       entry,
       labelRanges: findSettingsMatchRanges(label, terms),
       descriptionRanges: findSettingsMatchRanges(description, terms),
     })
     countByTab[entry.tab] = (countByTab[entry.tab] ?? 0) + 1
   }
-  const matches = byRank.flat()
+  const matches = [...byRank, ...keysByRank].flat()
   return { matches: matches.slice(0, limit), total: matches.length, countByTab }
 }
 

@@ -22,10 +22,15 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     icon: string,
     {
       context = `ai ${label}`,
+      names = [],
+      onlyFor,
       projectId,
       ...shown
     }: Partial<CommandPaletteItem> & {
-      context?: string | string[]
+      context?: string
+      /** What else it is called. */
+      names?: string[]
+      onlyFor?: string
       projectId?: string
     },
   ): CommandPaletteItem => ({
@@ -34,7 +39,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     kind: 'ai',
     label,
     icon: `i-lucide-${icon}`,
-    search: { projectId, fields: { context } },
+    search: { onlyFor, projectId, fields: { label: [label, ...names], context } },
   })
 
   const active =
@@ -44,7 +49,8 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
       // Elsewhere it is a thread: who looks for a new one means this, not the assistant's.
-      context: ['thread', 'ai New AI session chat'],
+      names: ['Thread', 'Agent'],
+      context: 'ai New AI session chat',
       kbds: kbds('newAiPaneInActiveTab'),
       paneOpen: true,
       onSelect: store.newAiPaneInActiveTab,
@@ -155,6 +161,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
           description: `Archive ${count} active AI ${count === 1 ? 'thread' : 'threads'} in ${project.name}`,
           suffix: project.name,
           context: `archive all ai threads ${project.name}`,
+          onlyFor: 'all',
           projectId: project.id,
           onSelect: () => store.archiveAllAiSessionsForProject(project.id),
         })

@@ -44,6 +44,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
     key: 'new',
     label: 'New automation',
     description: 'Create a project automation flow',
+    search: { projectId: active?.id, fields: { context: 'automation New automation' } },
     icon: 'i-lucide-plus',
     kbds: kbds('newAutomation'),
     onSelect: () => store.createAutomationForActiveProject(),

@@ -19,6 +19,10 @@ export interface GitCommandRow {
   words: string
   /** The words of people who don't know its name: with them it goes first. */
   purpose?: string
+  /** What else it is called. */
+  names?: readonly string[]
+  /** Who says none of these words doesn't mean it. */
+  onlyFor?: string
   run: () => unknown
   /** Begins to read what it will show. */
   prepare?: () => void
@@ -34,13 +38,15 @@ type Row = [
   words: string,
   run: () => unknown,
   keys?: string,
+  onlyFor?: string,
 ]
-const inPane = ([key, label, description, icon, words, run, command]: Row): GitCommandRow => ({
+const inPane = ([key, label, description, icon, words, run, command, onlyFor]: Row): GitCommandRow => ({
   key,
   label,
   description,
   icon,
   words: `git ${words}`,
+  onlyFor,
   run,
   ...(command && { keys: { command, scope: 'gitPane' } }),
 })
@@ -284,6 +290,7 @@ export function useGitCommandRows(
         'undo reset soft HEAD revert last commit',
         () => actions.undoLastCommit(id),
         'undoLastGitCommit',
+        'commit',
       ],
       [
         'amend-last-commit',
@@ -322,6 +329,7 @@ export function useGitCommandRows(
         'stash pop restore latest top',
         () => stashes.popLatestStash(id),
         'popLatestGitStash',
+        'stash pop restore',
       ],
       [
         'stash-apply',
@@ -330,6 +338,8 @@ export function useGitCommandRows(
         'download',
         'stash apply restore keep latest top',
         () => stashes.applyLatestStash(id),
+        undefined,
+        'stash',
       ],
       [
         'stash-list',
@@ -351,7 +361,8 @@ export function useGitCommandRows(
         label: 'Open commit tree',
         description: `Browse commit history for ${name}`,
         icon: 'git-graph',
-        words: 'git commit tree graph history branches',
+        words: 'git commit tree history branches',
+        purpose: 'graph log',
         prepare: () => store.prepareGitCommitGraph(id, 'auto', []),
         run: () => store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
       },

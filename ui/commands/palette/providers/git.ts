@@ -22,12 +22,13 @@ interface GitItem extends Pick<
   /** The item's own part of the id. */
   key: string
   icon: string
+  onlyFor?: string
   fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
 
 function buildGitPaletteItem(
-  { key, icon, fields, ...shown }: GitItem,
+  { key, icon, fields, onlyFor, ...shown }: GitItem,
   project?: Project,
 ): CommandPaletteItem {
   return {
@@ -37,6 +38,7 @@ function buildGitPaletteItem(
     icon: `i-lucide-${icon}`,
     search: {
       ...(project && { projectId: project.id }),
+      onlyFor,
       fields: { ...(project && { project: project.name, cwd: project.path }), ...fields },
     },
   }
@@ -79,18 +81,21 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {
     const { id, name, path } = project
     const branch = summary.branch ?? ''
-    const commands = rows.map(({ keys, key, path: file, purpose = '', run, words, ...shown }): GitItem => ({
-      ...shown,
-      key: key.includes(':') ? key : `${key}:${id}`,
-      suffix: [name, branch].filter(Boolean).join(' · '),
-      paneOpen: PANE_ROWS.includes(key),
-      ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
-      fields: {
-        context: [...purpose.split(' '), `git repository repo ${words} ${name} ${branch}`],
-        ...(file && { path: file }),
-      },
-      onSelect: run,
-    }))
+    const commands = rows.map(
+      ({ keys, key, names = [], path: file, purpose = '', run, words, ...shown }): GitItem => ({
+        ...shown,
+        key: key.includes(':') ? key : `${key}:${id}`,
+        suffix: [name, branch].filter(Boolean).join(' · '),
+        paneOpen: PANE_ROWS.includes(key),
+        ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
+        fields: {
+          label: [shown.label, ...names],
+          context: [...purpose.split(' '), `git repository repo ${words} ${name} ${branch}`],
+          ...(file && { path: file }),
+        },
+        onSelect: run,
+      }),
+    )
     const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
       const label = worktree.branch ?? worktree.path
       const title = `Worktree · ${name} · ${worktree.branch ?? 'detached'}`
@@ -146,7 +151,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       description: `Stage and commit changes in ${name}`,
       icon: 'git-commit-vertical',
       words: '',
-      purpose: 'stage',
+      purpose: 'stage diff',
+      names: ['Changes'],
       prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => openProjectCommitPane(store, project),
@@ -176,7 +182,7 @@ export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
     description: 'Switch the project explorer to the Pull requests panel',
     icon: 'git-pull-request',
     kbds: kbds('focusExplorerPullRequestsTree'),
-    fields: { context: 'git pull requests pr github review explorer panel' },
+    fields: { context: ['review', 'git pull requests pr github explorer panel'] },
     onSelect: () => dispatchShortcutAction('focusExplorerPullRequestsTree'),
   }
   const clone: GitItem = {

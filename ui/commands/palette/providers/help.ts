@@ -36,6 +36,7 @@ export function buildHelpItems({ store }: PaletteSource): CommandPaletteItem[] {
     description: 'Projects, agents and look',
     icon: 'settings-2',
     keywords: KEYWORDS,
+    onlyFor: 'setup',
     onSelect: () => useOnboardingWizard().startSetup(),
   })
   const items = isRemoteControlClient() ? [checklist, hints] : [checklist, setup, hints]

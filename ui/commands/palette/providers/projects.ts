@@ -173,6 +173,18 @@ export function buildProjectItems({ store }: PaletteSource): CommandPaletteItem[
       search: { projectId: project.id },
     }
   })
+  const settings = listPresentProjects(store).map(({ id, name }) =>
+    buildSystemPaletteItem({
+      id: `project-settings:${id}`,
+      label: 'Project settings',
+      suffix: name,
+      icon: 'settings-2',
+      keywords: `notifications script scanning logo ${name}`,
+      projectId: id,
+      onlyFor: 'settings',
+      onSelect: () => store.openProjectNotifications(id),
+    }),
+  )
   const missing = isLocalDesktopHost()
     ? store.state.data.projects.filter(({ id }) => store.isProjectFolderMissing(id))
     : []
@@ -186,5 +198,5 @@ export function buildProjectItems({ store }: PaletteSource): CommandPaletteItem[
       onSelect: () => useLocateProjectFolder().locate(id),
     }),
   )
-  return [...present, ...locate]
+  return [...present, ...settings, ...locate]
 }

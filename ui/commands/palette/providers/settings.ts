@@ -27,6 +27,7 @@ export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPalet
           isForKeys: command !== undefined,
           fields: {
             context: [place, ...keywords, ...options.map(option => option.label)].join(' '),
+            group: `${tab?.label ?? value} settings`,
             detail: description,
           },
         },

@@ -17,6 +17,8 @@ interface Look {
   icon: string
   /** More words by which it is found. */
   keywords: string | readonly string[]
+  /** Who says none of these words doesn't mean it. */
+  onlyFor?: string
 }
 interface OwnCommand extends Look {
   id: string
@@ -160,7 +162,7 @@ function applicationCommands(store: Velmora): SystemCommand[] {
       label: 'Create workspace',
       description: 'Open a fresh workspace tab',
       icon: 'plus',
-      keywords: 'workspace new tab create',
+      keywords: ['new tab', 'workspace create'],
       command: 'newWorkspace',
       onSelect: () => store.newWorkspace(),
     },
@@ -201,7 +203,7 @@ const PANELS = [
     label: 'Open Scripts panel',
     description: 'Switch the project explorer to project scripts',
     icon: 'terminal',
-    keywords: 'scripts scripts packages npm cargo make explorer panel',
+    keywords: ['run', 'scripts packages npm cargo make explorer panel'],
     command: 'focusExplorerScriptsTree',
   },
 ] as const
@@ -321,6 +323,7 @@ function tabCommands(store: Velmora): SystemCommand[] {
       description: 'Start every runnable pane in the current tab',
       icon: 'play',
       keywords: 'run all panes start scripts',
+      onlyFor: 'all',
       command: 'runAllInActiveTab',
       onSelect: store.runAllInActiveTab,
     },
@@ -330,6 +333,7 @@ function tabCommands(store: Velmora): SystemCommand[] {
       description: 'Restart every runnable pane in the current tab',
       icon: 'rotate-cw',
       keywords: 'restart all panes scripts',
+      onlyFor: 'all',
       command: 'restartAllInActiveTab',
       onSelect: store.restartAllInActiveTab,
     },
@@ -339,6 +343,7 @@ function tabCommands(store: Velmora): SystemCommand[] {
       description: 'Stop every running pane in the current tab',
       icon: 'square',
       keywords: 'stop all panes scripts kill',
+      onlyFor: 'all',
       command: 'stopAllInActiveTab',
       onSelect: store.stopAllInActiveTab,
     },
@@ -419,6 +424,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       description: 'Forget recall for the focused terminal pane only',
       icon: 'eraser',
       keywords,
+      onlyFor: 'history forget',
       onSelect() {
         const runtimeKey = getBindingRuntimeKey(binding(), store.activePaneId.value ?? '')
         return runtimeKey && forget({ kind: 'runtime', runtimeKey })
@@ -430,6 +436,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       description: 'Forget recall for every pane belonging to the focused project',
       icon: 'eraser',
       keywords,
+      onlyFor: 'history forget',
       onSelect() {
         const project = store.getProjectForBinding(binding())
         return project && forget({ kind: 'project', projectId: project.id })
@@ -441,6 +448,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       description: 'Forget recall across every terminal you have used',
       icon: 'trash-2',
       keywords,
+      onlyFor: 'all',
       onSelect: () => forget({ kind: 'all' }),
     },
   ]
@@ -509,18 +517,21 @@ function keyCommands(store: Velmora): KeyCommand[] {
       command: 'closeOtherWorkspaceTabs',
       icon: 'x',
       keywords: 'all tabs remove',
+      onlyFor: 'others all',
       disabled: store.visibleTabs.value.length < 2,
     },
     {
       command: 'stageAllGitChanges',
       icon: 'list-plus',
       keywords: 'git stage add index',
+      onlyFor: 'stage',
       disabled: kind !== 'gitCommit',
     },
     {
       command: 'unstageAllGitChanges',
       icon: 'list-minus',
       keywords: 'git unstage index',
+      onlyFor: 'unstage',
       disabled: kind !== 'gitCommit',
     },
     {
@@ -540,6 +551,12 @@ function keyCommands(store: Velmora): KeyCommand[] {
       icon: 'arrow-down',
       keywords: 'git diff',
       disabled: kind !== 'gitCommit' && kind !== 'gitCommitDiff',
+    },
+    {
+      command: 'openAutomationAddNodePalette',
+      icon: 'circle-plus',
+      keywords: 'add block step',
+      disabled: kind !== 'automation',
     },
     { command: 'zoomInInterface', icon: 'zoom-in', keywords: 'larger bigger text font size' },
     { command: 'zoomOutInterface', icon: 'zoom-out', keywords: 'smaller text font size' },

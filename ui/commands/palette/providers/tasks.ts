@@ -49,7 +49,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
           // Most call the board so; a setting of that name must not go first.
           label: ['Tasks', 'View all tasks'],
           description: name,
-          context: `task board kanban tracker tickets ${name}`,
+          context: `task board kanban tracker tickets open ${name}`,
         },
       },
       prepare: () => store.prepareProjectTasks(id),

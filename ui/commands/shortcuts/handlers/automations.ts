@@ -3,6 +3,7 @@ import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
 const automationPaneShortcutActions = {
   fireTrigger: 'fireSelectedAutomationTrigger',
+  addNode: 'openAutomationAddNodePalette',
   duplicateNode: 'duplicateAutomationNode',
   copyNode: 'copyAutomationNode',
   pasteNode: 'pasteAutomationNode',
