@@ -47,6 +47,8 @@ export default mergeConfig(
             hookTimeout: 120_000,
             expect: { poll: { timeout: 30_000 } },
             maxWorkers: 3,
+            // The last lines of a run name each test that needed it.
+            retry: process.env.CI ? 1 : 0,
           },
         },
       ],

@@ -1,16 +1,23 @@
 import type { Reporter, TestModule } from 'vitest/node'
 
-/** Ends a run with one plain line of counts, which is what the build server reads. */
+/**
+ * Ends a run with one plain line of counts, which is what the build server reads. Before it stand the tests that passed
+ * only at their second try, so that a fault that comes by chance isn't hidden.
+ */
 export default class ClosingLineReporter implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {
     const count = { passed: 0, failed: 0, skipped: 0 }
+    const chancy: string[] = []
     for (const module of modules) {
       if (module.state() === 'failed' && module.errors().length) count.failed++
       for (const test of module.children.allTests()) {
-        const { state } = test.result()
+        const { state, errors } = test.result()
         if (state !== 'pending') count[state]++
+        if (test.diagnostic()?.flaky)
+          chancy.push(`  ${module.relativeModuleId} > ${test.fullName}: ${errors?.[0]?.message.split('\n')[0]}`)
       }
     }
+    if (chancy.length) console.log(`\nPassed only at the second try:\n${chancy.join('\n')}`)
     console.log(`\n${count.passed} passed, ${count.failed} failed, ${count.skipped} skipped`)
   }
 }

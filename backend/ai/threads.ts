@@ -366,6 +366,8 @@ export class Threads {
   /** The threads that a page shows. Who is new among them is sent whole: patches may have passed unseen. */
   show(client: Client, threadIds: readonly string[], resync: readonly string[] | undefined): void {
     const before = this.shown.of(client)
+    // What is still to be told comes with the whole, not as a patch before it.
+    for (const id of threadIds) if (!before.has(id)) this.open.get(id)?.record.answer()
     this.shown.set(client, threadIds)
     for (const id of this.shown.of(client))
       if (!before.has(id) || !resync || resync.includes(id)) {

@@ -50,6 +50,19 @@ test.each([
   expect(turns[1]!.fileChanges).toMatchObject({ fileList: [{ kind: 'created', additions: 1 }] })
 })
 
+test('who comes to a thread at work has it whole before they hear of changes', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).length > 20)
+  const show = (threadIds: string[]) =>
+    backend.invoke('set_ai_session_interest', { threadIds, resyncThreadIds: [] })
+  await show([])
+  const before = backend.events.length
+  await show([thread.threadId])
+  const told = backend.events.slice(before).map(({ event }) => event)
+  expect(told.find(event => event.startsWith('ai-session-view:'))).toBe('ai-session-view:changed')
+})
+
 test('an agent that knows no full access needs nobody at its side when the person gave it that', async () => {
   const thread = await ThreadClient.open(backend, {
     cwd: project,

@@ -36,9 +36,11 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await script.focus()
   await keyboard.press('Control+,')
   await settings.and(page.locator(':focus-within')).waitFor()
+  // Out of them as a hand would: until then they may still wait for the keyboard, and keep keys for themselves.
+  await keyboard.press('Shift+Tab')
   await page.getByRole('separator', { name: 'Resize' }).first().focus()
   await keyboard.press('Tab')
-  expect(await settings.locator(':focus').count()).toBe(1)
+  await focused.and(settings.locator('*')).waitFor()
   await keyboard.press('Escape')
   await settings.waitFor({ state: 'hidden' })
   await focused.and(run).waitFor()

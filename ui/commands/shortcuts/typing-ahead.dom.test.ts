@@ -56,11 +56,18 @@ test('what is typed before a dialog is there goes into its field, and Enter send
   expect(type('z')).toBe(true)
 })
 
-test('the keys of a dialog that has no field after all work soon', () => {
+test('the keys of a dialog that has no field after all work soon, and what Tab leads to hears them at once', () => {
   expectDialog({ isWrittenIn: true })
   find('button').focus()
   expect(type('c')).toBe(false)
   vi.advanceTimersByTime(1000)
+  expect(type('c')).toBe(true)
+
+  find('textarea').focus()
+  expectDialog({ isWrittenIn: false })
+  find('button').focus()
+  type('Tab')
+  find('textarea').focus()
   expect(type('c')).toBe(true)
 })
 

@@ -239,7 +239,11 @@ function holds(event: KeyboardEvent): boolean {
     give()
     // Until the field comes, only who is in the middle of a sentence doesn't mean a button.
     const isForField = !isInField && isText && (typed || (awaited.needsField && key.length === 1 && !isPress))
-    if (!isForField) return false
+    if (!isForField) {
+      // Who goes on from there by hand needs no further help.
+      if (key === 'Tab') endWaiting()
+      return false
+    }
   } else {
     const layer = holder.closest(LAYERS)
     const isCalledOff = awaited.isWanted?.() === false || (layer !== null && layer !== awaited.from?.layer)

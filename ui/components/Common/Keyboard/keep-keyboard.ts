@@ -3,7 +3,7 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
-import { canHoldFocus, CONTROLS, RAIL, useReturnToPane } from './menu-focus.ts'
+import { canHoldFocus, CONTROLS, RAIL, useReturnAtOnce, useReturnToPane } from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
 const SETTLE_MS = 100
@@ -52,6 +52,7 @@ export function passKeyOn(event: KeyboardEvent): void {
 export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   const { isRailViewShown, railComposerFocusPending, requestPaneFocus } = useVelmora()
   const returnToPane = useReturnToPane()
+  const returnAtOnce = useReturnAtOnce()
   let lost: Loss | null = null
   /** A press beside a menu only closes that. */
   let hasClosedLayer = false
@@ -77,7 +78,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     const isClosing = lost.holder.isConnected && lost.holder.closest(CLOSING) !== null
     if (isKeyboardExpected() || isClosing) return settleSoon()
     if (!canHoldFocus(lost.holder)) recover(lost)
-    else if (hasClosedLayer) returnToPane()
+    else if (hasClosedLayer) returnAtOnce()
   }
   function recover({ around, gap, holder, isInRail }: Loss): void {
     lost = null
@@ -85,7 +86,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
     const place = around.find(canHoldFocus)
     if (!place && isInRail && isRailViewShown('ai')) return void (railComposerFocusPending.value = true)
-    if (!place) return returnToPane()
+    if (!place) return returnAtOnce()
     refuge = { place, gap }
     const isOff = meant.isConnected && meant.checkVisibility()
     const { paneId } = place.dataset

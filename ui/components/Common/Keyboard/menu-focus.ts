@@ -81,32 +81,35 @@ function usePaneInFront(): () => string | null {
 }
 
 /**
- * Gives the keyboard back when what had it is going away, unless something else takes it: to where the person came from if
- * they opened no pane since, else to the active pane.
+ * Gives the keyboard back once what had it has gone, unless something else took it: to where the person came from if they
+ * opened no pane since, else to the active pane.
  */
-export function useReturnToPane(): () => void {
+export function useReturnAtOnce(): () => void {
   const { state, requestPaneFocus } = useVelmora()
   const findPaneInFront = usePaneInFront()
   watchPlaces()
-  // What is going away is still there.
-  return () =>
-    void setTimeout(() => {
-      const paneId = findPaneInFront()
-      const holder = document.activeElement
-      const isTaken = holder && holder !== document.body && isInSight(holder)
-      if (isTaken && !holder.matches(CLOSED_MENU)) return
-      if (returnToDialog()) return
-      const place = findPlace()
-      const isUnmoved = state.paneFocusRequest === requestAtLeaving
-      if (place && canHoldFocus(place) && (!paneId || (isUnmoved && isPlaceToWork(place, paneId))))
-        place.focus()
-      else if (paneId) requestPaneFocus(paneId)
-      // A tab without panes has its own place for the keyboard.
-      else
-        [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]
-          .find(canHoldFocus)
-          ?.focus({ preventScroll: true })
-    })
+  return () => {
+    const paneId = findPaneInFront()
+    const holder = document.activeElement
+    const isTaken = holder && holder !== document.body && isInSight(holder)
+    if (isTaken && !holder.matches(CLOSED_MENU)) return
+    if (returnToDialog()) return
+    const place = findPlace()
+    const isUnmoved = state.paneFocusRequest === requestAtLeaving
+    if (place && canHoldFocus(place) && (!paneId || (isUnmoved && isPlaceToWork(place, paneId))))
+      place.focus()
+    else if (paneId) requestPaneFocus(paneId)
+    // A tab without panes has its own place for the keyboard.
+    else
+      [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]
+        .find(canHoldFocus)
+        ?.focus({ preventScroll: true })
+  }
+}
+/** The same for what is only going away, and is still there. */
+export function useReturnToPane(): () => void {
+  const returnAtOnce = useReturnAtOnce()
+  return () => void setTimeout(returnAtOnce)
 }
 
 /** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
