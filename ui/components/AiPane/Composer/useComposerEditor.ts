@@ -6,14 +6,13 @@ import HardBreak from '@tiptap/extension-hard-break'
 import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { Placeholder, UndoRedo } from '@tiptap/extensions'
-import { Slice } from '@tiptap/pm/model'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { focusOnceMade } from '@/components/Common/Keyboard/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
-import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { composerText } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
+import { composerPaste } from './composer-paste.ts'
 import type { SuggestionMenu } from './suggestion-menu.ts'
 import { type ComposerPlace, useAtMentionSuggestions } from './useAtMentionSuggestions.ts'
 import { type ComposerCommand, useComposerSlashCommands } from './useComposerSlashCommands.ts'
@@ -110,10 +109,10 @@ export function useComposerEditor(options: {
         // The editor would keep it for itself, and a dialog around it couldn't be closed.
         keydown: (_, event) => event.key === 'Escape' && !suggestions.some(({ menu }) => menu.open),
       },
-      // With its empty lines, which the editor's own way would drop.
-      clipboardTextParser: (text, _place, _plain, { state }) =>
-        Slice.maxOpen(state.schema.nodeFromJSON(plainTextDocument(text)).content),
+      ...composerPaste,
     },
+    // Each line is a paragraph, which is no reason for empty lines where it is pasted.
+    coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     // What didn't fit in may do so now.
     onUpdate: () => void (contexts.contextError.value = null),
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),

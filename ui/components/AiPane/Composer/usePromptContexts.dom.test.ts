@@ -7,6 +7,7 @@ import { afterEach, expect, test } from 'vitest'
 import { createPaneContext, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
+import { composerPaste } from './composer-paste.ts'
 import { mentionNode, paneContextNode } from './composer-nodes.ts'
 import { paneContextSnapshots, usePromptContexts } from './usePromptContexts.ts'
 
@@ -14,7 +15,7 @@ let editor: Editor
 afterEach(() => editor.destroy())
 function open(content = '') {
   const extensions = [Document, Paragraph, Text, UndoRedo, mentionNode, paneContextNode]
-  editor = new Editor({ extensions, content })
+  editor = new Editor({ extensions, content, editorProps: composerPaste })
   return usePromptContexts({ editor: () => editor as never, onAttachments: () => {} })
 }
 const contextOf = (length: number) => ({
@@ -90,4 +91,20 @@ test('Ctrl+Z brings back what was written before a former prompt took its place'
   expect(composerText(editor)).toBe('a former prompt')
   editor.commands.undo()
   expect(composerText(editor)).toBe('a draft')
+})
+
+test.each([
+  ['a\t1\nb\t2', '<table><tr><td>a</td><td>1</td></tr><tr><td>b</td><td>2</td></tr></table>'],
+  ['if (x)\n    return', '<div>if (x)</div><div><span>    </span><span>return</span></div>'],
+  ['see https://a.example', 'see <a href="https://a.example">the docs</a>'],
+  ['see @src/a.ts', `<p>see <span data-ai-mention="" data-target='{"file":"src/a.ts"}'></span></p>`],
+])('%j is pasted as it is read, whatever it looked like', (text, html) => {
+  open()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  clipboardData.setData('text/html', html)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  editor.view.dom.dispatchEvent(event)
+  expect(composerText(editor)).toBe(text)
+  expect(JSON.stringify(editor.getJSON()).includes('"mention"')).toBe(html.includes('mention'))
 })
