@@ -136,4 +136,18 @@ test('after a click beside the command line or into the output the next command 
   await page.keyboard.type('echo two\n')
   await expect.poll(() => shown(page)).toContain('two')
   await expect.poll(hidden).toBeLessThan(2)
+
+  await page.keyboard.type('clear\n')
+  await expect.poll(() => shown(page)).toEqual([])
+  await run(page, 'cat')
+  await page.getByText('Keys go to the running process').waitFor()
+  // Below its output there is nothing.
+  await list.click()
+  await page.keyboard.type('heard\n')
+  await page.getByRole('button', { name: 'Fold command output' }).click()
+  await page.keyboard.type('still\n')
+  await list.click()
+  await page.keyboard.press('Control+c')
+  await page.getByRole('button', { name: 'Expand command output' }).click()
+  await expect.poll(() => shown(page)).toEqual(['# cat', 'heard', 'heard', 'still', 'still', '^C'])
 })

@@ -104,6 +104,20 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   expect(errors).toEqual([])
 })
 
+test('the name of a tab is written in peace while its terminal starts', async () => {
+  await openTerminal()
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await pane('shop').waitFor({ state: 'hidden' })
+  await page.reload()
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  await tabs().first().dblclick()
+  await page.keyboard.type('Day work\n', { delay: 100 })
+  await expect.poll(() => names(tabs())).toContain('Day work')
+  await expect.poll(hasKeyboard).toBe(true)
+  expect(await read('shop')).not.toContain('Day')
+})
+
 test('steps back through the layout go on when a terminal comes to have the keyboard by them', async () => {
   await openTerminal()
   await choose('shop', 'Split horizontally')
@@ -174,6 +188,10 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   await tab('shop').dragTo(pane('shop'), { targetPosition: { x: width - 20, y: height / 2 } })
   await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['hello', 'count'])
   expect(await widthOf('shop')).toBeCloseTo(width / 2, -1)
+  const content = { targetPosition: { x: 20, y: height / 2 } }
+  await pane('shop').locator('header').dragTo(pane('hello'), content)
+  await page.keyboard.type('echo moved\n')
+  await expect.poll(() => read('shop')).toContain('\nmoved')
 
   await tab('count').dragTo(page.getByRole('button', { name: 'New workspace' }))
   await expect.poll(() => names(tabs())).toEqual(['2 panes', 'count'])

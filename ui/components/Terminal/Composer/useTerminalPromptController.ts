@@ -91,8 +91,9 @@ export function useTerminalPromptController({
   useEventListener(container, 'keydown', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
     const isList = target instanceof Element && target.role === 'log'
+    const isForList = (altKey || ctrlKey || metaKey) && getSelection()?.isCollapsed === false
     const isWritten = key.length === 1 || key === 'Enter' || key === 'Backspace'
-    if (!shown.value || hidden.value || !isList || !isWritten || altKey || ctrlKey || metaKey) return
+    if (!shown.value || hidden.value || !isList || !isWritten || isForList) return
     if (idle.value) composer.focus()
     else composer.focusProcess()
     passKeyOn(event)
