@@ -174,3 +174,32 @@ test('a step back takes words before panes, hides no agent at work, and is made 
   await keyboard.press('Control+Shift+z')
   await request.waitFor({ state: 'hidden' })
 })
+
+test('a list that is there after its pane hears the first arrow', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  const app = await openApp({ folder })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  await page.evaluate(async cwd => {
+    const bridge = window.sidecar!
+    const added = (await bridge.invoke('add_project', { path: cwd })) as { projects: { id: string }[] }
+    for (const name of ['door', 'window']) {
+      const picture = { mode: 'window', name, dataBase64: 'iVBORw0KGgo=', width: 1, height: 1 } as const
+      const draft = await bridge.invoke('save_annotated_screenshot', picture)
+      const origin = { kind: 'manual' } as const
+      await bridge.invoke('save_library_screenshot', { draft, projectId: added.projects[0]!.id, origin })
+    }
+  }, path)
+  await page.reload()
+  await page.getByRole('tab', { name: 'Library' }).click()
+  await page.getByRole('treeitem', { name: /Open shop screenshots/ }).press('Enter')
+  const focused = page.getByRole('option').and(page.locator(':focus'))
+  const first = await focused.textContent()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused.textContent()).not.toBe(first)
+})
