@@ -14,7 +14,9 @@ export default class ClosingLineReporter implements Reporter {
         const { state, errors } = test.result()
         if (state !== 'pending') count[state]++
         if (test.diagnostic()?.flaky)
-          chancy.push(`  ${module.relativeModuleId} > ${test.fullName}: ${errors?.[0]?.message.split('\n')[0]}`)
+          chancy.push(
+            `  ${module.relativeModuleId} > ${test.fullName}: ${errors?.[0]?.message.split('\n')[0]}`,
+          )
       }
     }
     if (chancy.length) console.log(`\nPassed only at the second try:\n${chancy.join('\n')}`)

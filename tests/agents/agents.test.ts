@@ -37,8 +37,8 @@ test('an agent is made in the settings, changed there and in its file, and answe
     write('By hand')
     await expect.poll(() => description.inputValue()).toBe('By hand')
     // Both write at once: neither is lost, and the person says which it is to be.
-    write('By hand again')
     await description.fill('Here')
+    write('By hand again')
     await press('Keep my changes')
     await expect.poll(() => readFileSync(file, 'utf8')).toContain('description: Here')
 

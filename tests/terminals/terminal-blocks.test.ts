@@ -87,7 +87,7 @@ test('who reads further up folds only what they read, and sees the next command'
   }
   const list = page.getByRole('log', { name: 'Commands' })
   await list.hover()
-  await page.mouse.wheel(0, -10_000)
+  await page.mouse.wheel(0, -20_000)
   await expect.poll(() => list.evaluate(({ scrollTop }) => scrollTop)).toBe(0)
   await page.mouse.wheel(0, 1000)
   await page.getByText(/^line \d+ of 201$/).waitFor()

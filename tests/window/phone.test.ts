@@ -1,13 +1,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Locator } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
 /** While the mouse is a finger, the browser never answers a click. */
 const tap = (target: Locator) => target.dispatchEvent('click')
-beforeAll(async () => {
+beforeEach(async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'shop')
   mkdirSync(project, { recursive: true })
@@ -28,7 +29,10 @@ beforeAll(async () => {
   })
   await app.page.reload()
 })
-afterAll(() => app.quit())
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
 
 const tab = (name: string) =>
   app.page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button', { name })

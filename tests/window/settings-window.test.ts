@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -9,7 +9,7 @@ let app: OpenApp
 let page: Page
 let file: string
 
-beforeAll(async () => {
+beforeEach(async () => {
   const folder = makeTestFolder()
   file = join(folder, 'mine.json')
   // Stands in for the desktop's dialog for new files, which asks for the path and prints it.
@@ -20,7 +20,7 @@ beforeAll(async () => {
   app = await openApp({ folder, env: { PATH: `${tools}:${process.env.PATH}` } })
   page = app.page
 })
-afterAll(async () => {
+afterEach(async () => {
   await app.quit()
   await removeFolder(app.folder)
 })
