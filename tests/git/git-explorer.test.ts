@@ -63,5 +63,5 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
     await expect.poll(() => message.evaluate(field => field === document.activeElement)).toBe(true)
     await page.keyboard.type(typed)
   }
-  expect(await message.inputValue()).toBe('Log in again')
+  await expect.poll(() => message.inputValue()).toBe('Log in again')
 })

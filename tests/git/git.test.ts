@@ -148,7 +148,7 @@ test('where there is no room beside the list, a chosen file opens over it, below
   expect(await isInView()).toBe(true)
   await page.keyboard.press('Escape')
   await plums.waitFor({ state: 'detached' })
-  expect(await file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
+  await expect.poll(() => file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
 
   // Staging what is shown doesn't take the others away.
   await file('plum.txt').click()

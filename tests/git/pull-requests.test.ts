@@ -96,7 +96,7 @@ test('what is written while the forge is away stays, and is there once it was po
   forge.interfere = undefined
   await field.press('Control+Enter')
   await page.locator('article', { hasText: 'Twenty it is.' }).waitFor()
-  expect(await field.inputValue()).toBe('')
+  await expect.poll(() => field.inputValue()).toBe('')
   const merge = page.getByRole('button', { name: 'Merge', exact: true })
   const question = page.getByRole('dialog', { name: 'Merge pull request #1?' })
   const message = page.getByRole('textbox', { name: 'Commit message' })
@@ -109,7 +109,7 @@ test('what is written while the forge is away stays, and is there once it was po
   await page.keyboard.press('Escape')
   await message.waitFor({ state: 'detached' })
   await merge.click()
-  expect(await message.inputValue()).toBe('In my words')
+  await expect.poll(() => message.inputValue()).toBe('In my words')
   await message.press('Control+Enter')
   await question.getByRole('button', { name: 'Merge' }).click()
   await page.getByText('merged this pull request').waitFor()

@@ -67,7 +67,7 @@ test('a question is answered where it waits, once, and the next key is not taken
   // The other thread asks the same, and its question comes into view by itself.
   await detail.getByRole('button', { name: /Allow$/ }).waitFor()
   await page.waitForTimeout(600)
-  expect(await focused()).toBe('ai:three')
+  await expect.poll(() => focused()).toBe('ai:three')
   await page.keyboard.press('1')
   await page.waitForTimeout(200)
   expect(await invoke('list_ai_thread_summaries')).toContainEqual(
@@ -139,7 +139,7 @@ test('a quick hand opens items where it was at work, and the next one is offered
   await space('shop').click()
   await page.keyboard.press('ControlOrMeta+t')
   await openNext()
-  expect(await tabs()).toEqual([expect.stringMatching('edit'), expect.stringMatching('edit')])
+  await expect.poll(() => tabs()).toEqual([expect.stringMatching('edit'), expect.stringMatching('edit')])
 
   await page.getByRole('button', { name: /Allow$/ }).click()
   const card = page.getByRole('status', { name: 'Next in inbox' })

@@ -40,7 +40,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await keyboard.press('Shift+Tab')
   await page.getByRole('separator', { name: 'Resize' }).first().focus()
   await keyboard.press('Tab')
-  await focused.and(settings.locator('*')).waitFor()
+  await expect.poll(() => settings.locator(':focus').count()).toBe(1)
   await keyboard.press('Escape')
   await settings.waitFor({ state: 'hidden' })
   await focused.and(run).waitFor()

@@ -70,7 +70,7 @@ test('a terminal stays the same element through splits, full screen and tabs, an
 
   await choose('shop', 'Split horizontally')
   await pane('Empty pane').waitFor()
-  expect(await widthOf('shop')).toBeCloseTo(full / 2, -1)
+  await expect.poll(() => widthOf('shop')).toBeCloseTo(full / 2, -1)
   await expect.poll(hasKeyboard).toBe(true)
   // A hand is no quicker: what comes to have the keyboard by the split still keeps keys for itself.
   await page.waitForTimeout(200)
@@ -187,7 +187,7 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   const { width, height } = (await pane('shop').boundingBox())!
   await tab('shop').dragTo(pane('shop'), { targetPosition: { x: width - 20, y: height / 2 } })
   await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['hello', 'count'])
-  expect(await widthOf('shop')).toBeCloseTo(width / 2, -1)
+  await expect.poll(() => widthOf('shop')).toBeCloseTo(width / 2, -1)
   const content = { targetPosition: { x: 20, y: height / 2 } }
   await pane('shop').locator('header').dragTo(pane('hello'), content)
   await page.keyboard.type('echo moved\n')
@@ -280,6 +280,6 @@ test('a click with Alt only shows a pane, which can be put into a tab, and the m
   await page.keyboard.press('Control+Alt+m')
   await page.getByRole('region', { name: 'Workspace', exact: true }).getByRole('button').first().click()
   await expect.poll(() => page.getByRole('dialog', { name: 'Overview map' }).count()).toBe(0)
-  expect(await tabs().first().getAttribute('aria-selected')).toBe('true')
+  await expect.poll(() => tabs().first().getAttribute('aria-selected')).toBe('true')
   expect(errors).toEqual([])
 })

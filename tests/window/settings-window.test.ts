@@ -115,7 +115,7 @@ test('a key is changed by pressing it, and two commands on one key are told apar
   await status('Fix errors to save changes')
   await reload.getByRole('button', { name: 'Same as App › Command palette' }).click()
   await row('shortcuts.command-palette').waitFor()
-  expect(await settings().locator('[data-shortcut-action]').count()).toBe(2)
+  await expect.poll(() => settings().locator('[data-shortcut-action]').count()).toBe(2)
   await reload.getByRole('button', { name: /^Reset / }).click()
   await status('Saved')
   await settings().getByRole('button', { name: 'Clear key filter' }).click()
