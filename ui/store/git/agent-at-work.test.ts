@@ -13,7 +13,10 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
   await store.init()
   const projectId = 'id:/shop/web'
   const { git, aiThreadSummaries } = store.state
-  git.repoSnapshots[projectId] = { summary: { branch: 'hours', rootPath: '/shop' }, recentCommits: [] } as never
+  git.repoSnapshots[projectId] = {
+    summary: { branch: 'hours', rootPath: '/shop' },
+    recentCommits: [],
+  } as never
   git.linkedWorktrees[projectId] = [{ path: '/shop/.worktrees/login' }] as never
   aiThreadSummaries.t = { title: 'Sort the cart', turnCount: 0, pending: [], busy, cwd } as never
   const questions: string[] = []
@@ -37,22 +40,27 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
 
 test('nothing takes the files from under an agent at work before the person was asked', async () => {
   const { actions, backend, questions } = await openShop({ cwd: '/shop' })
+  const asked = []
   for (const [command, act] of Object.entries(actions)) {
     await act()
-    expect(questions.splice(0), command).toEqual([expect.stringContaining('“Sort the cart” works in this folder')])
-    expect(backend.countCalls(command), command).toBe(0)
+    const question = questions.splice(0).join()
+    asked.push([
+      command,
+      question.includes('“Sort the cart” works in this folder'),
+      backend.countCalls(command),
+    ])
   }
+  expect(asked).toEqual(Object.keys(actions).map(command => [command, true, 0]))
 })
 
-test.each([
-  { cwd: '/shop', busy: false },
-  { cwd: '/shop/.worktrees/login' },
-  { cwd: '/shopping' },
-])('an agent that is idle or works elsewhere is no reason to ask: %o', async thread => {
-  const { actions, backend, questions } = await openShop(thread)
-  for (const command of ['checkout_git_reference', 'checkout_pull_request'] as const) {
-    await actions[command]()
-    expect(backend.countCalls(command), command).toBe(1)
-  }
-  expect(questions).toEqual([])
-})
+test.each([{ cwd: '/shop', busy: false }, { cwd: '/shop/.worktrees/login' }, { cwd: '/shopping' }])(
+  'an agent that is idle or works elsewhere is no reason to ask: %o',
+  async thread => {
+    const { actions, backend, questions } = await openShop(thread)
+    for (const command of ['checkout_git_reference', 'checkout_pull_request'] as const) {
+      await actions[command]()
+      expect(backend.countCalls(command)).toBe(1)
+    }
+    expect(questions).toEqual([])
+  },
+)

@@ -55,7 +55,8 @@ export function useGitBranchActions(): GitBranchActions {
   return {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
-      if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch'))) return false
+      if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch')))
+        return false
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,
