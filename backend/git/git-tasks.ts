@@ -31,6 +31,7 @@ import {
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from '../pull-requests/git/network.ts'
 import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
+import { listRemotes } from './remotes.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
@@ -94,6 +95,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     hasCommit,
     isDirty,
     listBranches,
+    listRemotes,
     listStashes,
     listTags,
     listTrackedFiles,

@@ -25,6 +25,10 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
   const reason = isOpen ? blockedReason(facts, noun) : null
   const isChecking = isOpen && !reason && (detail.mergeable === null || detail.mergeableState === 'unknown')
   const change = rights.update && isOpen
+  const doubts = [
+    summary.checks === 'failing' && ' Not all of its checks have passed.',
+    summary.reviewDecision === 'changesRequested' && ' A review asks for changes.',
+  ].filter(Boolean)
   return {
     showMerge: isOpen && !summary.draft,
     canMerge: isOpen && !reason && !isChecking,
@@ -35,12 +39,15 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
     mergeMethods: rights.mergeMethods,
     mergeConfirmation: {
       title: rights.mergeQueue ? `Add ${name} to the merge queue?` : `Merge ${name}?`,
-      description: rights.mergeQueue
-        ? `It is merged into ${baseRef} when its turn comes.`
-        : `The changes of ${headRef} become part of ${baseRef}.`,
+      description: [
+        rights.mergeQueue
+          ? `It is merged into ${baseRef} when its turn comes.`
+          : `The changes of ${headRef} become part of ${baseRef}.`,
+        ...doubts,
+      ].join(''),
       confirmLabel: rights.mergeQueue ? 'Add to Queue' : 'Merge',
       cancelLabel: 'Cancel',
-      confirmColor: 'primary',
+      confirmColor: doubts.length ? 'warning' : 'primary',
     },
     deleteBranchOnMergeDefault: rights.deleteBranchOnMerge && rights.deleteHeadBranch,
     // A branch in the queue is still needed.

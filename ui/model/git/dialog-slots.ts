@@ -8,7 +8,8 @@ interface Form extends Slot {
 
 /** One record for each dialog: whoever wants it fills its record, and the dialog shows itself. */
 export interface GitDialogSlots {
-  tagDialog: Form & { sha: string | null; shortSha: string | null }
+  /** Where there is no remote, a tag can't be pushed. */
+  tagDialog: Form & { sha: string | null; shortSha: string | null; hasRemote: boolean }
   tagPalette: Slot
   stashDialog: Form
   stashPalette: Slot
@@ -28,7 +29,7 @@ export function defaultDialogSlots(): GitDialogSlots {
   const form = { ...slot, submitting: false }
   const commit = { sha: null, shortSha: null }
   return {
-    tagDialog: { ...form, ...commit },
+    tagDialog: { ...form, ...commit, hasRemote: true },
     tagPalette: { ...slot },
     stashDialog: { ...form },
     stashPalette: { ...slot },

@@ -1,5 +1,6 @@
 import { defaultDialogSlots, type GitDialogSlots } from '@/model/git/dialog-slots.ts'
 import type { GitStartPoint } from '@/model/git/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { GitOperationControls } from './operation-controls.ts'
@@ -64,8 +65,17 @@ export function createGitDialogSlots(
   }
 
   return {
-    openGitTagDialog: (projectId, { sha, shortSha }) =>
-      fill('tagDialog', { open: true, projectId, sha, shortSha }),
+    openGitTagDialog(projectId, { sha, shortSha }) {
+      fill('tagDialog', { open: true, projectId, sha, shortSha })
+      const dialog = git.tagDialog
+      const cwd = captureScope(projectId)?.path
+      if (cwd)
+        invokeBackend('list_git_remotes', { cwd }).then(
+          remotes => (dialog.hasRemote = remotes.length > 0),
+          // A push tells by itself what is wrong.
+          () => {},
+        )
+    },
     closeGitTagDialog: () => fill('tagDialog'),
     async submitGitTagDialog({ name: given, message = null, push = false }, options) {
       const name = given.trim()

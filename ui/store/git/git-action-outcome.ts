@@ -15,6 +15,8 @@ interface GitOutcomeToasts {
   ) => void
   /** Something waits until the person has settled its conflicts. */
   tellConflicts: (projectId: string, name: string, operation: GitOperation | null | undefined) => void
+  /** A folder went from one branch to another, or was there already. */
+  tellSwitch: (before: string | null, now: string) => void
   /** Runs a command, and tells why it failed if it did: then it gives null or false. */
   attempt: <T>(
     run: (options: Required<GitActionOptions>) => Promise<T>,
@@ -51,6 +53,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       }
       const description = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
+    },
+    tellSwitch(before, now) {
+      if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
+      else tell('success', 'git-branch', `Switched to ${now}`, before ? `Was on ${before}.` : undefined)
     },
     async attempt(run, { title, fallback, icon = 'git-branch', remote }) {
       let reason = ''

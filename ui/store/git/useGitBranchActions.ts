@@ -1,7 +1,7 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
-import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
@@ -23,7 +23,7 @@ export interface GitBranchActions {
 
 export function useGitBranchActions(): GitBranchActions {
   const store = useVelmora()
-  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
+  const { tell, tellConflicts, tellSwitch, attempt } = useGitOutcomeToasts()
   const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
@@ -42,53 +42,33 @@ export function useGitBranchActions(): GitBranchActions {
     return false
   }
 
-  /** Asks before commits that others may have are written anew: git would refuse every push afterwards. */
-  async function mayRewrite(projectId: string, onto: string): Promise<boolean> {
-    const { branch, upstream } = store.getGitRepoSnapshot(projectId)?.summary ?? {}
+  /** Commits that others may have would be written anew: git would refuse every push afterwards. */
+  async function findRewritten(projectId: string, onto: string): Promise<string | null> {
+    const upstream = store.getGitRepoSnapshot(projectId)?.summary.upstream
     const diff = upstream ? await store.refreshGitRefDiff(projectId, onto, upstream, true) : null
-    if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return true
-    const answer = await askConfirmation({
-      title: `Rebase ${branch} onto ${onto}?`,
-      description: `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`,
-      confirmLabel: 'Rebase',
-      confirmColor: 'warning',
-    })
-    return answer === true
+    if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return null
+    return `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`
   }
-
-  /** Asks before an agent that is at work, or waits for an answer, goes on with other files. */
-  async function mayLeaveBranch(projectId: string, branch: string): Promise<boolean> {
-    const folder = store.getProjectById(projectId)?.path
-    const worker = Object.values(store.state.aiThreadSummaries).find(
-      ({ busy, cwd }) => busy && cwd === folder,
-    )
-    if (!worker) return true
-    const answer = await askConfirmation({
-      title: `Switch to ${branch}?`,
-      description: `“${startedThreadTitle(worker) ?? worker.title}” works in this folder and would go on in ${branch}.`,
-      confirmLabel: 'Switch',
-      confirmColor: 'warning',
-    })
-    return answer === true
-  }
+  const maySwitch = (projectId: string, name: string, confirmLabel: string) =>
+    mayMoveCheckout(projectId, { title: `Switch to ${name}?`, confirmLabel, goesOn: `in ${name}` })
 
   return {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
-      if (before !== branch.shortName && !(await mayLeaveBranch(projectId, branch.shortName))) return false
+      if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch')))
+        return false
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,
       })
       if (!isDone) return false
-      const now = branchOf(projectId) ?? branch.shortName
-      if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
-      else tell('success', 'git-branch', `Switched to ${now}`, before ? `Was on ${before}.` : undefined)
+      tellSwitch(before, branchOf(projectId) ?? branch.shortName)
       return true
     },
     async createBranchFromPicker(given) {
       const name = given.trim()
-      if (!name) return false
+      const { projectId } = store.state.git.branchPicker
+      if (!name || !projectId || !(await maySwitch(projectId, name, 'Create and switch'))) return false
       const isDone = await attempt(options => store.createGitBranchFromPicker(name, options), {
         title: 'Branch creation failed',
         fallback: 'Git refused the branch name.',
@@ -157,7 +137,13 @@ export function useGitBranchActions(): GitBranchActions {
       return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
     },
     async rebaseBranch(projectId, onto) {
-      if (!(await mayRewrite(projectId, onto))) return false
+      const isSure = await mayMoveCheckout(projectId, {
+        title: `Rebase ${branchOf(projectId)} onto ${onto}?`,
+        reason: await findRewritten(projectId, onto),
+        goesOn: 'with the rebased files',
+        confirmLabel: 'Rebase',
+      })
+      if (!isSure) return false
       const result = await attempt(options => store.rebaseGitBranch(projectId, onto, options), {
         title: 'Rebase failed',
         fallback: `The branch could not be rebased onto ${onto}.`,

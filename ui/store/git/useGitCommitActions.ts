@@ -2,6 +2,7 @@ import type { GitLogCommit, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
@@ -113,11 +114,11 @@ export function useGitCommitActions(): GitCommitActions {
       return isDone
     },
     async checkoutCommit(projectId, { sha, shortSha }, { label = shortSha } = {}) {
-      const isSure = await ask({
+      const isSure = await mayMoveCheckout(projectId, {
         title: `Detach HEAD at ${label}?`,
-        description: 'The repository will not be on a branch until you check one out again.',
+        reason: 'The repository will not be on a branch until you check one out again.',
+        goesOn: `at ${label}`,
         confirmLabel: 'Checkout',
-        confirmColor: 'warning',
       })
       if (!isSure) return false
       const isDone = await attempt(options => store.checkoutGitCommit(projectId, sha, options), {

@@ -7,6 +7,8 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { state } from '../app/state.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
+import { mayMoveCheckout } from '../git/agent-at-work.ts'
+import { useGitOutcomeToasts } from '../git/git-action-outcome.ts'
 import { offerRemoteStop } from '../git/offer-remote-stop.ts'
 import { useVelmora } from '../useVelmora.ts'
 
@@ -76,9 +78,20 @@ export async function checkoutPullRequest(
   number: number,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
-  const done = await attempt(projectId, keyOf('folder', projectId, number), options, cwd =>
-    atRemote(projectId, number, () => invokeBackend('checkout_pull_request', { cwd, number })),
-  )
+  const done = await attempt(projectId, keyOf('folder', projectId, number), options, async cwd => {
+    const isSure = await mayMoveCheckout(projectId, {
+      title: `Check out #${number}?`,
+      goesOn: `in the branch of #${number}`,
+      confirmLabel: 'Check out',
+    })
+    if (!isSure) throw new Stopped()
+    const before = useVelmora().getGitRepoSnapshot(projectId)?.summary.branch ?? null
+    const pull = await atRemote(projectId, number, () =>
+      invokeBackend('checkout_pull_request', { cwd, number }),
+    )
+    useGitOutcomeToasts().tellSwitch(before, pull.branch)
+    return pull
+  })
   return done?.branch ?? null
 }
 

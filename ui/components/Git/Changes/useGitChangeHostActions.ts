@@ -78,7 +78,7 @@ export function useGitChangeHostActions(options: {
       },
       async revertPath(path: string) {
         const deleted = tellDeleted(other => other === path || other.startsWith(`${path}/`))
-        const loss = `This will discard unstaged changes in "${path}".${deleted} This action cannot be undone.`
+        const loss = `This will discard all unstaged changes in "${path}".${deleted} This action cannot be undone.`
         if (!(await ask('Discard changes?', loss, 'Discard'))) return
         await run(({ projectId, worktreePath }) =>
           worktreePath

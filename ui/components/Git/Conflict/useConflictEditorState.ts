@@ -24,6 +24,8 @@ export interface ConflictEditorState {
   activeHunk: ComputedRef<ConflictHunk | null>
   mergedLineHighlights: ComputedRef<LineHighlight[]>
   hasMarkers: ComputedRef<boolean>
+  /** How many conflicts are left from which no side was taken out. */
+  countUndecided: () => number
   /** Goes round at both ends. */
   moveConflict: (delta: number) => void
   selectHunk: (index: number) => void
@@ -73,6 +75,15 @@ export function useConflictEditorState(file: () => GitConflictFile | null): Conf
     activeHunk: computed(() => hunks.value[activeHunkIndex.value ?? -1] ?? null),
     mergedLineHighlights: computed(() => conflictMergedLineHighlights(hunks.value, activeHunkIndex.value)),
     hasMarkers: computed(() => hasConflictMarkers(editorText.value)),
+    countUndecided: () =>
+      hunks.value.filter(({ index, oursLineCount, theirsLineCount }) => {
+        const loaded = findLoadedHunk(loadedText.value, editorText.value, index)
+        const isTakenOut = (before = 0, now: number) => before > 0 && now === 0
+        return !(
+          isTakenOut(loaded?.oursLineCount, oursLineCount) ||
+          isTakenOut(loaded?.theirsLineCount, theirsLineCount)
+        )
+      }).length,
     moveConflict(delta) {
       const { length } = hunks.value
       activeHunkIndex.value = length ? ((activeHunkIndex.value ?? 0) + delta + length) % length : null

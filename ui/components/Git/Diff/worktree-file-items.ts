@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { fileNameOf } from '@shared/paths.ts'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 
 export interface WorktreeAction {
@@ -19,20 +20,28 @@ const ACTIONS: Record<GitChangeSectionId, WorktreeItem> = {
 
 /** What a menu offers for a changed file or folder of the working tree. */
 export function worktreeFileActionItems(
-  place: { path: string; isFolder: boolean; section: GitChangeSectionId; disabled?: boolean },
+  place: {
+    path: string
+    isFolder: boolean
+    section: GitChangeSectionId
+    disabled?: boolean
+    /** Only a part of the file was clicked, but all of it is meant. */
+    isPart?: boolean
+  },
   run: (action: WorktreeAction) => void,
   kbdsOf: (command: string) => string[] = () => [],
 ): DropdownMenuItem[][] {
-  const { path, isFolder, section, disabled } = place
+  const { path, isFolder, section, disabled, isPart } = place
+  const name = fileNameOf(path)
   const { type, file, folder, icon } = ACTIONS[section]
-  const label = isFolder ? folder : file
+  const label = isFolder ? folder : isPart && folder ? `${folder} of ${name}` : file
   const groups: DropdownMenuItem[][] = []
   const kbds = section === 'conflicts' ? [] : kbdsOf('toggleGitChangeStaged')
   if (label) groups.push([{ label, icon, kbds, disabled, onSelect: () => run({ type, path }) }])
   if (section === 'unstaged')
     groups.push([
       {
-        label: isFolder ? 'Discard all…' : 'Discard changes…',
+        label: isFolder ? 'Discard all…' : isPart ? `Discard all changes in ${name}…` : 'Discard changes…',
         icon: 'i-lucide-undo-2',
         color: 'error',
         kbds: kbdsOf('discardGitChange'),

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
+import { useConflictEditorState } from './useConflictEditorState.ts'
+
+test('a conflict is decided once the person took out a side, not where one was empty from the start', () => {
+  const conflict = (ours: string, theirs: string) => `<<<<<<< HEAD\n${ours}=======\n${theirs}>>>>>>> hours\n`
+  const worktreeText = `a\n${conflict('5\n', '7\n')}b\n${conflict('', 'new\n')}c\n`
+  const state = effectScope().run(() => useConflictEditorState(() => ({ worktreeText }) as never))!
+  expect(state.countUndecided()).toBe(2)
+  state.editHunkSide(0, 'ours', 'remove')
+  expect(state.countUndecided()).toBe(1)
+  state.editHunkSide(0, 'ours', 'apply')
+  expect(state.countUndecided()).toBe(2)
+})

@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest'
+import { FakeBackend } from '../app/fake-adapter.ts'
+
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add() {}, remove() {} }) }))
+
+const main = { name: 'refs/heads/main', shortName: 'main', kind: 'local' as const }
+const commit = { sha: 'a1', shortSha: 'a1', subject: 'First' }
+
+async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
+  const backend = new FakeBackend()
+  backend.addProject('/shop/web')
+  const store = await backend.openPage()
+  await store.init()
+  const projectId = 'id:/shop/web'
+  const { git, aiThreadSummaries } = store.state
+  git.repoSnapshots[projectId] = {
+    summary: { branch: 'hours', rootPath: '/shop' },
+    recentCommits: [],
+  } as never
+  git.linkedWorktrees[projectId] = [{ path: '/shop/.worktrees/login' }] as never
+  aiThreadSummaries.t = { title: 'Sort the cart', turnCount: 0, pending: [], busy, cwd } as never
+  const questions: string[] = []
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  setConfirmationPresenter(async ({ description }) => questions.push(description ?? '') < 0)
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
+  const actions = {
+    checkout_git_reference: () => useGitBranchActions().checkoutBranch(projectId, main),
+    create_git_branch: async () => {
+      git.branchPicker.projectId = projectId
+      await useGitBranchActions().createBranchFromPicker('plums')
+    },
+    rebase_git_branch: () => useGitBranchActions().rebaseBranch(projectId, 'main'),
+    checkout_git_commit: () => useGitCommitActions().checkoutCommit(projectId, commit),
+    checkout_pull_request: () => checkoutPullRequest(projectId, 7),
+  }
+  return { actions, backend, questions }
+}
+
+test('nothing takes the files from under an agent at work before the person was asked', async () => {
+  const { actions, backend, questions } = await openShop({ cwd: '/shop' })
+  const asked = []
+  for (const [command, act] of Object.entries(actions)) {
+    await act()
+    const question = questions.splice(0).join()
+    asked.push([
+      command,
+      question.includes('“Sort the cart” works in this folder'),
+      backend.countCalls(command),
+    ])
+  }
+  expect(asked).toEqual(Object.keys(actions).map(command => [command, true, 0]))
+})
+
+test.each([{ cwd: '/shop', busy: false }, { cwd: '/shop/.worktrees/login' }, { cwd: '/shopping' }])(
+  'an agent that is idle or works elsewhere is no reason to ask: %o',
+  async thread => {
+    const { actions, backend, questions } = await openShop(thread)
+    for (const command of ['checkout_git_reference', 'checkout_pull_request'] as const) {
+      await actions[command]()
+      expect(backend.countCalls(command)).toBe(1)
+    }
+    expect(questions).toEqual([])
+  },
+)
