@@ -6,8 +6,12 @@ export interface ScrollIntentHandlers {
   /** `onBar`: it was pressed on the scroll bar. */
   onPointerActive: (active: boolean, onBar?: boolean) => void
   onTouchActive: (active: boolean) => void
+  /** The mouse is on something that what grows above would push from under it. */
+  onHold: (held: Element) => void
   onScroll: () => void
 }
+/** Marks what stands below the growing end and is there to be pressed. */
+const HELD = '[data-held-under-pointer]'
 const KEYS = new Map([
   ['ArrowDown', false],
   ['ArrowUp', true],
@@ -22,7 +26,7 @@ const KEYS = new Map([
 
 /** Tells a person's scrolling from what grows by itself; the answer ends it. */
 export function bindScrollIntentListeners(scroller: HTMLElement, handlers: ScrollIntentHandlers): () => void {
-  const { onIntent, onPointerActive, onScroll, onTouchActive } = handlers
+  const { onHold, onIntent, onPointerActive, onScroll, onTouchActive } = handlers
   const controller = new AbortController()
   const { signal } = controller
   const listen = <K extends keyof HTMLElementEventMap>(
@@ -35,11 +39,19 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   const passive = { passive: true }
   listen(['scroll'], onScroll, passive)
   listen(['wheel'], ({ deltaY }) => onIntent(deltaY < 0), { passive: true, capture: true })
-  listen(['pointerdown'], ({ offsetX, target }) => {
+  const findHeld = ({ target, pointerType }: PointerEvent) =>
+    pointerType === 'mouse' && target instanceof Element ? target.closest(HELD) : null
+  listen(['pointerdown'], event => {
+    const { offsetX, target } = event
+    if (findHeld(event)) return
     onPointerActive(true, target === scroller && offsetX >= scroller.clientWidth)
     onIntent()
   })
-  listen(['pointermove'], () => onIntent())
+  listen(['pointermove'], event => {
+    const held = findHeld(event)
+    if (held) onHold(held)
+    else onIntent()
+  })
   // Whoever selects text often lets go outside.
   for (const name of ['pointerup', 'pointercancel'])
     addEventListener(name, () => onPointerActive(false), { signal, capture: true })

@@ -40,6 +40,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
 
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
   let [intentFrame, followFrame] = [0, 0]
+  /** What is under the pointer and where it was then; it stays there until the pointer leaves it. */
+  let held: { element: Element; top: number } | null = null
   let isGliding = false
   let isSelecting = false
 
@@ -57,6 +59,11 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
 
   function keepAtBottom(): void {
     const scroller = scrollRef.value
+    if (held && !held.element.matches(':hover')) held = null
+    if (held && scroller && isPinned.value) {
+      scroller.scrollTop += held.element.getBoundingClientRect().top - held.top
+      return updateFar()
+    }
     if (scroller && isPinned.value && !isUserActive()) scroller.scrollTop = maximumOf(scroller)
     updateFar()
   }
@@ -90,7 +97,14 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       keepAtBottom()
     })
   }
+  function onHold(element: Element): void {
+    if (held?.element === element) return
+    endIntent()
+    held = { element, top: element.getBoundingClientRect().top }
+    element.addEventListener('pointerleave', () => keepAtBottom(), { once: true })
+  }
   function onIntent(unpins = false): void {
+    held = null
     hasIntent = true
     if (!unpins) wantsUnpin = false
     else if ((scrollRef.value?.scrollTop ?? 0) > 0) {
@@ -126,6 +140,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     changes.disconnect()
     if (!scroller) return
     unbind = bindScrollIntentListeners(scroller, {
+      onHold,
       onIntent,
       onScroll,
       onPointerActive(active, onBar = false) {
@@ -159,6 +174,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     notifyContentChanged,
     scrollToBottom(smooth = false) {
       isPinned.value = true
+      held = null
       endIntent()
       const scroller = scrollRef.value
       scroller?.scrollTo({ top: maximumOf(scroller), behavior: smooth ? 'smooth' : 'instant' })

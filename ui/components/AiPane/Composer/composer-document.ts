@@ -108,15 +108,22 @@ const isCompleteContext = (snapshot: unknown): boolean => {
   return areTexts && Number.isFinite(originalCharCount) && typeof truncated === 'boolean'
 }
 
-/** The document of a saved draft; what it named and is gone stands there as text. Never rejects. */
-export async function restoreComposerDocument(
+/** The document of a draft as it was saved; its text where the editor can't take that. */
+export function savedComposerDocument(
   editor: Editor,
   { document, text }: Pick<ComposerDraft, 'document' | 'text'>,
+): PromptNode {
+  const { version, content } = (document ?? {}) as Partial<ComposerDocument>
+  const isValid = version === 1 && isValidComposerNode(content, editor) && content.type === 'doc'
+  return isValid ? (content as PromptNode) : plainTextDocument(text)
+}
+
+/** The same, where what it named and is gone stands as text. Never rejects. */
+export async function restoreComposerDocument(
+  editor: Editor,
+  draft: Pick<ComposerDraft, 'document' | 'text'>,
   cwd: string,
 ): Promise<PromptNode> {
-  const { version, content } = (document ?? {}) as Partial<ComposerDocument>
-  if (version !== 1 || !isValidComposerNode(content, editor) || content.type !== 'doc')
-    return plainTextDocument(text)
   const checks = new Map<string, Promise<boolean>>()
   async function resolveRestoredNode(node: PromptNode): Promise<PromptNode> {
     if (node.type === 'aiPaneContext')
@@ -137,10 +144,10 @@ export async function restoreComposerDocument(
       : node
   }
   try {
-    const resolved = await resolveRestoredNode(content)
+    const resolved = await resolveRestoredNode(savedComposerDocument(editor, draft))
     editor.schema.nodeFromJSON(resolved).check()
     return resolved
   } catch {
-    return plainTextDocument(text)
+    return plainTextDocument(draft.text)
   }
 }

@@ -1,3 +1,4 @@
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { Editor } from '@tiptap/core'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
@@ -9,12 +10,20 @@ import {
   composerText,
   forgetEdits,
   restoreComposerDocument,
+  savedComposerDocument,
 } from './composer-document.ts'
 
 const SAVE_DELAY_MS = 250
 const RESTORE_LIMIT_MS = 3000
 
-/** Keeps what is being written with its thread, and brings it back when the thread is shown again. */
+type Draft = Pick<ComposerDraft, 'document' | 'text'>
+const isSameDraft = (one: Draft, other: Draft | null) =>
+  one.text === other?.text && JSON.stringify(one.document) === JSON.stringify(other.document)
+
+/**
+ * Keeps what is being written with its thread, and brings it back when the thread is shown again. Wherever else the thread is
+ * open stands the same: the words that were written last.
+ */
 export function useComposerDraftSync(options: {
   sessionKey: () => string
   session: () => PageAiSession | undefined
@@ -28,8 +37,8 @@ export function useComposerDraftSync(options: {
   const store = useVelmora()
   let timer: ReturnType<typeof setTimeout> | undefined
   let save: (() => void) | null = null
-  let isEdited = false
-  let isRestored = false
+  /** What the thread and this prompt had in common last. */
+  let shared: Draft | null = null
   let settle = (): void => {}
   const whenRestored = new Promise<void>(resolve => (settle = resolve))
   // A thread that doesn't come keeps nobody waiting.
@@ -38,24 +47,30 @@ export function useComposerDraftSync(options: {
 
   function flush(): void {
     clearTimeout(timer)
+    // A thread that is still to come takes it then.
+    if (!options.session()) return
     save?.()
     save = null
   }
   function remember({ state }: Editor): void {
     const key = options.sessionKey()
     // A long text isn't gone through at each letter.
-    save = () =>
-      store.updateAiSessionComposer(key, {
-        text: composerText({ state }),
-        document: composerDocument({ state }),
-      })
+    save = () => {
+      shared = { text: composerText({ state }), document: composerDocument({ state }) }
+      store.updateAiSessionComposer(key, shared)
+    }
+  }
+  function syncComposerDraft(): void {
+    const editor = options.editor()
+    if (!editor) return
+    remember(editor)
+    flush()
   }
   watch(
     options.editor,
     (editor, _, onCleanup) => {
       if (!editor) return
       const update = () => {
-        isEdited = true
         options.onEdited()
         remember(editor)
         clearTimeout(timer)
@@ -86,26 +101,22 @@ export function useComposerDraftSync(options: {
       return [options.editor(), isAiSessionView(session) ? session.composer : null] as const
     },
     async ([editor, composer]) => {
-      if (!editor || !composer || isRestored || isEdited) return
-      if ((!composer.text && !composer.document) || composerText(editor)) return settle()
-      isRestored = true
-      const key = options.sessionKey()
-      const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
-      if (!isEdited && !editor.isDestroyed && key === options.sessionKey()) {
+      if (!editor || !composer) return
+      // What is being written here is newer.
+      if (save) flush()
+      if (isSameDraft(composer, shared) || composer !== options.session()?.composer) return settle()
+      const isFirst = !shared
+      shared = composer
+      if (isFirst) {
+        if ((!composer.text && !composer.document) || composerText(editor)) return settle()
+        const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
+        settle()
+        if (save || shared !== composer || editor.isDestroyed) return
         applyComposerContent(editor, document)
-        forgetEdits(editor)
-      }
-      settle()
+      } else applyComposerContent(editor, savedComposerDocument(editor, composer))
+      forgetEdits(editor)
     },
     { immediate: true },
   )
-  return {
-    whenRestored,
-    syncComposerDraft() {
-      const editor = options.editor()
-      if (!editor) return
-      remember(editor)
-      flush()
-    },
-  }
+  return { whenRestored, syncComposerDraft }
 }

@@ -28,6 +28,8 @@ export interface VirtualListFocus {
   restoreFocus: () => void
   focusedRowKey: () => string | null
   focusItem: (index: number) => Promise<void>
+  /** The keyboard comes back to a list, which stays where the person left it; only at first it scrolls to the item. */
+  comeBack: (index: number) => void
   /** The next time that the keyboard comes to the list, it comes to this row. */
   remember: (key: string) => void
   /** The chosen row is another one: it comes into view, and the keyboard goes along if it was on the one before. */
@@ -84,6 +86,13 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
   return {
     rememberedKey: readonly(rememberedKey),
     focusItem,
+    comeBack(index) {
+      if (rememberedKey.value === null && !options.root()?.scrollTop) return void focusItem(index)
+      isHere = true
+      const item = options.items()[index]
+      if (item !== undefined) rememberedKey.value = options.itemKey(item)
+      focusRemembered()
+    },
     remember: key => (rememberedKey.value = key),
     followSelection(before, index) {
       const focused = keyAround(document.activeElement)

@@ -29,7 +29,7 @@ export function useTaskBoardKeyboard({
   dropTask: (drop: TaskDropTarget) => void
 }): {
   handleKeydown: (event: KeyboardEvent) => void
-  focusLastCard: () => Promise<boolean>
+  focusLastCard: (options?: FocusOptions) => Promise<boolean>
   keepFocusedCard: (event: FocusEvent) => void
 } {
   const handleShortcut = useLocalShortcuts('taskBoard', {
@@ -43,12 +43,12 @@ export function useTaskBoardKeyboard({
     },
   })
   /** Cards that are out of sight are only made for this. */
-  async function focusCard(taskId: string | undefined): Promise<boolean> {
+  async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {
     if (!taskId) return false
     keptCardId.value = taskId
     await nextTick()
     const card = root()?.querySelector<HTMLElement>(`[data-task-card="${CSS.escape(taskId)}"]`)
-    card?.focus()
+    card?.focus(options)
     return !!card
   }
   /** Alt+Shift and an arrow moves the card up or down, as with projects in the explorer. */
@@ -90,9 +90,12 @@ export function useTaskBoardKeyboard({
     { flush: 'post' },
   )
   /** The card on which the person was, or the first one. */
-  const focusLastCard = () => {
+  const focusLastCard = (options?: FocusOptions) => {
     const isThere = keptCardId.value && placeOf(keptCardId.value)
-    return focusCard(isThere ? keptCardId.value! : columns().find(({ tasks }) => tasks.length)?.tasks[0]!.id)
+    return focusCard(
+      isThere ? keptCardId.value! : columns().find(({ tasks }) => tasks.length)?.tasks[0]!.id,
+      options,
+    )
   }
   return {
     handleKeydown(event) {

@@ -1,0 +1,76 @@
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
+import { Editor } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { UndoRedo } from '@tiptap/extensions'
+import { effectScope, nextTick } from 'vue'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { composerText } from './composer-document.ts'
+
+const KEY = 'ai:t1'
+let backend: FakeBackend
+let store: Velmora
+const ends: (() => void)[] = []
+beforeEach(async () => {
+  backend = new FakeBackend()
+  backend.answers.update_ai_session_composer = () => null
+  store = await backend.openPage()
+})
+afterEach(() => ends.splice(0).forEach(end => end()))
+
+function comes(text: string, revision = 1): void {
+  const composer: ComposerDraft = { text, attachments: [], document: null }
+  const view = createSessionView(createAiSession('scripted', '/code/shop', 'New thread', 't1'))
+  store.handleAiSessionViewChanged({ threadId: 't1', view: { ...view, revision, composer } })
+}
+async function openPrompt() {
+  const { useComposerDraftSync } = await import('./useComposerDraftSync.ts')
+  const editor = new Editor({ extensions: [Document, Paragraph, Text, UndoRedo] })
+  const scope = effectScope()
+  const sync = scope.run(() =>
+    useComposerDraftSync({
+      sessionKey: () => KEY,
+      session: () => store.state.aiSessions[KEY],
+      editor: () => editor,
+      onEdited: () => {},
+    }),
+  )!
+  ends.push(
+    () => scope.stop(),
+    () => editor.destroy(),
+  )
+  const type = (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text)
+  return { ...sync, type, close: () => scope.stop(), text: () => composerText(editor) }
+}
+
+test('a thread that is open in two places has one prompt, and what was written last stands in it', async () => {
+  comes('first')
+  const [one, other] = [await openPrompt(), await openPrompt()]
+  await Promise.all([one.whenRestored, other.whenRestored])
+  expect([one.text(), other.text()]).toEqual(['first', 'first'])
+  one.type(' and second')
+  one.close()
+  await nextTick()
+  expect(other.text()).toBe('first and second')
+  other.type(' and third')
+  // An agent's next words come with the draft as it was before.
+  comes('first and second', 2)
+  await nextTick()
+  expect(other.text()).toBe('first and second and third')
+  expect(store.state.aiSessions[KEY]!.composer!.text).toBe('first and second and third')
+})
+
+test('what is written before its thread has come is kept with it', async () => {
+  const prompt = await openPrompt()
+  prompt.type('new words')
+  prompt.syncComposerDraft()
+  comes('')
+  await nextTick()
+  expect(prompt.text()).toBe('new words')
+  expect(store.state.aiSessions[KEY]!.composer!.text).toBe('new words')
+})
