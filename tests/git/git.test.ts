@@ -78,6 +78,12 @@ test('changes are discarded only when confirmed', async () => {
   write('price.txt', 'apples 9\n')
   write('notes.txt', 'mine\n')
   await file('notes.txt').waitFor()
+  // Who clicks one change reads that the others go too.
+  await page.getByText('apples 9', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Discard all changes in price.txt…' }).click()
+  await page.getByText('all unstaged changes in "price.txt"').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(read('price.txt')).toBe('apples 9\n')
   const revert = page.getByRole('button', { name: 'Revert all changes', exact: true })
   await revert.click()
   await page.getByRole('button', { name: 'Cancel' }).click()

@@ -91,7 +91,7 @@ export function useDiffTargetItems(options: {
     if (actions && section)
       groups.push(
         ...worktreeFileActionItems(
-          { path, isFolder: false, section, disabled: actions.disabled, isPart: target.kind === 'line' },
+          { path, isFolder: false, section, disabled: actions.disabled, isLine: target.kind === 'line' },
           options.onWorktreeAction,
         ),
       )

@@ -25,23 +25,23 @@ export function worktreeFileActionItems(
     isFolder: boolean
     section: GitChangeSectionId
     disabled?: boolean
-    /** Only a part of the file was clicked, but all of it is meant. */
-    isPart?: boolean
+    /** One line was clicked, but the whole file is meant. */
+    isLine?: boolean
   },
   run: (action: WorktreeAction) => void,
   kbdsOf: (command: string) => string[] = () => [],
 ): DropdownMenuItem[][] {
-  const { path, isFolder, section, disabled, isPart } = place
-  const name = fileNameOf(path)
+  const { path, isFolder, section, disabled, isLine } = place
   const { type, file, folder, icon } = ACTIONS[section]
-  const label = isFolder ? folder : isPart && folder ? `${folder} of ${name}` : file
+  const label = isFolder ? folder : file
   const groups: DropdownMenuItem[][] = []
   const kbds = section === 'conflicts' ? [] : kbdsOf('toggleGitChangeStaged')
   if (label) groups.push([{ label, icon, kbds, disabled, onSelect: () => run({ type, path }) }])
+  const discard = isLine ? `Discard all changes in ${fileNameOf(path)}…` : 'Discard changes…'
   if (section === 'unstaged')
     groups.push([
       {
-        label: isFolder ? 'Discard all…' : isPart ? `Discard all changes in ${name}…` : 'Discard changes…',
+        label: isFolder ? 'Discard all…' : discard,
         icon: 'i-lucide-undo-2',
         color: 'error',
         kbds: kbdsOf('discardGitChange'),
