@@ -5,7 +5,11 @@ import type { QueueAction } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { type DropPosition, moveListItem } from '@/model/app/lists.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { plainTextDocument, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
+import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
 
@@ -30,6 +34,31 @@ export interface PromptQueueActions {
 }
 
 export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueActions {
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
+
+  /** Before what stands there. It may be too late for where it was, so the person says anew when it is sent. */
+  async function bringBackToPrompt(key: string, prompt: QueuedPrompt): Promise<void> {
+    await ai.hydrateAiSessionView(key)
+    const { composer, pendingAttachments = [] } = state.aiSessions[key] ?? {}
+    const written = composer?.text
+      ? ((composer.document as { content?: PromptNode } | null)?.content ?? plainTextDocument(composer.text))
+      : null
+    const content = [...queuedPromptDocument(prompt).content!, ...(written?.content ?? [])]
+    ai.updateAiSessionComposer(key, {
+      text: written ? `${prompt.text}\n${composer!.text}` : prompt.text,
+      document: { version: 1, content: { type: 'doc', content } },
+      attachments: [...queuedAttachments(prompt), ...pendingAttachments],
+    })
+  }
+  function offerBack(key: string, prompt: QueuedPrompt): void {
+    showUndoToast({
+      title: 'Message taken back',
+      description: prompt.text.trim().split('\n')[0]!,
+      undo: () => bringBackToPrompt(key, prompt),
+      finalize() {},
+    })
+  }
+
   async function mutate(threadId: string, action: QueueAction): Promise<QueueResult> {
     try {
       ai.applyView(await invokeBackend('mutate_ai_session_queue', { threadId, action }))
@@ -48,8 +77,14 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
   return {
     removeQueuedPrompt(key, id) {
       const session = state.aiSessions[key]
-      if (isAiSessionView(session)) void mutate(session.threadId, { kind: 'remove', id })
-      else if (session) session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt.id !== id)
+      const removed = session?.queuedPrompts.find(prompt => prompt.id === id)
+      if (!session || !removed) return
+      if (isAiSessionView(session))
+        void mutate(session.threadId, { kind: 'remove', id }).then(({ ok }) => ok && offerBack(key, removed))
+      else {
+        session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt.id !== id)
+        offerBack(key, removed)
+      }
     },
     editQueuedPrompt(key, id, text) {
       const session = state.aiSessions[key]

@@ -6,6 +6,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
+vi.mock('@/platform/toast-queue.ts', async () => {
+  const { ref } = await import('vue')
+  const toasts = ref<unknown[]>([])
+  const add = (toast: unknown) => (toasts.value = [...toasts.value, toast])
+  return { useToastQueue: () => ({ toasts, add, remove: () => {} }) }
+})
+
 let backend: FakeBackend
 let store: Velmora
 const KEY = 'ai:t1'
@@ -284,6 +291,23 @@ test.each<[string, () => unknown]>([
   await comeBack()
   expect(kept).toMatchObject([{ threadId: 't1', text: 'half a thought' }])
   expect(session().composer).toMatchObject({ text: 'half a thought' })
+})
+
+test('a waiting message that was taken away comes back into the prompt, before what is written there', async () => {
+  const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
+  const file = { kind: 'file', name: 'a.txt', mimeType: 'text/plain', size: 3, path: '/a.txt' } as const
+  const waiting = { id: 'q1', text: 'and then', modelText: null, kind: 'steer', attachments: [file] } as const
+  const composer = { text: 'half a thought', document: null, attachments: [] }
+  const view = viewOf({ queuedPrompts: [{ ...waiting, attachments: [file] }], composer })
+  backend.answers.mutate_ai_session_queue = () => ({ ...view, revision: 2, queuedPrompts: [] })
+  backend.answers.update_ai_session_composer = () => null
+  store.handleAiSessionViewChanged({ threadId: 't1', view })
+  const before = performance.now()
+  store.removeQueuedPrompt(KEY, 'q1')
+  await expect.poll(() => undoOfferedSince(store.state, before)).toBeTruthy()
+  expect(session().queuedPrompts).toEqual([])
+  await undoOfferedSince(store.state, before)!()
+  expect(session().composer).toMatchObject({ text: 'and then\nhalf a thought', attachments: [file] })
 })
 
 test('what is chosen while a thread is on its way holds for its first prompt', async () => {
