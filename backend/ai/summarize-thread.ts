@@ -192,7 +192,7 @@ export function threadTitle(
   return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
-/** Reads only the end of the thread, however long it is. */
+/** Reads only what stands at the end of the thread, however long it is. */
 export function summarizeThread(view: AiSessionView, details: ThreadDetails): AiThreadSummary {
   const last = view.turns.findLast(({ role }) => role === 'assistant')
   const tools = last ? lastTools(last) : []
@@ -223,7 +223,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     generatedTitle: details.generatedTitle,
     createdAt: new Date(details.createdAtMs).toISOString(),
     updatedAt: new Date(details.updatedAtMs).toISOString(),
-    turnCount: view.turns.length,
+    turnCount: view.turns.filter(({ role }) => role === 'user').length,
     archived,
     pinned: details.pinned,
     unreadBadge: archived ? null : unreadBadge,

@@ -64,6 +64,7 @@ export interface AiThreadSummary {
   generatedTitle: string | null
   createdAt: string
   updatedAt: string
+  /** What was sent; each has its answer. */
   turnCount: number
   archived: boolean
   pinned: boolean

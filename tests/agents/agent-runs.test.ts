@@ -233,7 +233,7 @@ test('a custom agent is a step of an automation, and works there by its own rule
   await backend.invoke('add_automation', { automation })
   const triggerNodeId = trigger!.id
   await backend.invoke('fire_automation_trigger', { automationId: automation.id, triggerNodeId, focus: null })
-  await backend.event('ai-thread-summary:changed', ({ summary }) => summary.turnCount > 1 && !summary.busy)
+  await backend.event('ai-thread-summary:changed', ({ summary }) => summary.turnCount > 0 && !summary.busy)
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('reviewed\n')
   expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toMatchObject([
     { caller: { title: 'An automation' }, outcome: 'done' },

@@ -236,7 +236,7 @@ test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
   expect((await thread.idle()).turns).toHaveLength(2)
   await backend.invoke('set_ai_session_generated_title', { threadId, title: 'My thread' })
   expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([
-    { label: 'My thread', turnCount: 2 },
+    { label: 'My thread', turnCount: 1 },
   ])
   await backend.invoke('delete_ai_session_history_entry', { threadId })
   expect(await backend.invoke('get_ai_session_view', { threadId })).toBeNull()
