@@ -374,6 +374,8 @@ export class TurnFiles {
    * no copy.
    */
   async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
+    if (!existsSync(this.folder()))
+      throw new Error('Nothing was undone: the folder in which the agent worked is gone.')
     const changed: string[] = []
     const left: string[] = []
     const files: OldFile[] = []
