@@ -254,6 +254,12 @@ export function createAiService(backend: Backend): Service & {
       thread.record.answer()
       return null
     },
+    async redo_turn_files({ threadId, turnId }) {
+      const thread = threads.get(threadId)
+      await thread.files.redo(turnId)
+      thread.record.answer()
+      return null
+    },
     get_turn_file_texts: ({ threadId, turnId, path }) => threads.get(threadId).files.readTexts(turnId, path),
     react_to_message_turn: ({ threadId, turnId, emoji, active }) =>
       change(threadId, view => (view.messageReactions = react(view.messageReactions, turnId, emoji, active))),

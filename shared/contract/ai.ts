@@ -96,6 +96,8 @@ interface ThreadCommands {
     },
     null
   >
+  /** Takes back the latest undo of a turn, until the thread's next one; refuses when a file was changed since. */
+  redo_turn_files: Command<OfThread<{ turnId: string }>, null>
   /** A changed file whole, where a view holds only a part of it; null when it was changed since or is too long. */
   get_turn_file_texts: Command<
     OfThread<{ turnId: string; path: string }>,

@@ -66,6 +66,7 @@ export const COMMAND_RIGHTS = {
   broadcast_ai_prompt_state: 'payload',
   list_active_ai_prompt_states: 'read',
   revert_turn_files: ['allowAiSessions', 'allowAiGrantPermissions'],
+  redo_turn_files: ['allowAiSessions', 'allowAiGrantPermissions'],
   get_turn_file_texts: 'allowAiSessions',
   react_to_message_turn: 'allowAiSessions',
   dismiss_ai_next_step: 'allowAiSessions',

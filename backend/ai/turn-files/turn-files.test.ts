@@ -74,6 +74,25 @@ test('an edit of which the agent names only a part is undone for the whole file'
   expect(read('a')).toBe(LINES)
 })
 
+test('an undo is taken back until the next turn, but never over what was written since', async () => {
+  write('a', LINES)
+  note('1', 'a', false)
+  write('a', 'by the agent')
+  note('1', 'a', true, { oldText: LINES, newText: 'by the agent' })
+  write('new', 'made')
+  note('2', 'new', true, { oldText: null, newText: 'made' })
+  await files.summarize('turn')
+  await files.revert('turn')
+  await files.redo('turn')
+  expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
+  await files.revert('turn')
+  write('new', 'by hand')
+  await expect(files.redo('turn')).rejects.toThrow('new was changed since')
+  expect([read('a'), read('new')]).toEqual([LINES, 'by hand'])
+  await files.begin('next')
+  await expect(files.redo('turn')).rejects.toThrow('no longer')
+})
+
 test('a long change can be read whole until the file is changed again', async () => {
   write('a', LINES)
   note('1', 'a', false)

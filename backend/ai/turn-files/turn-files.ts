@@ -120,6 +120,8 @@ export class TurnFiles {
   private readonly calls = new Map<string, Call>()
   private committed: CommittedFiles | undefined
   private lookups: Promise<void>[] = []
+  /** What the agent had written, until its next turn: a slip of the hand mustn't cost it. */
+  private undone: { turnId: string; files: OldFile[] } | null = null
 
   constructor(
     private readonly database: () => Database,
@@ -130,6 +132,7 @@ export class TurnFiles {
   /** Settles once git has told which files it has a copy of; the turn needn't wait for that. */
   begin(turnId: string): Promise<void> {
     this.turnId = turnId
+    this.undone = null
     this.tracked = new Map()
     this.calls.clear()
     this.lookups = []
@@ -371,9 +374,12 @@ export class TurnFiles {
    * no copy.
    */
   async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
+    if (!existsSync(this.folder()))
+      throw new Error('Nothing was undone: the folder in which the agent worked is gone.')
     const changed: string[] = []
     const left: string[] = []
     const files: OldFile[] = []
+    const present: OldFile[] = []
     for (const { path, after, was, lost, isOlder, mixed, mode, madeFolder } of this.list(turnId)) {
       await breathe()
       const found = readFileState(path)
@@ -384,15 +390,33 @@ export class TurnFiles {
       if (lost || (isOlder && existsSync(path))) left.push(name)
       else if (!found || mixed || found.digest !== after || !resolveInside(this.folder(), path))
         changed.push(name)
-      else files.push({ path, name, now: after, read: () => this.load(turnId, path), mode, madeFolder })
+      else {
+        files.push({ path, name, now: after, read: () => this.load(turnId, path), mode, madeFolder })
+        const { bytes, isLarge } = found
+        if (!isLarge && was !== undefined)
+          present.push({ path, name, now: was, read: async () => bytes, mode: found.mode })
+      }
     }
     if (changed.length) throw changedSince(changed)
+    await this.putBack(turnId, files)
+    this.undone = present.length === files.length ? { turnId, files: present } : null
+    return { restored: files.length, left }
+  }
+  private async putBack(turnId: string, files: readonly OldFile[]): Promise<void> {
     const { documents } = this.database()
     const id = `${this.threadId}:${turnId}`
     await putBackFiles(files, steps => {
       if (steps) documents.put(UNDO, id, { id, steps })
       else documents.delete(UNDO, id)
     })
-    return { restored: files.length, left }
+  }
+  /** Brings back what the latest undo took away, unless one of the files was changed since. */
+  async redo(turnId: string): Promise<void> {
+    if (this.undone?.turnId !== turnId) throw new Error('Orvo no longer has what was undone.')
+    const { files } = this.undone
+    const changed = files.filter(({ now, path }) => readFileState(path)?.digest !== now)
+    if (changed.length) throw changedSince(changed.map(({ name }) => name))
+    await this.putBack(turnId, files)
+    this.undone = null
   }
 }

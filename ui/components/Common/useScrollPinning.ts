@@ -42,6 +42,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   let [intentFrame, followFrame] = [0, 0]
   /** What is under the pointer and where it was then; it stays there until the pointer leaves it. */
   let held: { element: Element; top: number } | null = null
+  /** Where following the end has led; the event that tells of it may come when the person's pointer is there already. */
+  let followedTo = -1
   let isGliding = false
   let isSelecting = false
 
@@ -64,7 +66,10 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       scroller.scrollTop += held.element.getBoundingClientRect().top - held.top
       return updateFar()
     }
-    if (scroller && isPinned.value && !isUserActive()) scroller.scrollTop = maximumOf(scroller)
+    if (scroller && isPinned.value && !isUserActive()) {
+      scroller.scrollTop = maximumOf(scroller)
+      followedTo = scroller.scrollTop
+    }
     updateFar()
   }
   /** A smooth way down ends where the end was when it began. What else scrolls, such as a Tab key, goes where it wants. */
@@ -119,7 +124,9 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     const scroller = scrollRef.value
     if (!scroller) return
     updateFar()
-    if (!isUserActive()) return
+    const isOwn = scroller.scrollTop === followedTo
+    followedTo = -1
+    if (isOwn || !isUserActive()) return
     isPinned.value = !wantsUnpin && distance(scroller) <= threshold
     // A wheel scrolls on for a while, and may only then come to the end.
     if (!isPinned.value) return stopFollow()

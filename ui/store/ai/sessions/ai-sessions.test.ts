@@ -293,9 +293,22 @@ test.each<[string, () => unknown]>([
   expect(session().composer).toMatchObject({ text: 'half a thought' })
 })
 
+test('a thread that asks is never shown with the rights that the last one had', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'Old thread', 't1', { permissionMode: 'fullAccess' })
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  expect(session().permissionMode).toBeNull()
+})
+
 test('a waiting message that was taken away comes back into the prompt, before what is written there', async () => {
   const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
-  const file = { kind: 'file', name: 'a.txt', mimeType: 'text/plain', size: 3, path: '/a.txt' } as const
+  const file = {
+    kind: 'file',
+    name: 'a.txt',
+    mimeType: 'text/plain',
+    size: 3,
+    path: '/a.txt',
+    dataBase64: null,
+  } as const
   const waiting = { id: 'q1', text: 'and then', modelText: null, kind: 'steer', attachments: [file] } as const
   const composer = { text: 'half a thought', document: null, attachments: [] }
   const view = viewOf({ queuedPrompts: [{ ...waiting, attachments: [file] }], composer })

@@ -1,8 +1,11 @@
 import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
+import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings } from '../ai-storage.ts'
 
@@ -42,6 +45,7 @@ export const attachmentPayload = ({
 })
 
 export function createSessionMarks({ state, ai, inflight }: AiContext): SessionMarks {
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
   function markSeen(threadId: string): void {
     invokeBackend('mark_ai_session_seen', { threadId }).catch((error: unknown) =>
       console.warn('[ai-session] mark seen failed:', error),
@@ -96,6 +100,12 @@ export function createSessionMarks({ state, ai, inflight }: AiContext): SessionM
             ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
             : turn,
         )
+      showUndoToast({
+        title: 'Changes undone',
+        description: `${pluralizeCount(files.length, 'file')} as before the agent's edit.`,
+        undo: () => invokeBackend('redo_turn_files', { threadId, turnId }),
+        finalize() {},
+      })
     },
     async dismissAiNextStep(key, nextStepId) {
       const session = state.aiSessions[key]

@@ -83,7 +83,8 @@ function carryPageFields(
       !!view.error &&
       (view.pendingPlan?.recovered === true ||
         view.pendingPermissions.some(({ recovered, planApproval }) => recovered && planApproval))
-    const isSameRuntime = held.backendSessionId === view.backendSessionId
+    // Before the thread has come, the page only guesses its rights.
+    const isSameRuntime = isAiSessionView(held) && held.backendSessionId === view.backendSessionId
     if (
       isSameRuntime &&
       view.permissionMode === null &&
