@@ -33,7 +33,11 @@ test('an automation is put together, runs, and is the same after a restart', asy
     await from.dragTo(node('Run shell command').locator('.vue-flow__handle.target'))
     await expect.poll(() => page.locator('.vue-flow__edge').count()).toBe(1)
 
+    // To choose it runs nothing.
     await node('Manual trigger').click()
+    await page.getByRole('textbox', { name: 'Label' }).waitFor()
+    expect(await node('Run shell command').getByText('Done').count()).toBe(0)
+    await page.getByRole('button', { name: 'Run Manual trigger' }).click()
     await node('Run shell command').getByText('Done').waitFor()
     expect(existsSync(join(path, 'made'))).toBe(true)
 

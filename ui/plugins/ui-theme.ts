@@ -144,7 +144,8 @@ export const uiTheme = {
   avatar: { slots: { fallback: 'font-normal' } },
 
   input: field,
-  inputNumber: field,
+  // The wheel over a number moves the page.
+  inputNumber: { ...field, defaultVariants: { ...small, disableWheelChange: true } },
   inputMenu: pickList(COMBOBOX),
   inputTags: { ...field, slots: { item: 'font-normal' } },
   textarea: field,

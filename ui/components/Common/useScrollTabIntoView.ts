@@ -1,9 +1,10 @@
-import { useResizeObserver } from '@vueuse/core'
+import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef, watch } from 'vue'
+import { scrollSideways } from './scroll-sideways.ts'
 
 const TOLERANCE_PX = 0.5
 
-/** Keeps the selected tab of a strip on screen. The answer looks anew, for who shows other tabs beside the same one. */
+/** Keeps the selected tab of a strip on screen, and brings the others there by the wheel. The answer looks anew, for who shows other tabs beside the same one. */
 export function useScrollTabIntoView(options: {
   scroller: () => HTMLElement | null
   selectedKey: () => string | null
@@ -31,6 +32,9 @@ export function useScrollTabIntoView(options: {
   }
   const checkSoon = () => void (frame ||= requestAnimationFrame(check))
   watch(options.selectedKey, key => key && checkSoon(), { immediate: true })
+  useEventListener(options.scroller, 'wheel', event => {
+    if (options.axis?.() !== 'vertical') scrollSideways(event)
+  })
   // A tab grows when it gets another name, and the strip shrinks with the window.
   useResizeObserver([selected, options.scroller], checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))

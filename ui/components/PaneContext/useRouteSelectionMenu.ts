@@ -39,12 +39,16 @@ export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSe
   }
   return {
     itemsFor(context) {
+      const candidates = routing.resolveCandidates(context)
       const groups = buildRouteSelectionMenu({
-        candidates: routing.resolveCandidates(context),
+        candidates,
         defaultPaneId: routing.resolveDefaultSink(context)?.paneId ?? null,
         canCreateTask: resolveTaskProjectForContext(store, context.origin) !== null,
       })
-      return toItems(groups, action => run(context, action))
+      const items = toItems(groups, action => run(context, action))
+      // They are no more than names of places.
+      if (candidates.length) items[0]!.unshift({ label: 'Send to', type: 'label' })
+      return items
     },
     capture: paneId => (providers.get(paneId)?.selection.value ? providers.get(paneId)!.capture() : null),
   }

@@ -2,6 +2,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
+import { createNotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import { showSystemNotification } from '../inbox/system-notifications.ts'
 import { createAutomationChanges } from './automation-changes.ts'
 import { type AutomationCommands, createAutomationCommands } from './automation-commands.ts'
@@ -24,8 +25,11 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       'automation:execution:finished': runs.noteFinished,
       'automation:debug:run-updated': ({ run }) => runs.accept(run),
       'automation:action:request': request => answerAutomationAction(request, store),
-      'automation:notification': ({ title, body, urgency }) =>
-        showSystemNotification(title, body, { urgency }),
+      async 'automation:notification'({ title, body, urgency }) {
+        const isAway = !createNotificationDispatcher(state).isAppForegrounded()
+        if (isAway && (await showSystemNotification(title, body, { urgency }))) return
+        useToastQueue().add({ title, description: body || undefined, icon: 'i-lucide-bell' })
+      },
     },
     // Nothing starts by itself before there is a window that could show it.
     loads: {

@@ -1,0 +1,34 @@
+import { mount } from '@vue/test-utils'
+import { nextTick } from 'vue'
+import { expect, test } from 'vitest'
+import UModal from './UModal.ts'
+
+test.each([
+  { name: 'words in a form', body: '<form><input value="main"></form>', closes: false },
+  { name: 'a search', body: '<input value="main">', closes: true },
+])('a press beside a dialog with $name: closes $closes', async ({ body, closes }) => {
+  const opens: boolean[] = []
+  const dialog = mount(UModal, {
+    attachTo: document.body,
+    attrs: { open: true, title: 'Create branch', 'onUpdate:open': (open: boolean) => opens.push(open) },
+    slots: { body },
+  })
+  // The kit listens a moment after it opened.
+  const settle = () => new Promise(resolve => setTimeout(resolve, 20)).then(nextTick)
+  const press = () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await settle()
+  const input = document.querySelector('input')!
+  input.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
+  input.value = 'hours'
+  press()
+  await settle()
+  expect(opens).toEqual(closes ? [false] : [])
+
+  // Back as it was, nothing can be lost.
+  input.value = 'main'
+  opens.length = 0
+  press()
+  await settle()
+  expect(opens).toEqual([false])
+  dialog.unmount()
+})
