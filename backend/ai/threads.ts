@@ -25,7 +25,7 @@ import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
-import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
+import { LinkedWorktrees, type NewWorktree } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -53,6 +53,8 @@ export class Threads {
   private readonly store: ThreadStore
   private readonly open = new Map<string, Thread>()
   private readonly making = new Map<string, Promise<Thread>>()
+  /** By folders that are gone and get another in their place. */
+  private readonly renewing = new Map<string, Promise<ThreadPlace>>()
   private readonly worktrees: LinkedWorktrees
   private readonly shown = new Interests()
   /** Hears of every change that a list would show. */
@@ -293,27 +295,41 @@ export class Threads {
     const projectRootPath = spec.projectRootPath ?? home ?? null
     const root = projectRootPath ?? cwd
     const place = { cwd, projectRootPath, target }
-    if (cwd === root) {
-      if (target === 'local') return place
-    } else {
-      if (!isAnswering(cwd) || existsSync(cwd)) return place
-      // An automation names its folder itself.
-      if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
-      await this.leaveFolder(cwd, threadId)
-      if (await this.worktrees.restore(root, cwd)) return place
-      const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string))
-      if (ofTask) return { ...ofTask, target: ofTask.cwd === root ? 'local' : 'newWorktree' }
+    if (cwd === root) return target === 'local' ? place : this.makeWorktree({ cwd, threadId, allowLowDisk })
+    if (!isAnswering(cwd) || existsSync(cwd)) return place
+    // An automation names its folder itself.
+    if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
+    const before = this.renewing.get(cwd)
+    if (before) {
+      // Threads that worked in one folder go on in one.
+      await before.catch(() => {})
+      return this.prepareFolder(spec, allowLowDisk)
     }
-    const { path, branch, folder } = await this.worktrees.create({
-      cwd: root,
-      threadId,
-      nameHint: null,
-      parentDir: this.settings.gitWorktreeParentDirectory ?? null,
-      ...(cwd !== root && { inPlaceOf: cwd }),
-      allowLowDisk,
-    })
-    this.onWorktree?.(threadId, { path, branch: branch ?? basename(path) })
-    return { cwd: folder, projectRootPath: root, target: 'newWorktree' }
+    const renewing = this.renewFolder(place, root, spec, allowLowDisk).finally(() =>
+      this.renewing.delete(cwd),
+    )
+    this.renewing.set(cwd, renewing)
+    return renewing
+  }
+  private async renewFolder(
+    place: ThreadPlace,
+    root: string,
+    { link, threadId }: PlaceRequest,
+    allowLowDisk: boolean,
+  ): Promise<ThreadPlace> {
+    await this.leaveFolder(place.cwd, threadId)
+    if (await this.worktrees.restore(root, place.cwd)) return place
+    const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string))
+    if (ofTask) return { ...ofTask, target: ofTask.cwd === root ? 'local' : 'newWorktree' }
+    return this.makeWorktree({ cwd: root, threadId, inPlaceOf: place.cwd, allowLowDisk })
+  }
+  private async makeWorktree(
+    request: Pick<NewWorktree, 'cwd' | 'inPlaceOf' | 'allowLowDisk'> & { threadId: string },
+  ): Promise<ThreadPlace> {
+    const parentDir = this.settings.gitWorktreeParentDirectory ?? null
+    const { path, branch, folder } = await this.worktrees.create({ ...request, nameHint: null, parentDir })
+    this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
+    return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
   /** Threads work where the folder of their project is now. */
   async followProject(from: string, to: string): Promise<void> {

@@ -151,3 +151,16 @@ test('after a click beside the command line or into the output the next command 
   await page.getByRole('button', { name: 'Expand command output' }).click()
   await expect.poll(() => shown(page)).toEqual(['# cat', 'heard', 'heard', 'still', 'still', '^C'])
 })
+
+test('steps through the layout go on from the command line to which they led', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  const line = composer(page).and(page.locator(':focus'))
+  await line.press('Control+Shift+w')
+  await composer(page).waitFor({ state: 'detached' })
+  for (let step = 0; step < 2; step++) {
+    await page.keyboard.press('Control+z')
+    await line.waitFor()
+    await page.keyboard.press('Control+Shift+z')
+    await expect.poll(() => composer(page).count()).toBe(0)
+  }
+})

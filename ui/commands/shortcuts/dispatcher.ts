@@ -156,12 +156,14 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   })
   const gates = getShortcutFeatureGates(settings)
   const found = findShortcutActionsForEvent(event, bindings, scopes, gates)
-  if (!inTerminal && isEditableElement(event.target) && !isInTerminalPane(event.target)) {
+  if (!inTerminal && isEditableElement(event.target)) {
     const around = resolveShortcutScopes(event.target, { treatAsNonEditable: true })
     const others = findShortcutActionsForEvent(event, bindings, around, gates)
     // Who takes the layout back step by step goes on with it, though a field got the keyboard meanwhile.
     const goesOn = (id: string) => isLayoutStep(id) && (isStepping || id === getOfferedStep())
-    found.push(...others.filter(id => (LEADS_AWAY.test(id) || goesOn(id)) && !found.includes(id)))
+    // The command line of a terminal hands over itself what leads away.
+    const leadsAway = (id: string) => LEADS_AWAY.test(id) && !isInTerminalPane(event.target)
+    found.push(...others.filter(id => (leadsAway(id) || goesOn(id)) && !found.includes(id)))
     // The text has steps of its own from here on.
     if (others.some(id => isLayoutStep(id) && !goesOn(id))) withdrawOfferedStep()
   }

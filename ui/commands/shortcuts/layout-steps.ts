@@ -7,23 +7,26 @@ import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 export type LayoutStep = 'undo' | 'redo'
 export const isLayoutStep = (id: string): id is LayoutStep => id === 'undo' || id === 'redo'
 
-const NOTE = 'layout-step'
-let offered: LayoutStep | null = null
+/** What was told of the last step, and the way back that it names. */
+let note: { id: string | number; offered?: LayoutStep } | null = null
 
 /** The way back that a message names: its key must be heard wherever the keyboard has gone since. */
 export function getOfferedStep(): LayoutStep | null {
-  const isShown = useToastQueue().toasts.value.some(({ id, open }) => id === NOTE && open)
-  return isShown ? offered : null
+  const isShown = useToastQueue().toasts.value.some(({ id, open }) => id === note?.id && open)
+  return (isShown && note?.offered) || null
 }
 export function withdrawOfferedStep(): void {
-  if (getOfferedStep()) useToastQueue().remove(NOTE)
+  if (getOfferedStep()) useToastQueue().remove(note!.id)
 }
 
 const WRITING = 'textarea:not(.xterm-helper-textarea), [contenteditable="true"]'
 let written: { field: HTMLElement; at: number } | null = null
 export function noteWriting({ target, timeStamp }: Event): void {
   const field = target instanceof HTMLElement ? target.closest<HTMLElement>(WRITING) : null
-  if (field) written = { field, at: timeStamp }
+  if (!field) return
+  written = { field, at: timeStamp }
+  // What is taken back next is what was written.
+  if (getOfferedStep() === 'undo') withdrawOfferedStep()
 }
 /**
  * Who wrote in a pane and then clicked on something to read there takes the words back, unless something else was changed
@@ -51,22 +54,21 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     )
   const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
   const kept = await store[step]()
-  toasts.remove(NOTE)
-  offered = null
+  if (note) toasts.remove(note.id)
+  note = null
+  // Each message is a new one, which stays for as long as one needs to read it.
+  const tell = (title: string, description?: string) =>
+    toasts.add({ title, description, icon: 'i-lucide-undo-2' }).id
   if (kept.length) {
     const title = `${quote(kept.map(store.getPaneTitle))} ${kept.length > 1 ? 'stay' : 'stays'} open`
-    toasts.add({ id: NOTE, title, description: 'Something still runs there.', icon: 'i-lucide-undo-2' })
+    note = { id: tell(title, 'Something still runs there.') }
     return
   }
   const left = new Set(listPanes())
   const gone = before.filter(({ id }) => !left.has(id))
   if (!gone.length) return
-  offered = step === 'undo' ? 'redo' : 'undo'
+  const offered = step === 'undo' ? 'redo' : 'undo'
   const key = formatShortcutLabel(useShortcutBindings().value[offered])
-  toasts.add({
-    id: NOTE,
-    title: `Closed ${quote(gone.map(({ name }) => name))}`,
-    ...(key && { description: `${key} brings it back.` }),
-    icon: 'i-lucide-undo-2',
-  })
+  const title = `Closed ${quote(gone.map(({ name }) => name))}`
+  note = { offered, id: tell(title, key && `${key} brings it back.`) }
 }
