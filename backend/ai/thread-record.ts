@@ -95,6 +95,12 @@ export class ThreadRecord {
     else if (!isSessionBusy(this.view)) this.tidyTimer ??= setTimeout(() => this.save(), TIDY_MS)
   }
 
+  /** Tells where the agent works, also at the same place: a reader may have found the folder gone before it was made anew. */
+  tellFolder(): void {
+    this.sent = { ...this.sent, cwd: '' }
+    this.tell()
+  }
+
   /** An agent goes on also while nothing can be stored, as on a full disk; the thread says so until all is stored. */
   private attempt(work: () => void): boolean {
     try {

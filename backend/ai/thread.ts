@@ -341,7 +341,10 @@ export class Thread {
     const move = async () => {
       const place = await this.host.prepareFolder(this.view)
       if (place.cwd !== this.view.cwd) await this.moveTo(place)
-      else this.record.change(view => Object.assign(view, place))
+      else {
+        this.record.change(view => Object.assign(view, place))
+        this.record.tellFolder()
+      }
     }
     this.moving ??= move().finally(() => (this.moving = undefined))
     this.moving.catch(() => {})

@@ -374,9 +374,17 @@ test('a worktree chosen before the first prompt is made with it, and made again 
     { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
   ])
   rmSync(cwd, { recursive: true })
+  const countTold = () =>
+    backend.events.filter(
+      ({ event, payload }) =>
+        event === 'ai-session-view:patch' && JSON.stringify(payload).includes(`"cwd":"${cwd}"`),
+    ).length
+  const toldBefore = countTold()
   await thread.send('say again')
-  const moved = await thread.idle()
-  expect([moved.error, textOfTurn(moved), existsSync(moved.cwd)]).toEqual([null, 'again', true])
+  const again = await thread.idle()
+  expect([again.error, textOfTurn(again), again.cwd, existsSync(cwd)]).toEqual([null, 'again', cwd, true])
+  // A page that found it gone hears that the thread is there again.
+  expect(countTold()).toBeGreaterThan(toldBefore)
 })
 
 test('a thread goes on wherever its worktree went', async () => {

@@ -1,5 +1,3 @@
-import { findPaneAddress } from '@/model/workspace/tabs/tab-lookup.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
 import { createKeyedRegistry } from './registries.ts'
 
 export const aiPaneShortcutActions = [
@@ -34,16 +32,6 @@ export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
 export const AI_RAIL_KEY = 'rail'
 export function isAiRailThreadFocused(): boolean {
   return !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
-}
-
-/** Gives the keyboard to what may be in another pane, which is then the one in use. */
-export function goToPlace(place: HTMLElement): void {
-  const { focusPane, state } = useVelmora()
-  const address = findPaneAddress(state, place.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId ?? '')
-  // The inbox only shows a pane, and would close.
-  if (address && !place.closest('[data-inbox-overlay]'))
-    focusPane(address.tabId, address.paneId, { keepKeyboard: true })
-  place.focus({ preventScroll: true })
 }
 
 /** What an agent asks, in any pane that the person sees now. */

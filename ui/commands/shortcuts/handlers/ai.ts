@@ -11,7 +11,6 @@ import {
   AI_RAIL_KEY,
   aiPaneShortcutActions,
   findRequestInSight,
-  goToPlace,
   isAiRailThreadFocused,
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
@@ -52,7 +51,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
-      goToPlace(request)
+      request.focus({ preventScroll: true })
       return true
     },
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),
