@@ -29,6 +29,10 @@ export default defineComponent({
       },
     }
     return () =>
-      h(KitModal as object, { ...attrs, content: mergeProps(content, { ...(attrs.content as object) }) }, slots)
+      h(
+        KitModal as object,
+        { ...attrs, content: mergeProps(content, { ...(attrs.content as object) }) },
+        slots,
+      )
   },
 })

@@ -39,7 +39,8 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
   /** Before what stands there. It may be too late for where it was, so the person says anew when it is sent. */
   async function bringBackToPrompt(key: string, prompt: QueuedPrompt): Promise<void> {
     await ai.hydrateAiSessionView(key)
-    const { composer, pendingAttachments = [] } = state.aiSessions[key] ?? {}
+    const session = state.aiSessions[key]
+    const composer = session?.composer
     const written = composer?.text
       ? ((composer.document as { content?: PromptNode } | null)?.content ?? plainTextDocument(composer.text))
       : null
@@ -47,7 +48,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     ai.updateAiSessionComposer(key, {
       text: written ? `${prompt.text}\n${composer!.text}` : prompt.text,
       document: { version: 1, content: { type: 'doc', content } },
-      attachments: [...queuedAttachments(prompt), ...pendingAttachments],
+      attachments: [...queuedAttachments(prompt), ...(session?.pendingAttachments ?? [])],
     })
   }
   function offerBack(key: string, prompt: QueuedPrompt): void {
