@@ -150,6 +150,8 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await expect
     .poll(() => pane('hello').evaluate(({ ownerDocument: { activeElement } }) => activeElement?.ariaLabel))
     .toBe('Run script')
+  // At once it would be taken for the same press, made twice.
+  await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   await expect.poll(() => read('hello')).toContain('hi')
 
