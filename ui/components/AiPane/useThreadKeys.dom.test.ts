@@ -12,6 +12,7 @@ test('the key that answered a request sends nothing when it is pressed twice, an
     attention: { item: ref(null) } as never,
     root: () => thread,
     focusPrompt: () => {},
+    comeBack: () => {},
     isPromptEmpty: () => true,
     isActive: () => true,
     surface: () => 'pane',

@@ -26,12 +26,14 @@ export function useThreadKeys(options: {
   attention: AttentionItems
   root: () => HTMLElement | null
   focusPrompt: () => unknown
+  /** To the prompt, or to the question that has taken its place. */
+  comeBack: () => unknown
   isPromptEmpty: () => boolean
   /** Whether keys that nobody else wants belong to this thread. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
 }): ThreadKeys {
-  const { focusPrompt, isActive, isPromptEmpty, root, surface } = options
+  const { comeBack, focusPrompt, isActive, isPromptEmpty, root, surface } = options
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
@@ -42,12 +44,11 @@ export function useThreadKeys(options: {
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
-    if (isKeyboardFree() && isActive()) focusPrompt()
+    if (isKeyboardFree() && isActive()) comeBack()
   }
-  // What is asked next takes the keyboard itself.
   watch(
     () => item.value?.kind,
-    (kind, before) => before && kind !== 'question' && goOnWriting(),
+    (_, before) => before && goOnWriting(),
   )
   watch(chatStatus, (_, before) => before === 'cancelling' && goOnWriting())
   watch(
