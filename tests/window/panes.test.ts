@@ -168,6 +168,29 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   expect(errors).toEqual([])
 })
 
+test('keys act on the pane that has the keyboard, also when Tab led there, and stay in one that fills the window', async () => {
+  await openTerminal()
+  await choose('shop', 'Split horizontally')
+  await script('hello').dragTo(pane('Empty pane'))
+  const [run, last] = ['Run script', 'Close pane'].map(name => pane('hello').getByRole('button', { name }))
+  await run!.last().waitFor()
+  await page.keyboard.press('Control+Alt+f')
+  await last!.focus()
+  for (let n = 0; n < 8; n++) {
+    await page.keyboard.press('Tab')
+    expect(await pane('hello').locator(':focus').count()).toBe(1)
+  }
+  await page.keyboard.press('Control+Alt+f')
+
+  await pane('hello').getByRole('button').first().focus()
+  await page.keyboard.press('Shift+Tab')
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.press('Control+Shift+w')
+  await pane('shop').waitFor({ state: 'detached' })
+  expect(await pane('hello').count()).toBe(1)
+  expect(errors).toEqual([])
+})
+
 test('a stack takes scripts, keeps their order as told, and gives its panes away', async () => {
   await openTerminal()
   await choose('shop', 'New stacked tab...')

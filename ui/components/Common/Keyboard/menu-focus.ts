@@ -3,6 +3,7 @@ import { watch } from 'vue'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
@@ -41,14 +42,17 @@ function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
 let findPlace = (): HTMLElement | null => null
 /** And in each dialog and page over the workspace. */
 const placesInDialogs = new WeakMap<Element, HTMLElement>()
-/** The last wish of a pane for the keyboard when they went into a menu or dialog. */
-let requestAtLeaving: object | null = null
+/** The last wish of a pane for the keyboard, and the pane turned to last, when they went into a menu or dialog. */
+let atLeaving: (object | null)[] = [null, null]
+const findLatest = () => [useVelmora().state.paneFocusRequest, shownPane.value]
+const noteLeaving = () => void (atLeaving = findLatest())
+/** They turned to no pane since, not even to the one that was in use. */
+const isUnmoved = () => findLatest().every((latest, index) => latest === atLeaving[index])
 let isWatching = false
 
 function watchPlaces(): void {
   if (isWatching) return
   isWatching = true
-  const { state } = useVelmora()
   let isInLayer = false
   document.addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement)) return
@@ -57,7 +61,7 @@ function watchPlaces(): void {
     const dialog = target.closest(OPEN_DIALOGS)
     if (dialog) placesInDialogs.set(dialog, target)
     if (!isInLayer) findPlace = () => target
-    else if (!wasInLayer) requestAtLeaving = state.paneFocusRequest
+    else if (!wasInLayer) noteLeaving()
   })
 }
 
@@ -85,7 +89,7 @@ function usePaneInFront(): () => string | null {
  * opened no pane since, else to the active pane.
  */
 export function useReturnAtOnce(): () => void {
-  const { state, requestPaneFocus } = useVelmora()
+  const { requestPaneFocus } = useVelmora()
   const findPaneInFront = usePaneInFront()
   watchPlaces()
   return () => {
@@ -95,8 +99,7 @@ export function useReturnAtOnce(): () => void {
     if (isTaken && !holder.matches(CLOSED_MENU)) return
     if (returnToDialog()) return
     const place = findPlace()
-    const isUnmoved = state.paneFocusRequest === requestAtLeaving
-    if (place && canHoldFocus(place) && (!paneId || (isUnmoved && isPlaceToWork(place, paneId))))
+    if (place && canHoldFocus(place) && (!paneId || (isUnmoved() && isPlaceToWork(place, paneId))))
       place.focus()
     else if (paneId) requestPaneFocus(paneId)
     // A tab without panes has its own place for the keyboard.
@@ -118,7 +121,7 @@ export function continueInExplorer(): void {
   const place = '[data-explorer-panel]:not([inert]) [role="treeitem"][tabindex="0"]'
   findPlace = () => document.querySelector<HTMLElement>(place)
   // The tab that came to the front with it has asked before.
-  requestAtLeaving = useVelmora().state.paneFocusRequest
+  noteLeaving()
 }
 
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
@@ -149,7 +152,7 @@ const IN_FRONT_MS = 150
  * open before has to be asked, and a menu gives the keyboard back to what it was opened on.
  */
 export function useKeyboardForOpenedPanes(): void {
-  const { state, requestPaneFocus } = useVelmora()
+  const { requestPaneFocus } = useVelmora()
   const findPaneInFront = usePaneInFront()
   const request = (paneId: string | null) => paneId && requestPaneFocus(paneId)
   const returnToPane = useReturnToPane()
@@ -181,7 +184,7 @@ export function useKeyboardForOpenedPanes(): void {
   listen('focusScope.autoFocusOnUnmount', event => {
     const menu = (event.target as Element).querySelector(':scope > [role="menu"]')
     if (!menu) return
-    if (!(chosen && menu.contains(chosen)) && state.paneFocusRequest === requestAtLeaving) {
+    if (!(chosen && menu.contains(chosen)) && isUnmoved()) {
       if (!isPressedBeside) return
       event.preventDefault()
       return returnToPane()
