@@ -149,7 +149,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })
-  const distinct = computed(() => distinctNames([...panes.value.values()].flatMap(ownNameOf)))
+  const distinct = computed<ReadonlyMap<string, string>>(before =>
+    distinctNames([...panes.value.values()].flatMap(ownNameOf), before),
+  )
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)
     const key = pane && !pane.titleOverride?.trim() && getBindingRuntimeKey(pane.binding, paneId)
