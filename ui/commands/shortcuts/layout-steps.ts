@@ -70,5 +70,5 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
   const offered = step === 'undo' ? 'redo' : 'undo'
   const key = formatShortcutLabel(useShortcutBindings().value[offered])
   const title = `Closed ${quote(gone.map(({ name }) => name))}`
-  note = { offered, id: tell(title, key && `${key} brings it back.`) }
+  note = { offered, id: tell(title, key ? `${key} brings it back.` : undefined) }
 }
