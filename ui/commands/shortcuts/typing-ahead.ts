@@ -66,6 +66,8 @@ let settling: ReturnType<typeof setTimeout> | undefined
 let waiting: ReturnType<typeof setTimeout> | undefined
 
 const findHolder = () => document.activeElement ?? document.body
+export const isInPane = (holder: Element | null, paneId: string): boolean =>
+  holder?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
 const isCommand = (event: KeyboardEvent) =>
   (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph')
 
@@ -146,7 +148,7 @@ export function mayTakeKeyboard(paneId: string): boolean {
   const holder = findHolder()
   const isAsked = asked?.paneId === paneId
   if (isPageLevelTarget(holder) || (isAsked && asked?.holder === holder)) return true
-  const isOwn = holder.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
+  const isOwn = isInPane(holder, paneId)
   // The hidden field of a terminal gives way to what is written around it.
   if (isOwn && holder.closest('.xterm')) return true
   return (isAsked || isOwn) && !isEditableElement(holder) && !holder.closest(LAYERS)
@@ -310,8 +312,7 @@ export function useTypingAhead({
       if (!request) return
       const { paneId } = request
       if (awaited?.isOver || awaited?.from?.paneId === paneId) return
-      const contains = (holder: Element) =>
-        holder.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
+      const contains = (holder: Element) => isInPane(holder, paneId)
       if (!awaited && contains(findHolder())) return
       const isWanted = () => state.paneFocusRequest === request && visiblePaneIds.value.has(paneId)
       expectKeyboard({ contains, isWanted, isPane: true }, PANE_PATIENCE_MS)

@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
+import { isInPane } from '@/commands/shortcuts/typing-ahead.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -166,7 +167,11 @@ export function useKeyboardForOpenedPanes(): void {
     // A row of a tree knows itself what it opens; until that is there, the pane in front is another one.
     if (!chosen?.closest(EXPLORER) || chosen.matches('[role="treeitem"]')) return
     const pressed = document.activeElement
-    const stop = watch(findPaneInFront, request)
+    const stop = watch(
+      findPaneInFront,
+      paneId => paneId && !isInPane(document.activeElement, paneId) && requestPaneFocus(paneId),
+      { flush: 'post' },
+    )
     setTimeout(stop, OPENING_MS)
     setTimeout(() => document.activeElement === pressed && request(findPaneInFront()), IN_FRONT_MS)
   })
