@@ -41,18 +41,3 @@ test.each<[string, [key: string, name: string, ...details: string[]][], string[]
   const list = things.map(([key, name, ...details]) => ({ key, name, details }))
   expect([...distinctNames(list).values()]).toEqual(names)
 })
-
-test('a terminal keeps its name when another opens before it or closes', () => {
-  const list = (...keys: string[]) => keys.map(key => ({ key, name: 'Shop', details: [] }))
-  const two = distinctNames(list('a', 'b'))
-  const three = distinctNames(list('new', 'a', 'b'), two)
-  expect([...three]).toEqual([
-    ['new', 'Shop 3'],
-    ['a', 'Shop'],
-    ['b', 'Shop 2'],
-  ])
-  expect([...distinctNames(list('b', 'later'), three)]).toEqual([
-    ['b', 'Shop 2'],
-    ['later', 'Shop'],
-  ])
-})

@@ -206,6 +206,14 @@ test('a pane has a name of its own until it is called again by what it shows; a 
   expect(store.getPaneBinding(paneId)).toMatchObject({ ...command, name: 'hello' })
 })
 
+test('a terminal keeps its number wherever it or the next one stands', async () => {
+  const panes = [await openShell(), await openShell()]
+  const names = panes.map(store.getPaneTitle)
+  expect(names[1]).toBe(`${names[0]} 2`)
+  store.state.tabs = store.state.tabs.toReversed()
+  expect(panes.map(store.getPaneTitle)).toEqual(names)
+})
+
 test('a dashboard opens with the names that its terminals got meanwhile', async () => {
   await openShell()
   await store.renameTab(active().id, 'Build')

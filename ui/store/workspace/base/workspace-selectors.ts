@@ -149,9 +149,15 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })
-  const distinct = computed<ReadonlyMap<string, string>>(before =>
-    distinctNames([...panes.value.values()].flatMap(ownNameOf), before),
+  const named = computed(() => [...panes.value.values()].flatMap(ownNameOf))
+  /** In the order in which they came: who looks for “shop 2” finds it, wherever the next one opens. */
+  const known = computed<ReadonlySet<string>>(
+    before => new Set([...(before ?? []), ...named.value.map(({ key }) => key)]),
   )
+  const distinct = computed(() => {
+    const order = new Map([...known.value].map((key, place) => [key, place]))
+    return distinctNames(named.value.toSorted((a, b) => order.get(a.key)! - order.get(b.key)!))
+  })
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)
     const key = pane && !pane.titleOverride?.trim() && getBindingRuntimeKey(pane.binding, paneId)
