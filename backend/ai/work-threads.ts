@@ -73,8 +73,8 @@ export interface AgentWork {
   archive(threadId: string): void
   /** Others go on with its work: what it asked before a restart needs no answer any more. */
   withdraw(threadId: string): void
-  /** Tells the person something that belongs to the thread. */
-  notify(threadId: string, news: ThreadNews): Promise<void>
+  /** Tells the person something that belongs to the thread; false where their inbox shows nothing of that kind. */
+  notify(threadId: string, news: ThreadNews): Promise<boolean>
   /** The name of a thread whose agent works in a folder or waits for an answer there. */
   findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
@@ -225,8 +225,12 @@ export class WorkThreads implements AgentWork {
   withdraw(threadId: string): void {
     this.threads.find(threadId)?.withdraw()
   }
-  async notify(threadId: string, news: ThreadNews): Promise<void> {
-    await this.whenBegun(threadId, thread => notifyFromThread(thread, news))
+  async notify(threadId: string, news: ThreadNews): Promise<boolean> {
+    return await this.whenBegun(threadId, thread => {
+      if (thread.record.view.archived || this.settings().aiAgentNotifications === false) return false
+      notifyFromThread(thread, news)
+      return true
+    })
   }
   archive(threadId: string): void {
     const thread = this.threads.find(threadId)

@@ -14,7 +14,7 @@ const idleAgents: AgentWork = {
   stop() {},
   archive() {},
   withdraw() {},
-  notify: () => Promise.resolve(),
+  notify: () => Promise.resolve(true),
   findWorkerIn: () => null,
   promptedBy: () => [],
   folderOf: () => null,

@@ -278,7 +278,14 @@ test('steps of an automation reach a thread that is only just made, and notify f
     { title: 'Begun', urgency: 'normal' },
     { id, title: 'Done', body: expect.stringContaining('Here it is'), urgency: 'high' },
   ])
-  expect(backend.events.some(({ event }) => event === 'automation:notification')).toBe(false)
+  const isBanner = ({ event }: { event: string }) => event === 'automation:notification'
+  expect(backend.events.some(isBanner)).toBe(false)
+
+  // What the inbox wouldn't show is told all the same.
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  await backend.invoke('save_settings', { settings: { ...settings, aiAgentNotifications: false } })
+  await backend.invoke('fire_automation_trigger', start)
+  await expect.poll(() => backend.events.filter(isBanner).length).toBe(2)
 })
 
 test('a custom agent reviews tasks, and hands in what it found although everything else is off for it', async () => {

@@ -23,8 +23,9 @@ const notify: Steps['sendNotificationAction'] = async context => {
   if (!title) throw new Error('The notification has no title.')
   const urgency = node.data.urgency === 'low' || node.data.urgency === 'high' ? node.data.urgency : 'normal'
   const news = { title, body: filledText(context, 'body'), urgency } as const
-  if (fieldText(context, 'threadVariable')) await work.notify(findThread(context, 'threadVariable'), news)
-  else backend.emit('automation:notification', news)
+  const hasThread = fieldText(context, 'threadVariable') !== ''
+  if (hasThread && (await work.notify(findThread(context, 'threadVariable'), news))) return
+  backend.emit('automation:notification', news)
 }
 const open: Steps['openAction'] = async context => {
   const { invoke, node } = context
