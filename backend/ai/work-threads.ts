@@ -12,10 +12,11 @@ import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { turnText } from './build-prompt.ts'
+import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
 import { threadTitle } from './summarize-thread.ts'
 import { isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
-import type { PermissionRequest } from './thread.ts'
+import type { PermissionRequest, Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
 import { findOwnTool } from './own-tools.ts'
 import type { AgentTool, ToolServer } from './tools/tool-server.ts'
@@ -72,6 +73,8 @@ export interface AgentWork {
   archive(threadId: string): void
   /** Others go on with its work: what it asked before a restart needs no answer any more. */
   withdraw(threadId: string): void
+  /** Tells the person something that belongs to the thread; false where their inbox shows nothing of that kind. */
+  notify(threadId: string, news: ThreadNews): Promise<boolean>
   /** The name of a thread whose agent works in a folder or waits for an answer there. */
   findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
@@ -111,8 +114,9 @@ export class WorkThreads implements AgentWork {
   private readonly free = new Map<string, { names: ReadonlySet<string>; alone: boolean }>()
   private readonly refusals = new Map<string, number>()
   private readonly waiting = new Set<string>()
-  /** Threads that are being made ready for their prompt. */
-  private readonly beginning = new Set<string>()
+  /** Threads that are being made ready for their prompt; false for one that was stopped before it. */
+  private readonly beginning = new Map<string, Promise<boolean>>()
+  private readonly stopped = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
 
   constructor(
@@ -125,13 +129,22 @@ export class WorkThreads implements AgentWork {
   ) {}
 
   async run(work: ThreadWork, prompt: string): Promise<WorkEnd> {
+    const { threadId } = work
+    const beginning = this.begin(work, prompt).finally(() => {
+      this.beginning.delete(threadId)
+      this.stopped.delete(threadId)
+    })
+    this.beginning.set(threadId, beginning)
+    if (await beginning) return await this.end(threadId)
+    return { outcome: 'stopped', answer: '', plan: null, error: null }
+  }
+  private async begin(work: ThreadWork, prompt: string): Promise<boolean> {
     const { threadId, cwd, projectRootPath, target, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
     // One of the person's own agents holds to its own rules, whatever the step would allow.
     const permissionMode = choice.permissionMode ?? work.permissionMode
     this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'
-    this.beginning.add(threadId)
     const place = { cwd, projectRootPath, target }
     const spec = { ...choice, ...place, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec, false)
@@ -149,10 +162,14 @@ export class WorkThreads implements AgentWork {
     })
     this.plans.delete(threadId)
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
-    // Stopped before it had begun.
-    if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
+    if (this.stopped.has(threadId)) return false
     thread.send({ prompt, attachments, mode, recordHistory: false }, { source })
-    return await this.end(threadId)
+    return true
+  }
+  /** A step that doesn't wait for its agent is followed at once by those that want something of the thread. */
+  private whenBegun<T>(threadId: string, act: (thread: Thread) => T): T | Promise<T> {
+    const go = () => act(this.threads.get(threadId))
+    return this.beginning.get(threadId)?.then(go) ?? go()
   }
   async say(
     threadId: string,
@@ -161,9 +178,10 @@ export class WorkThreads implements AgentWork {
     pictureIds: readonly string[] = [],
   ): Promise<WorkEnd> {
     const attachments = this.findPictures(pictureIds)
-    const thread = this.threads.get(threadId)
-    this.requireBudget(thread.agent.account)
-    thread.send({ prompt, attachments, recordHistory: false }, { source })
+    await this.whenBegun(threadId, thread => {
+      this.requireBudget(thread.agent.account)
+      thread.send({ prompt, attachments, recordHistory: false }, { source })
+    })
     return await this.end(threadId)
   }
   /** Nobody can be asked whether it may cost more. */
@@ -171,7 +189,7 @@ export class WorkThreads implements AgentWork {
     if (this.threads.host.findSpentBudget(agentId)) throw new Error(BUDGET_SPENT)
   }
   async end(threadId: string): Promise<WorkEnd> {
-    const thread = this.threads.get(threadId)
+    const thread = await this.whenBegun(threadId, found => found)
     // What the person adds meanwhile belongs to it.
     while (thread.isWorking) await thread.whenIdle()
     const { view } = thread.record
@@ -201,11 +219,18 @@ export class WorkThreads implements AgentWork {
     })
   }
   stop(threadId: string): void {
-    this.beginning.delete(threadId)
+    if (this.beginning.has(threadId)) this.stopped.add(threadId)
     this.threads.find(threadId)?.stop(true)
   }
   withdraw(threadId: string): void {
     this.threads.find(threadId)?.withdraw()
+  }
+  async notify(threadId: string, news: ThreadNews): Promise<boolean> {
+    return await this.whenBegun(threadId, thread => {
+      if (thread.record.view.archived || this.settings().aiAgentNotifications === false) return false
+      notifyFromThread(thread, news)
+      return true
+    })
   }
   archive(threadId: string): void {
     const thread = this.threads.find(threadId)

@@ -2,7 +2,8 @@ import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/n
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
-import { templateSpans } from '@shared/automation-templates.ts'
+import { parseSessionRef, templateSpans } from '@shared/automation-templates.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -67,6 +68,15 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
 export const fieldText = <F extends string>({ node }: NodeContext<F>, name: NoInfer<F>): string => {
   const value: unknown = node.data[name]
   return typeof value === 'string' ? value : ''
+}
+/** The thread that a variable leads to: an earlier step's, or one named by its id. */
+export function findThread<F extends string>(context: NodeContext<F>, field: NoInfer<F>): string {
+  const text = fieldText(context, field)
+  const name = parseSessionRef(text)?.variableName ?? ''
+  const value = context.scope()[name]
+  const threadId = isPlainRecord(value) ? value.threadId : value
+  if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
+  return threadId
 }
 /** A field as text, with the run's values written into it. */
 export function filledText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {

@@ -14,6 +14,7 @@ const idleAgents: AgentWork = {
   stop() {},
   archive() {},
   withdraw() {},
+  notify: () => Promise.resolve(true),
   findWorkerIn: () => null,
   promptedBy: () => [],
   folderOf: () => null,

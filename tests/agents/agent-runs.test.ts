@@ -7,6 +7,7 @@ import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -238,6 +239,53 @@ test('a custom agent is a step of an automation, and works there by its own rule
   expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toMatchObject([
     { caller: { title: 'An automation' }, outcome: 'done' },
   ])
+})
+
+test('steps of an automation reach a thread that is only just made, and notify from there', async () => {
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const automation = { ...newAutomation(projectId), name: 'Look', enabled: true }
+  const trigger = automation.graph.nodes[0]!
+  const prompt = { agentId: 'scripted', projectId, prompt: 'json', sessionVariable: 'talk' }
+  const steps = [
+    ['runAiPromptAction', prompt],
+    ['sendNotificationAction', { title: 'Begun', threadVariable: 'talk' }],
+    ['waitForAiSessionAction', { sessionVariable: 'talk', responseVariable: 'said' }],
+    [
+      'sendNotificationAction',
+      { title: 'Done', body: '{{ said }}', urgency: 'high', threadVariable: 'talk' },
+    ],
+  ] as const
+  const nodes = steps.map(([type, data]) => {
+    const node = createAutomationNode(type, { x: 0, y: 0 })
+    return { ...node, data: { ...node.data, ...data } }
+  })
+  const edges = nodes.map(({ id }, index) => {
+    return { id, source: (nodes[index - 1] ?? trigger).id, target: id, sourceHandle: null }
+  })
+  automation.graph = { ...automation.graph, nodes: [trigger, ...nodes], edges }
+  await backend.invoke('add_automation', { automation })
+  const start = { automationId: automation.id, triggerNodeId: trigger.id, focus: null }
+  await backend.invoke('fire_automation_trigger', start)
+  await backend.event('automation:execution:finished')
+
+  const told = backend.events.flatMap(({ event, payload }) => {
+    const { event: news } = (event === 'ai-session:event' ? payload : {}) as { event?: AiSessionEvent }
+    return news?.kind === 'agent-notification' ? [news.notification] : []
+  })
+  const [thread] = await backend.invoke('list_ai_thread_summaries', null)
+  const { id } = thread!.agentNotification!
+  expect(told).toMatchObject([
+    { title: 'Begun', urgency: 'normal' },
+    { id, title: 'Done', body: expect.stringContaining('Here it is'), urgency: 'high' },
+  ])
+  const isBanner = ({ event }: { event: string }) => event === 'automation:notification'
+  expect(backend.events.some(isBanner)).toBe(false)
+
+  // What the inbox wouldn't show is told all the same.
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  await backend.invoke('save_settings', { settings: { ...settings, aiAgentNotifications: false } })
+  await backend.invoke('fire_automation_trigger', start)
+  await expect.poll(() => backend.events.filter(isBanner).length).toBe(2)
 })
 
 test('a custom agent reviews tasks, and hands in what it found although everything else is off for it', async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AiNextStep } from '@shared/ai/thread-work.ts'
 import { parseAppLink } from '@shared/app-links.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { MAX_LENGTH, notifyFromThread } from '../notify-from-thread.ts'
 import { react } from '../reactions.ts'
 import { threadTitle } from '../summarize-thread.ts'
 import type { Threads } from '../threads.ts'
@@ -9,8 +10,7 @@ import type { AgentTool } from './tool-server.ts'
 
 const TEXT = { type: 'string' }
 const MAX_ACTIONS = 4
-const MAX_LENGTH = 500
-const URGENCIES = ['low', 'normal', 'high']
+const URGENCIES = ['low', 'normal', 'high'] as const
 const WORKTREE_ACTIONS = ['mergeWorktree', 'openPullRequest'] as const
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, MAX_LENGTH) : '')
@@ -86,16 +86,11 @@ export function createPersonTools(threads: Threads, settings: () => Partial<AppS
         const thread = threads.get(callerId)
         if (!textOf(title)) throw new Error('Give a title.')
         if (textOf(link) && !parseAppLink(textOf(link))) throw new Error(`"${textOf(link)}" leads nowhere.`)
-        const notification = {
-          id: randomUUID(),
+        notifyFromThread(thread, {
           title: textOf(title),
+          body: textOf(body),
           urgency: URGENCIES.find(name => name === urgency) ?? 'normal',
-          ...(textOf(link) && { link: textOf(link) }),
-        }
-        thread.record.details.agentNotification = { ...notification, createdAtMs: Date.now() }
-        thread.notify({
-          kind: 'agent-notification',
-          notification: { ...notification, ...(textOf(body) && { body: textOf(body) }) },
+          link: textOf(link),
         })
         return { notified: true }
       },

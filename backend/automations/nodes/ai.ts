@@ -2,14 +2,13 @@ import type { aiNodes as known } from '@shared/automations/nodes/ai.ts'
 import { randomUUID } from 'node:crypto'
 import { findJson } from '../find-json.ts'
 import { fromJSONSchema, prettifyError } from 'zod'
-import { parseSessionRef } from '@shared/automation-templates.ts'
 import { formatValue } from '../expressions.ts'
-import { isPlainRecord } from '@shared/value-coercers.ts'
 import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
 import {
   fieldText,
   filledText,
   filledValue,
+  findThread,
   keep,
   type NodeContext,
   type NodeResult,
@@ -55,16 +54,6 @@ async function waitFor(
     stopListening()
   }
 }
-/** The thread that a variable leads to: an earlier step's, or one named by its id. */
-function findThread(context: NodeContext<'sessionVariable'>): string {
-  const text = fieldText(context, 'sessionVariable')
-  const name = parseSessionRef(text)?.variableName ?? ''
-  const value = context.scope()[name]
-  const threadId = isPlainRecord(value) ? value.threadId : value
-  if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
-  return threadId
-}
-
 /** Pictures of the library: a list of their ids, such as a task has, or the ids one after the other. */
 function findPictureIds(context: NodeContext<'attachments'>): string[] {
   const value = fieldText(context, 'attachments') ? filledValue(context, 'attachments') : []
@@ -127,7 +116,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
 }
 const continueThread: Steps['continueAiThreadAction'] = async context => {
   const { node, work } = context
-  const threadId = findThread(context)
+  const threadId = findThread(context, 'sessionVariable')
   const done = work.say(threadId, filledText(context, 'prompt'), sourceOf(context), findPictureIds(context))
   context.step.output = { value: { session: { threadId } }, truncated: false }
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
@@ -174,9 +163,9 @@ export const aiNodes: Steps = {
   runAiPromptAction: runPrompt,
   continueAiThreadAction: continueThread,
   waitForAiSessionAction(context) {
-    const threadId = findThread(context)
+    const threadId = findThread(context, 'sessionVariable')
     return waitFor(context, threadId, context.work.end(threadId))
   },
-  stopAiSessionAction: context => context.work.stop(findThread(context)),
+  stopAiSessionAction: context => context.work.stop(findThread(context, 'sessionVariable')),
   runAiStructuredOutputAction: structuredOutput,
 }

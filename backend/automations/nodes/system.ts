@@ -3,18 +3,29 @@ import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { systemNodes as known } from '@shared/automations/nodes/system.ts'
 import { withOwnVariables } from '../command-values.ts'
-import { describeExit, filledCommand, filledText, projectOf, type StepsOf } from '../run-context.ts'
+import {
+  describeExit,
+  fieldText,
+  filledCommand,
+  filledText,
+  findThread,
+  projectOf,
+  type StepsOf,
+} from '../run-context.ts'
 import { fixed, requireSuccess, runCommand } from './run-command.ts'
 import { waitForSession } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
 
-const notify: Steps['sendNotificationAction'] = context => {
-  const { backend, node } = context
+const notify: Steps['sendNotificationAction'] = async context => {
+  const { backend, node, work } = context
   const title = filledText(context, 'title').trim()
   if (!title) throw new Error('The notification has no title.')
   const urgency = node.data.urgency === 'low' || node.data.urgency === 'high' ? node.data.urgency : 'normal'
-  backend.emit('automation:notification', { title, body: filledText(context, 'body'), urgency })
+  const news = { title, body: filledText(context, 'body'), urgency } as const
+  const hasThread = fieldText(context, 'threadVariable') !== ''
+  if (hasThread && (await work.notify(findThread(context, 'threadVariable'), news))) return
+  backend.emit('automation:notification', news)
 }
 const open: Steps['openAction'] = async context => {
   const { invoke, node } = context

@@ -105,6 +105,7 @@ export async function runAutomatedStep(
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
     withdraw: threadId => work.withdraw(threadId),
+    notify: (threadId, news) => work.notify(threadId, news),
     findWorkerIn: folder => work.findWorkerIn(folder),
     promptedBy: threadId => work.promptedBy(threadId),
     folderOf: threadId => work.folderOf(threadId),

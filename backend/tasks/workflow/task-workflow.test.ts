@@ -53,6 +53,7 @@ function puppets(): AgentWork {
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive() {},
     withdraw() {},
+    notify: () => Promise.resolve(true),
     findWorkerIn: () => null,
     promptedBy: () => [],
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,

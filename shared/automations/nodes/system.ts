@@ -10,6 +10,7 @@ import {
   select,
   TEMPLATES,
   text,
+  variable,
 } from './field.ts'
 import { filled, oneOf, trimmed } from './rules.ts'
 
@@ -33,7 +34,14 @@ export const systemNodes = defineNodes({
         rule: oneOf(Object.keys(URGENCIES), 'normal'),
         fresh: undefined,
       }),
-      threadVariable: { kind: 'kept', label: 'Thread variable', rule: trimmed, fresh: undefined },
+      threadVariable: variable('Thread variable', {
+        hint: OPTIONAL,
+        placeholder: 'e.g. mySession',
+        help: 'Session variable of an AI step. The notification then belongs to that thread, as an Inbox item that opens it.',
+        isSession: true,
+        rule: trimmed,
+        fresh: undefined,
+      }),
     },
   },
   openAction: {

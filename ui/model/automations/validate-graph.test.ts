@@ -70,9 +70,10 @@ it.each<[string, Step[], string, string[]]>([
       ],
       ['a', 'stopAiSessionAction', { sessionVariable: 'said' }],
       ['b', 'stopAiSessionAction', { sessionVariable: 'talk' }],
+      ['c', 'sendNotificationAction', { threadVariable: 'said' }],
     ],
-    'start>ai ai>a a>b',
-    ['a invalidSessionRef sessionVariable'],
+    'start>ai ai>a a>b b>c',
+    ['a invalidSessionRef sessionVariable', 'c invalidSessionRef threadVariable'],
   ],
   [
     'what was written where it is no longer used',

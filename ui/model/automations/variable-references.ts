@@ -51,20 +51,22 @@ function referencesOf(node: AutomationNode): Reference[] {
     if (typeof value === 'string' && isRead(field, data))
       for (const { source } of templateSpans(value)) add(key, source)
   }
-  const { conditionLeft, conditionOp, sessionVariable } = data
-  const readsSession = fields.sessionVariable?.kind === 'variable' && fields.sessionVariable.isSession
+  const { conditionLeft, conditionOp } = data
   if (conditionOp === 'expression' && typeof conditionLeft === 'string' && !conditionLeft.includes('{{'))
     for (const variableName of expressionIdentifiers(conditionLeft))
       found.push({ node, field: 'conditionLeft', variableName, soft: true })
-  const session = readsSession && typeof sessionVariable === 'string' ? sessionVariable.trim() : ''
-  if (session)
-    found.push({
-      node,
-      field: 'sessionVariable',
-      variableName: session.split('.')[0]!,
-      soft: false,
-      session: !session.includes('.'),
-    })
+  for (const [key, field] of Object.entries(fields)) {
+    const value = data[key]
+    const session = field.kind === 'variable' && field.isSession && typeof value === 'string' && value.trim()
+    if (session)
+      found.push({
+        node,
+        field: key,
+        variableName: session.split('.')[0]!,
+        soft: false,
+        session: !session.includes('.'),
+      })
+  }
   return found
 }
 
