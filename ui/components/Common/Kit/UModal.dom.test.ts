@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { nextTick } from 'vue'
 import { expect, test } from 'vitest'
+import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import UModal from './UModal.ts'
 
 test.each([
@@ -30,5 +31,28 @@ test.each([
   press()
   await settle()
   expect(opens).toEqual([false])
+  dialog.unmount()
+})
+
+test.each([
+  { name: 'is meant', attrs: {}, discards: true, questions: 1, closes: true },
+  { name: 'was a slip', attrs: {}, discards: false, questions: 1, closes: false },
+  { name: 'loses nothing', attrs: { 'data-keeps-words': '' }, discards: false, questions: 0, closes: true },
+])('Escape that $name, with words in the dialog: closes $closes', async row => {
+  let questions = 0
+  setConfirmationPresenter(() => Promise.resolve((questions++, row.discards)))
+  const opens: boolean[] = []
+  const dialog = mount(UModal, {
+    attachTo: document.body,
+    attrs: { ...row.attrs, open: true, title: 'Tag', 'onUpdate:open': (open: boolean) => opens.push(open) },
+    slots: { body: '<textarea></textarea>' },
+  })
+  await nextTick()
+  const field = document.querySelector('textarea')!
+  field.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
+  field.value = 'The first that counts'
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await new Promise(resolve => setTimeout(resolve))
+  expect({ questions, opens }).toEqual({ questions: row.questions, opens: row.closes ? [false] : [] })
   dialog.unmount()
 })

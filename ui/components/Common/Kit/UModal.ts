@@ -1,20 +1,42 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, mergeProps } from 'vue'
+import { askConfirmation } from '@/store/app/confirmation.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
 const FIELDS = ':is(form input, textarea)'
 
-/** A click beside a dialog is easily a slip: it closes none in which something was written. */
+/**
+ * A click beside a dialog and Escape are easily slips: the one closes none in which something was written,
+ * the other asks first. Only "Cancel" says that nothing of it is wanted.
+ */
 export default defineComponent({
   name: 'UModal',
   inheritAttrs: false,
-  setup(_, { attrs, slots }) {
+  props: {
+    /** What was written is there again the next time, or under way: closing loses nothing. */
+    dataKeepsWords: Boolean,
+  },
+  emits: ['update:open'],
+  setup(props, { attrs, emit, slots }) {
     /** What the fields held before somebody wrote in them. */
     const originals = new Map<Field, string>()
     const hasWords = () =>
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
+    async function change(open: boolean): Promise<void> {
+      const isMeant =
+        open ||
+        props.dataKeepsWords ||
+        !hasWords() ||
+        (await askConfirmation({
+          title: 'Discard changes',
+          description: 'What you wrote is lost.',
+          confirmLabel: 'Discard',
+          confirmColor: 'error',
+        }))
+      if (isMeant === true) emit('update:open', open)
+    }
     const content = {
       onBeforeinput({ target }: Event) {
         const field = target as Field
@@ -31,7 +53,11 @@ export default defineComponent({
     return () =>
       h(
         KitModal as object,
-        { ...attrs, content: mergeProps(content, { ...(attrs.content as object) }) },
+        {
+          ...attrs,
+          content: mergeProps(content, { ...(attrs.content as object) }),
+          'onUpdate:open': change,
+        },
         slots,
       )
   },
