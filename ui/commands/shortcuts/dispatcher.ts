@@ -107,7 +107,7 @@ let steppingKey: string | null = null
  * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
 const LEADS_AWAY =
-  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed)/
+  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed|splitPane)/
 const NEW_THREAD = 'newAiThreadInActivePane'
 const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>

@@ -17,7 +17,7 @@ interface Place {
   /** False once it was called off. */
   isWanted?: () => boolean
   isPane?: boolean
-  /** It lies over the panes, which may ask for the keyboard as something else closes. */
+  /** It is no pane; those may ask for the keyboard as something else closes. */
   isOver?: boolean
   /** Nobody knows yet where it will be, nor whether it comes at all. The pane in which the person was isn't it. */
   from?: { paneId: string | null; layer: Element | null }
@@ -324,7 +324,7 @@ export function useTypingAhead({
     (isPending, _, onCleanup) => {
       if (!isPending) return
       const contains = (holder: Element) => holder.closest(RAIL) !== null
-      const callOff = expectKeyboard({ contains, needsField: true })
+      const callOff = expectKeyboard({ contains, needsField: true, isOver: true })
       // Its editor may need another moment to take it.
       onCleanup(() => setTimeout(() => requestIdleCallback(callOff, { timeout: 1000 }), SETTLE_MS))
     },

@@ -46,7 +46,12 @@ const placesInDialogs = new WeakMap<Element, HTMLElement>()
 /** The last wish of a pane for the keyboard, and the pane turned to last, when they went into a menu or dialog. */
 let atLeaving: (object | null)[] = [null, null]
 const findLatest = () => [useVelmora().state.paneFocusRequest, shownPane.value]
-const noteLeaving = () => void (atLeaving = findLatest())
+/** The kit gives the keyboard back to it. */
+let placeAtLeaving: HTMLElement | null = null
+function noteLeaving(): void {
+  atLeaving = findLatest()
+  placeAtLeaving = findPlace()
+}
 /** They turned to no pane since, not even to the one that was in use. */
 const isUnmoved = () => findLatest().every((latest, index) => latest === atLeaving[index])
 let isWatching = false
@@ -97,7 +102,7 @@ export function useReturnAtOnce(): () => void {
     const paneId = findPaneInFront()
     const holder = document.activeElement
     const isTaken = holder && holder !== document.body && isInSight(holder)
-    if (isTaken && !holder.matches(CLOSED_MENU)) return
+    if (isTaken && holder !== placeAtLeaving && !holder.matches(CLOSED_MENU)) return
     if (returnToDialog()) return
     const place = findPlace()
     if (place && canHoldFocus(place) && (!paneId || (isUnmoved() && isPlaceToWork(place, paneId))))
