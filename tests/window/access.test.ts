@@ -50,8 +50,12 @@ function findFaults(part: string, onlyColors: boolean): Promise<string[]> {
       /** Who speaks to it says what stands there first. The rest, such as a number, may be told as its description. */
       const isCalledAsItReads = (element: Element) =>
         !!element.getAttribute('aria-label')?.toLowerCase().includes(visibleWords(element).toLowerCase())
-      // Colours change with a transition, however short.
+      // Colours change with a transition, however short; on a busy machine it may begin late.
       await new Promise(done => setTimeout(done, 60))
+      await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
+      const changes = document.getAnimations().filter(one => one instanceof CSSTransition)
+      const late = new Promise(done => setTimeout(done, 1000))
+      await Promise.race([late, Promise.allSettled(changes.map(({ finished }) => finished))])
       const { violations } = await known.axe.run(selector, {
         runOnly: rules,
         rules: rules.length > 1 ? { 'label-content-name-mismatch': { enabled: true } } : {},
