@@ -4,6 +4,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import { Selection } from '@tiptap/pm/state'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { focusInPage } from '@/components/Common/Keyboard/editor-focus.ts'
 import { formatMentionText } from '@/model/ai/prompt/mention-text.ts'
 import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
@@ -25,9 +26,7 @@ export const composerText = ({ state }: Pick<Editor, 'state'>): string =>
   })
 
 export function focusComposer(editor: Editor | undefined): boolean {
-  // The command waits for the next picture, by when the prompt may be closed for a moment; but a new one is in the page then.
-  if (editor?.view.dom.isConnected) editor.view.focus()
-  else editor?.commands.focus()
+  if (editor) focusInPage(editor)
   return editor !== undefined
 }
 

@@ -21,7 +21,7 @@ export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted =
   watch(editor, made => made && focusMade(made), { flush: 'post', once: true })
 }
 /** At once, or as soon as the frame has taken a new editor in, for which it needs two ticks. */
-export function focusInPage(editor: Editor, ticks = 2): void {
+export function focusInPage(editor: Pick<Editor, 'isDestroyed' | 'view'>, ticks = 2): void {
   if (editor.isDestroyed) return
   if (editor.view.dom.isConnected) editor.view.focus()
   else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
