@@ -228,11 +228,28 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   await prompt.fill('edit plums.txt sweet')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: /Allow$/ }).click()
-  await page.getByRole('button', { name: 'Merge into main' }).click()
-  const merge = page.getByRole('dialog')
-  await merge.getByRole('textbox', { name: 'Merge message' }).fill('Sell plums')
-  await merge.getByRole('button', { name: 'Merge' }).click()
-  await page.getByText('Merged into main').first().waitFor()
+  await page.evaluate(async () => {
+    const { sidecar } = window
+    const views = (await sidecar!.invoke('list_ai_session_views')) as { cwd: string }[]
+    const { data } = (await sidecar!.invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+    const draft = { title: 'Plums', body: '', status: null, size: null, parentId: null, attachments: [] }
+    const sent = { projectId: data.projects[0]!.id, draft }
+    const task = (await sidecar!.invoke('create_task', sent)) as { id: string }
+    await sidecar!.invoke('set_task_env', { taskId: task.id, envId: `wt:${views[0]!.cwd}` })
+  })
+  const field = page.getByRole('textbox', { name: 'Merge message' })
+  const openMerge = async () => {
+    await page.getByRole('button', { name: 'Merge into main' }).click()
+    await expect.poll(() => field.inputValue()).toBe('Merge task#1: Plums')
+  }
+  await openMerge()
+  await page.keyboard.press('Escape')
+  await field.waitFor({ state: 'detached' })
+  await openMerge()
+  // What was proposed gives way to what the person writes, however often they looked at it.
+  await page.keyboard.type('Sell plums')
+  await page.getByRole('button', { name: 'Merge', exact: true }).click()
+  await page.getByText('Merged task#1').first().waitFor()
   expect(git('log', '-1', '--format=%s')).toBe('Sell plums')
   await page.keyboard.type('say and on we go')
   await page.keyboard.press('Enter')

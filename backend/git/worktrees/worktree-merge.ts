@@ -66,14 +66,21 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
 }
 
 /** The tree that both sides give together; conflicts are a failure, and nothing has changed. */
-async function mergeTrees(cwd: string, target: string, ours: string, theirs: string): Promise<string> {
+async function mergeTrees(
+  cwd: string,
+  target: string,
+  ours: string,
+  theirs: string,
+  /** Git merges nothing into files that aren't committed. */
+  isCommitted = true,
+): Promise<string> {
   const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
   const output = await runGit(cwd, args, { goodCodes: [1] })
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
   const named = files.slice(0, 5).join(', ')
   throw new GitError(
-    `The merge would conflict in ${named}${files.length > 5 ? ' and others' : ''}. Settle the conflicts in the worktree first: open a terminal there and run \`git merge ${target}\`. The conflicts then show here.`,
+    `The merge would conflict in ${named}${files.length > 5 ? ' and others' : ''}. Settle the conflicts in the worktree first: ${isCommitted ? '' : 'commit its changes, '}open a terminal there and run \`git merge ${target}\`. The conflicts then show here.`,
   )
 }
 
@@ -90,9 +97,9 @@ export async function mergeWorktree(
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const targetRef = `refs/heads/${target}`
   const before = await requireCommit(projectCwd, targetRef)
-  await mergeTrees(projectCwd, target, before, await captureState(worktreePath))
-
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
+  await mergeTrees(projectCwd, target, before, await captureState(worktreePath), !entries.length)
+
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
     const left = 'Some changes of the worktree are still not committed. Commit or discard them first.'

@@ -9,6 +9,7 @@ import type { InboxDetail, InboxDetailPane } from './detail-pane.ts'
 import { inboxItemPaneBinding } from './item-binding.ts'
 import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
+import { isInboxItemOnScreen } from './on-screen.ts'
 
 export interface InboxNavigation {
   /** Gives the pane of the selected item its place in the workspace, in the space of its project. */
@@ -140,7 +141,9 @@ export function createInboxNavigation(
     if (!last || last.dismissed || inboxOpen.value || store.activeSpace.value !== last.space) return null
     const items = inboxVisibleItems.value
     if (items.some(({ key }) => key === last.key)) return null
-    return items[Math.min(last.index, items.length - 1)] ?? null
+    // Nobody has to be led to what they have before them.
+    const isElsewhere = (item: InboxItem) => !isInboxItemOnScreen(store, item)
+    return items.slice(last.index).find(isElsewhere) ?? items.findLast(isElsewhere) ?? null
   })
   return {
     openInboxItem,

@@ -1,11 +1,10 @@
 import type { PendingSummary } from '@shared/ai/thread-summary.ts'
 import { type AppLink, parseAppLink } from '@shared/app-links.ts'
 import { nextTick, onScopeDispose, ref, shallowReactive, watch } from 'vue'
-import { isAiSessionView } from '@/model/ai/page-session.ts'
-import { aiThreadSessionKey, threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
+import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { pendingKindOfInboxKind } from '@/model/inbox/item-kinds.ts'
-import { newestKeyOfOccurrence, statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
+import { statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
 import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
 import { inputToastText, isPlanReviewInput, replaceIds } from '@/model/inbox/toast-content.ts'
 import { activeInboxItems } from '@/model/inbox/triage-filters.ts'
@@ -17,6 +16,7 @@ import type { Velmora } from '../store-slices.ts'
 import type { Inbox } from './inbox.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
 import { type InboxNotifier, setInboxNotifier } from './notifier-slot.ts'
+import { isInboxItemOnScreen } from './on-screen.ts'
 import type { InboxNotificationTarget, NotificationOptions } from './system-notifications.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
@@ -89,28 +89,9 @@ export function createInboxNotifier(
     return (!requestId || !!pendingOf(item, requestId)) && isActive(item)
   }
 
-  function hasCalled(caller: string, threadId: string): boolean {
-    const session = state.aiSessions[aiThreadSessionKey(caller)]
-    return isAiSessionView(session) && session.agentRuns.some(run => run.threadId === threadId)
-  }
   /** Who looks at it needs no toast over it. */
-  function isOnScreen({ key, kind, occurrence, source }: InboxItem): boolean {
-    if (inboxOpen.value) return inbox.selectedInboxKey.value === key
-    if (source.kind === 'ai') {
-      const { threadId, view } = state.aiRail
-      const isInRail = view === 'thread' && threadId === source.threadId && store.isRailViewShown('ai')
-      const visible = store.visibleAiThreadIds.value
-      if (isInRail || visible.has(source.threadId)) return true
-      // What an agent reports stands in the thread that called it.
-      return kind === 'aiCompletion' && [...visible].some(id => hasCalled(id, source.threadId))
-    }
-    if (source.kind !== 'script') return false
-    // All terminals of a place share one item.
-    const panes = store.getOpenPanesForScript(newestKeyOfOccurrence(occurrence) ?? source.leafId)
-    return panes.some(
-      ({ paneId, tabId }) => tabId === state.activeTabId && store.visiblePaneIds.value.has(paneId),
-    )
-  }
+  const isOnScreen = (item: InboxItem) =>
+    inboxOpen.value ? inbox.selectedInboxKey.value === item.key : isInboxItemOnScreen(store, item)
 
   /** What an agent's own notification is about, when that isn't just its thread. */
   function linkOf(inboxKey: string, occurrence?: string): AppLink | null {

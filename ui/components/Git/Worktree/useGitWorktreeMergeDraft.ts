@@ -10,6 +10,8 @@ export interface WorktreeMergePlace {
 /** What a person chose for the merge of a worktree. It outlasts the form, as does the merge itself. */
 export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   message: WorkspaceDraftHandle<string>
+  /** What stood there before they wrote anything. */
+  proposal: WorkspaceDraftHandle<string>
   target: WorkspaceDraftHandle<string | null>
   keep: WorkspaceDraftHandle<boolean>
   generation: KeyedPendingGate
@@ -25,6 +27,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   }
   return {
     message: useWorkspaceDraft(field('message'), () => ''),
+    proposal: useWorkspaceDraft(field('proposal'), () => ''),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
     keep: useWorkspaceDraft(field('keep'), () => false),
     generation: useKeyedPendingGate(running('generate')),
