@@ -4,12 +4,14 @@ import {
   type AutomationPaneHandle,
   useAutomationPaneHandles,
 } from '@/commands/shortcuts/automation-handles.ts'
+import { takeLayoutStep } from '@/commands/shortcuts/layout-steps.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { usePaneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
 import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'
 import { useAutomationNodeClipboard } from './useAutomationNodeClipboard.ts'
 
@@ -33,6 +35,8 @@ export function useAutomationPaneShortcuts(options: {
   openDebugRuns: () => boolean
   openDetails: () => boolean
   openDiagnostics: () => boolean
+  /** Shows the graph itself in place of a run. */
+  showGraph: () => unknown
 }): void {
   const { automation, canvas, editor, scope } = options
   const { copied, copyNode } = useAutomationNodeClipboard()
@@ -93,10 +97,22 @@ export function useAutomationPaneShortcuts(options: {
   useAutomationPaneHandles().register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
   usePaneExtraShortcutScopes().register(scope.paneId, ['automationPane'])
 
+  const store = useVelmora()
+  /** What was closed since the last change here comes back first. What changes here is seen to change. */
+  function undo(): void {
+    if (store.canBringBackSince(editor.lastChangeAt())) return void takeLayoutStep(store, 'undo')
+    if (editor.canUndo.value) options.showGraph()
+    editor.performUndo()
+  }
+  function redo(): void {
+    if (editor.canRedo.value) options.showGraph()
+    editor.performRedo()
+  }
+
   const handleKeydown = useLocalShortcuts('automationPane', {
-    undoAutomationGraph: did(editor.performUndo),
-    redoAutomationGraph: did(editor.performRedo),
-    redoAutomationGraphAlt: did(editor.performRedo),
+    undoAutomationGraph: did(undo),
+    redoAutomationGraph: did(redo),
+    redoAutomationGraphAlt: did(redo),
     deleteAutomationNode: editor.deleteSelected,
     deleteAutomationNodeAlt: editor.deleteSelected,
     openAutomationAddNodePalette: did(options.openAddNodePalette),

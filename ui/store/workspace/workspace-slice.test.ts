@@ -93,6 +93,22 @@ test('panes are split, stacked, moved to another tab and closed, and every step 
   expect(dropped).toEqual([])
 })
 
+test('each closed pane comes back where it was by its own "Undo", also the older one first', async () => {
+  const [a, b, c] = [await openShell(), await openShell(), await openShell()]
+  store.movePaneOnTab(active().id, c, b, 'bottom')
+  const tabId = active().id
+  const before = active().root
+  for (const paneId of [a, b]) store.closeTabPane(tabId, paneId)
+  const [older, newer] = toasts.shown.map(({ actions }) => actions![0]!.onClick)
+  older!()
+  await vi.waitFor(() => expect(paneIds()).toEqual([a, c]))
+  newer!()
+  await vi.waitFor(() => expect(paneIds()).toEqual([a, b, c]))
+  const shape = (node: unknown) => JSON.stringify(node, (key, value) => (key === 'id' ? undefined : value))
+  expect(shape(active().root)).toBe(shape(before))
+  expect(dropped).toEqual([])
+})
+
 test('a stack that is dropped among the tabs of another stands where it was dropped, and in front', async () => {
   const [a, b, c, d] = [await openShell(), await openShell(), await openShell(), await openShell()]
   store.movePaneOnTab(active().id, b, a, 'header')

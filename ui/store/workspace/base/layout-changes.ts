@@ -3,8 +3,10 @@ import {
   bindLeaf,
   clampStackIndex,
   createBoundLeaf,
+  createSplitNode,
   findLayoutNode,
   findLeaf,
+  findStackOfPane,
   listLayoutPanes,
   mapLayoutPanes,
   resolveVisiblePaneId,
@@ -45,6 +47,37 @@ export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): Lay
   const first = replaceNode(root.first, id, node)
   const second = replaceNode(root.second, id, node)
   return first === root.first && second === root.second ? root : { ...root, first, second }
+}
+
+/** Puts a pane back where it stood in a former tree, beside what is left of its neighbours there. */
+export function putPaneBack(root: Root, former: LayoutNode, pane: LayoutLeaf): LayoutNode {
+  if (!root) return pane
+  if (findLeaf(root, pane.id)) return replaceLeaf(root, pane.id, () => pane)
+  const stack = findStackOfPane(former, pane.id)
+  const isThere = ({ id }: LayoutLeaf) => !!findLeaf(root, id)
+  const mate = stack?.panes.find(isThere)
+  if (stack && mate) {
+    const next = stack.panes.slice(stack.panes.indexOf(pane)).find(isThere)
+    return insertIntoLayout(root, mate.id, 'header', pane, next?.id)
+  }
+  return putBesideNeighbour(root, former, pane) ?? insertIntoLayout(root, null, 'right', pane)
+}
+function putBesideNeighbour(root: LayoutNode, former: LayoutNode, pane: LayoutLeaf): LayoutNode | null {
+  if (former.kind !== 'split') return null
+  const isFirst = !!findLeaf(former.first, pane.id)
+  const [own, other] = isFirst ? [former.first, former.second] : [former.second, former.first]
+  const nearer = putBesideNeighbour(root, own, pane)
+  const neighbour = nearer ? null : findWhatIsLeft(root, other)
+  if (!neighbour) return nearer
+  const [first, second] = isFirst ? [pane, neighbour] : [neighbour, pane]
+  const split = { ...createSplitNode(former.direction, first, second), ratio: former.ratio }
+  return replaceNode(root, neighbour.id, split)
+}
+function findWhatIsLeft(root: LayoutNode, former: LayoutNode): LayoutNode | null {
+  const found = findStackOfPane(root, former.id) ?? findLayoutNode(root, former.id)
+  if (found || former.kind === 'terminal') return found
+  const parts = former.kind === 'stack' ? former.panes : [former.first, former.second]
+  return parts.map(part => findWhatIsLeft(root, part)).find(part => part) ?? null
 }
 
 /** Other contents in the same place: nothing of what the pane kept for the old ones stays. */

@@ -52,6 +52,8 @@ export interface LayoutHistory {
   isLastStep: (step: number) => boolean
   /** When that was. */
   lastStepAt: () => number
+  /** Whether the next step back only brings back what was closed after that moment. */
+  isReopeningSince: (moment: number) => boolean
 }
 
 function equal(a: unknown, b: unknown): boolean {
@@ -108,6 +110,8 @@ export function createLayoutHistory(
   )
 
   const closings = new WeakSet<LayoutHistorySnapshot>()
+  /** When each was left. */
+  const leftAt = new WeakMap<LayoutHistorySnapshot, number>()
   const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
   /** Snapshots share the copy of a tab for as long as nothing in it changes. */
   function copyTab(tab: WorkspaceTab): WorkspaceTab {
@@ -136,6 +140,7 @@ export function createLayoutHistory(
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
     steppedAt = performance.now()
+    leftAt.set(before, steppedAt)
     return ++step
   }
 
@@ -195,6 +200,7 @@ export function createLayoutHistory(
       from.value = from.value.filter(snapshot => snapshot !== target)
       to.value = [...to.value, current]
       steppedAt = performance.now()
+      leftAt.set(current, steppedAt)
       step++
       return []
     } finally {
@@ -213,6 +219,14 @@ export function createLayoutHistory(
     canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
+    isReopeningSince(moment) {
+      const before = undoStack.value.at(-1)
+      if (!before || leftAt.get(before)! <= moment) return false
+      const [then, now] = [before.tabs, state.tabs].map(
+        tabs => new Set(getPaneBindingMap(tabs.map(({ root }) => root)).keys()),
+      )
+      return then!.size > now!.size && [...now!].every(paneId => then!.has(paneId))
+    },
     commitHistoryMutation(change) {
       if (depth) {
         change()

@@ -8,16 +8,22 @@ interface LayoutStep {
   step: number | null
   /** What left the page with it. */
   gone: readonly PaneRuntime[]
+  /** Brings back only what it took away, after other steps. */
+  putBack: () => unknown
 }
 
-/** Offers to take a step back for as long as it is the last one. What left with it is let go of once that is over. */
+/** Offers to take a step back. What left with it is let go of once that is over. */
 export function showUndoToastFor(
   context: Pick<WorkspaceContext, 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'undo'>,
-  { gone, step, ...toast }: LayoutStep,
+  { gone, putBack, step, ...toast }: LayoutStep,
 ): void {
   const finalize = () => context.queuePaneDetach(gone)
   if (step === null) return finalize()
-  // After another step it would take back that one: what left stays away, and mustn't run on unseen.
-  const undo = () => (context.isLastStep(step) ? context.undo() : finalize())
+  const undo = async () => {
+    if (context.isLastStep(step)) return context.undo()
+    await putBack()
+    // What has no place any more mustn't run on unseen.
+    return finalize()
+  }
   context.showUndoToast({ ...toast, finalize, undo })
 }

@@ -35,6 +35,8 @@ export interface WorkspaceBase
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     > {
+  /** Whether a step back brings back what was closed or taken away after that moment. */
+  canBringBackSince: (moment: number) => boolean
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
 }
@@ -100,6 +102,8 @@ export function createWorkspaceBase(
         await takeBack()
         return []
       },
+      canBringBackSince: moment =>
+        history.isReopeningSince(moment) || !!undoOfferedSince(state, Math.max(moment, lastStepAt())),
       changeLayout,
       markDashboardDirty,
       canNavigateBack: () => navigation.canNavigate('back'),

@@ -220,7 +220,13 @@ export function createAiThreadTabs(
       const atWork = threadIds.filter(id => context.isAtWork(aiThreadSessionKey(id)))
       if (!atWork.length) return
       const description = atWork.map(id => `“${state.aiThreadSummaries[id]!.title}”`).join(', ')
-      showUndoToastFor(context, { title: 'Closed while at work', description, step, gone: [] })
+      const putBack = () =>
+        edit(tabId, paneId, binding =>
+          switchPaneThread(binding, atWork[0]!, findSession, [
+            ...new Set([...paneThreadTabs(binding), ...threadIds]),
+          ]),
+        )
+      showUndoToastFor(context, { title: 'Closed while at work', description, step, gone: [], putBack })
     },
     closeArchivedAiThreads(threadIds) {
       const shown = state.tabs.flatMap(tab =>

@@ -17,6 +17,7 @@ import {
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
@@ -28,7 +29,13 @@ import {
   isTransientTabId,
 } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
-import { clearLeafBinding, replaceLeaf, replaceNode, setStackIndex } from '../base/layout-changes.ts'
+import {
+  clearLeafBinding,
+  putPaneBack,
+  replaceLeaf,
+  replaceNode,
+  setStackIndex,
+} from '../base/layout-changes.ts'
 import { findPaneInDirection } from '@/model/workspace/panes/pane-directions.ts'
 import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
@@ -137,15 +144,38 @@ export function createPaneOperations(
     })
   }
 
+  function putBack(tabId: string, former: LayoutNode, paneIds: readonly string[]): void {
+    commitHistoryMutation(() => {
+      for (const paneId of paneIds) {
+        const pane = findLeaf(former, paneId)!
+        const current = findPaneNode(state, paneId)
+        const shown = current?.leaf.binding
+        const key = getBindingRuntimeKey(pane.binding, paneId)
+        if (current && getBindingRuntimeKey(current.leaf.binding, paneId) === key) continue
+        const tab = current?.tab ?? findTab(state, tabId) ?? getTab(state, newWorkspace().tabId)
+        context.exitFullscreenBeforeTabMutation(tab.id)
+        // What was opened in its place stays there.
+        const back = shown ? createBoundLeaf(pane.binding) : pane
+        const root = shown
+          ? insertIntoLayout(tab.root, paneId, 'header', back)
+          : putPaneBack(tab.root, former, back)
+        changeLayout(tab, root)
+        focusPane(tab.id, back.id)
+      }
+    })
+  }
   function takeAway(
     tabId: string,
+    paneIds: readonly string[],
     change: (root: LayoutNode) => LayoutNode | null,
     { undoToast = true }: CloseOptions,
-    toast: { title: string; description: string },
+    title: string,
   ): void {
     const removed = context.snapshotPaneBindings()
     const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
     if (!tab?.root) return
+    const former = tab.root
+    const names = paneIds.map(paneId => `“${context.getPaneTitle(paneId)}”`)
     const step = commitHistoryMutation(() => {
       const focused = state.focusedPaneByTab[tabId]
       const next = change(tab.root!)
@@ -164,20 +194,19 @@ export function createPaneOperations(
       else state.focusedPaneByTab[tabId] = paneId
     })
     context.noteClosing(step)
-    showUndoToastFor(context, { ...toast, step: undoToast ? step : null, gone: removed() })
+    showUndoToastFor(context, {
+      title,
+      description: names.join(', '),
+      step: undoToast ? step : null,
+      gone: removed(),
+      putBack: () => putBack(tabId, former, paneIds),
+    })
   }
   function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {
     if (isPaneOverlayTabId(tabId)) return dismissPaneOverlay(tabId)
     const close = (root: LayoutNode) =>
       paneIds.reduce<LayoutNode | null>((rest, paneId) => removeLayoutNode(rest, paneId), root)
-    takeAway(
-      tabId,
-      close,
-      options,
-      paneIds.length > 1
-        ? { title: 'Panes closed', description: 'The panes were removed from the workspace.' }
-        : { title: 'Pane closed', description: 'The pane was removed from the workspace.' },
-    )
+    takeAway(tabId, paneIds, close, options, paneIds.length > 1 ? 'Panes closed' : 'Pane closed')
   }
 
   return {
@@ -240,10 +269,7 @@ export function createPaneOperations(
     },
     closeTabPane: (tabId, paneId, options) => closeTabPanes(tabId, [paneId], options),
     clearPaneScript: (tabId, paneId, options = {}) =>
-      takeAway(tabId, root => replaceLeaf(root, paneId, clearLeafBinding), options, {
-        title: 'Pane cleared',
-        description: 'The pane binding was removed.',
-      }),
+      takeAway(tabId, [paneId], root => replaceLeaf(root, paneId, clearLeafBinding), options, 'Pane cleared'),
     renamePane(paneId, text) {
       const found = findPaneNode(state, paneId)
       const name = text.trim()

@@ -104,8 +104,34 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
     return true
   }
+  const openDashboard: Dashboards['openDashboard'] = (dashboardId, spaceProjectId = null) => {
+    const saved = findSaved(dashboardId)
+    const tabId = findOpenTab(dashboardId)?.id ?? (saved && `dashboard-tab-${dashboardId}`)
+    if (!tabId) return null
+    commitHistoryMutation(() => {
+      if (!findTab(state, tabId)) {
+        const tab: WorkspaceTab = {
+          id: tabId,
+          kind: 'dashboard',
+          name: saved!.name,
+          icon: saved!.icon,
+          root: shownLayout(saved!),
+          dashboardId,
+          dirty: false,
+          readOnly: true,
+          activeEnvByProject: normalizeActiveEnvMap(saved!.activeEnvByProject),
+          spaceProjectId,
+        }
+        if (!saved!.attachedProjectId) context.pinNewTabToActiveSpace(tab)
+        state.tabs.push(tab)
+      }
+      context.activateTab(tabId)
+    })
+    return { tabId }
+  }
   async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
     const removed = context.snapshotPaneBindings()
+    const saved = findSaved(dashboardId)
     const step = await commitHistoryMutationAsync(async () => {
       if (!(await context.deleteSavedDashboard(dashboardId))) return
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
@@ -120,6 +146,12 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       description: name ? `"${name}" was deleted.` : 'The dashboard was deleted.',
       step,
       gone: removed(),
+      putBack: () =>
+        commitHistoryMutationAsync(async () => {
+          if (!saved || findSaved(dashboardId)) return
+          if (await context.replaceSavedDashboards([...state.data.dashboards, saved]))
+            openDashboard(dashboardId)
+        }),
     })
   }
   async function promptDeleteSavedDashboard(dashboardId: string): Promise<void> {
@@ -139,31 +171,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     cancelSaveDashboard: () => cancelSaveDashboard(state),
     cancelRenameDashboard: () => cancelRenameDashboard(state),
     promptDeleteSavedDashboard,
-    openDashboard(dashboardId, spaceProjectId = null) {
-      const saved = findSaved(dashboardId)
-      const tabId = findOpenTab(dashboardId)?.id ?? (saved && `dashboard-tab-${dashboardId}`)
-      if (!tabId) return null
-      commitHistoryMutation(() => {
-        if (!findTab(state, tabId)) {
-          const tab: WorkspaceTab = {
-            id: tabId,
-            kind: 'dashboard',
-            name: saved!.name,
-            icon: saved!.icon,
-            root: shownLayout(saved!),
-            dashboardId,
-            dirty: false,
-            readOnly: true,
-            activeEnvByProject: normalizeActiveEnvMap(saved!.activeEnvByProject),
-            spaceProjectId,
-          }
-          if (!saved!.attachedProjectId) context.pinNewTabToActiveSpace(tab)
-          state.tabs.push(tab)
-        }
-        context.activateTab(tabId)
-      })
-      return { tabId }
-    },
+    openDashboard,
     promptSaveDashboard() {
       const tab = context.activeTab.value
       if (!tab?.root) return

@@ -1,6 +1,7 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import { isSameFolder } from '@shared/paths.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
 import {
@@ -9,7 +10,13 @@ import {
   toClosedWorkspace,
 } from '@/model/workspace/tabs/closed-workspaces.ts'
 import { findTab, getTab, isTransientTabId, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
+import {
+  canCloseTab,
+  getPreferredPaneId,
+  layoutValue,
+  otherTabIds,
+  tabIdsToTheRight,
+} from '@/model/workspace/tabs/tabs.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import { undoOfferedSince } from '../../app/undo-toasts.ts'
@@ -70,7 +77,27 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     return { tabId: tab.id }
   }
 
+  /** Among which tabs a closed one stood, and which of its panes was in use. */
+  const formerPlaces = new Map<string, { order: string[]; paneId: string | null }>()
+  function returnToFormerPlace(tabId: string): void {
+    const tab = getTab(state, tabId)
+    const { order = [], paneId = null } = formerPlaces.get(tabId) ?? {}
+    const index = order.indexOf(tabId)
+    const isOpen = (id: string) => !!findTab(state, id)
+    const left = order.slice(0, index).findLast(isOpen)
+    const right = order.slice(index + 1).find(isOpen)
+    const targetTabId = left ?? right
+    if (targetTabId) {
+      state.tabs.splice(state.tabs.indexOf(tab), 1)
+      insertTab(tab, { targetTabId, placement: left ? 'after' : 'before' })
+    }
+    if (paneId && findLeaf(tab.root, paneId)) context.focusPane(tabId, paneId)
+    else activateTab(tabId)
+  }
+
   function recordClosedWorkspaces(tabs: readonly WorkspaceTab[]): void {
+    const order = state.tabs.map(({ id }) => id)
+    for (const tab of tabs) formerPlaces.set(tab.id, { order, paneId: getPreferredPaneId(state, tab) })
     const closed = tabs.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
     state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
   }
@@ -119,7 +146,12 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const closed = state.recentlyClosedWorkspaces.find(entry => entry.id === id)
     if (!closed) return
     state.recentlyClosedWorkspaces = removeClosedWorkspace(state.recentlyClosedWorkspaces, id)
-    if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId, closed.spaceProjectId)
+    const { dashboardId, spaceProjectId } = closed
+    if (dashboardId)
+      return void commitHistoryMutation(() => {
+        const opened = dashboards.openDashboard(dashboardId, spaceProjectId)
+        if (opened) returnToFormerPlace(opened.tabId)
+      })
     if (findTab(state, id)) return activateTab(id)
     const { closedAt: _, ...fields } = closed
     const root = layoutValue(withShellLabels(closed.root, state.explorer.shellLabels))
@@ -127,7 +159,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
       insertTab(tab)
-      activateTab(id)
+      returnToFormerPlace(id)
     })
   }
 
