@@ -46,8 +46,10 @@ const placesInDialogs = new WeakMap<Element, HTMLElement>()
 /** The last wish of a pane for the keyboard, and the pane turned to last, when they went into a menu or dialog. */
 let atLeaving: (object | null)[] = [null, null]
 const findLatest = () => [useVelmora().state.paneFocusRequest, shownPane.value]
-/** The kit gives the keyboard back to it. */
 let placeAtLeaving: HTMLElement | null = null
+/** The kit gives the keyboard back to what opened a dialog, but a button beside the panes has no use for it. */
+const isIdleOpener = (holder: Element) =>
+  holder === placeAtLeaving && holder.matches(BUTTONS) && !holder.closest('[data-pane-id]')
 function noteLeaving(): void {
   atLeaving = findLatest()
   placeAtLeaving = findPlace()
@@ -102,7 +104,7 @@ export function useReturnAtOnce(): () => void {
     const paneId = findPaneInFront()
     const holder = document.activeElement
     const isTaken = holder && holder !== document.body && isInSight(holder)
-    if (isTaken && holder !== placeAtLeaving && !holder.matches(CLOSED_MENU)) return
+    if (isTaken && !isIdleOpener(holder) && !holder.matches(CLOSED_MENU)) return
     if (returnToDialog()) return
     const place = findPlace()
     if (place && canHoldFocus(place) && (!paneId || (isUnmoved() && isPlaceToWork(place, paneId))))
