@@ -1,4 +1,5 @@
-const SETTLE_MS = 400
+/** Who presses again later has seen what stands there now. */
+export const SETTLE_MS = 400
 
 /** Presses the button that has the keyboard. */
 export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' || key === ' '
