@@ -1,6 +1,8 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { Velmora } from '../store-slices.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
+
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add() {}, remove() {} }) }))
 
 let backend: FakeBackend
 let page: Velmora
