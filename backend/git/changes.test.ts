@@ -122,7 +122,14 @@ test('a merge, a rebase and a picked commit stop at conflicts, go on when they a
     theirsText: 'theirs\n',
   })
   expect(file!.worktreeText).toMatch(/^<{7} HEAD\nours\n={7}\ntheirs\n>{7} .*\n$/)
-  const resolution = { kind: 'manual', content: 'both\n' } as const
+  const resolution = { kind: 'manual', content: 'both\n', before: file!.worktreeText } as const
+  const conflict = read('file')
+  repo.write('file', `${conflict}more\r\n`)
+  await expect(gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })).rejects.toThrow(
+    'file was changed since',
+  )
+  expect(read('file')).toBe(`${conflict}more\r\n`)
+  repo.write('file', conflict)
   expect(
     (await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })).summary.operation,
   ).toMatchObject({

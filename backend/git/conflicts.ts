@@ -77,7 +77,11 @@ export async function resolveConflictFile(
 ): Promise<GitWorktreeSnapshot> {
   const { cwd, path, resolution } = request
   const { root } = await requireRepository(cwd)
-  if (!(await findConflict(root, path))) throw new GitError(`${path} has no conflict any more.`)
+  const now = await readConflictFile({ cwd, path })
+  if (!now) throw new GitError(`${path} has no conflict any more.`)
+  const known = resolution.kind === 'manual' ? resolution.before : undefined
+  if (known !== undefined && known !== now.worktreeText)
+    throw new GitError(`${path} was changed since. Nothing was saved.`)
   const file = join(root, path)
   // A link would lead the text somewhere else.
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)

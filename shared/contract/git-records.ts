@@ -51,7 +51,12 @@ export interface GitConflictFile {
   worktreeText: string | null
 }
 export type GitConflictResolution =
-  | { kind: 'manual'; content: string }
+  | {
+      kind: 'manual'
+      content: string
+      /** What the person knows to be in the file. When it holds something else by now, it stays as it is. */
+      before?: string | null
+    }
   | { kind: 'side'; side: 'ours' | 'theirs' }
 
 /** Where a checkout stands. */

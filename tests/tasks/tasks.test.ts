@@ -54,6 +54,22 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await expect.poll(order, { timeout: 10_000 }).toEqual(['#3 Third', '#1 First', '#2 Second'])
 
     await card('#1 First').click()
+    // An agent writes the plan while the person does.
+    await app.page.getByRole('button', { name: 'Edit plan' }).click()
+    await app.page.keyboard.type('Mine')
+    await app.page.evaluate(async () => {
+      const invoke = (name: string, payload?: object) => window.sidecar!.invoke(name, payload)
+      const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+      const tasks = await invoke('list_tasks', { projectId: data.projects[0]!.id })
+      const { id } = (tasks as { id: string; title: string }[]).find(({ title }) => title === 'First')!
+      await invoke('update_task_plan', { taskId: id, markdown: 'Theirs' })
+    })
+    await app.page.keyboard.press('Control+Enter')
+    await app.page.getByRole('button', { name: 'Show both' }).click()
+    await app.page.getByRole('button', { name: 'Save', exact: true }).click()
+    for (const text of ['Mine', 'Theirs'])
+      await app.page.getByRole('paragraph').getByText(text, { exact: true }).waitFor()
+
     await app.page.getByRole('button', { name: 'Link pull request' }).click()
     await app.page.getByLabel('Pull request to link').fill('acme/shop#12')
     await app.page.keyboard.press('Enter')

@@ -53,6 +53,15 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 })
 
+test('changes that are in the way of a merge are kept, and their folder is named', async () => {
+  writeFileSync(join(tree, 'file'), 'theirs\n')
+  repo.write('file', 'half done\n')
+  await expect(merge('change file')).rejects.toThrow(
+    `In ${cwd}, where main is checked out: Your local changes to the following files would be overwritten by merge: file`,
+  )
+  expect(repo.git('diff', '--name-only')).toBe('file\n')
+})
+
 test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {
   for (const name of ['staged', 'loose']) writeFileSync(join(tree, name), 'x\n')
   inTree('add', 'staged')

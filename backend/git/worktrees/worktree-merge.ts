@@ -1,4 +1,5 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
@@ -123,7 +124,8 @@ export async function mergeWorktree(
       throw new GitError(`${target} has something in progress. Finish it first.`)
     await runGit(root, ['merge', '--quiet', '-m', text, source], OPTIONS).catch(async (error: unknown) => {
       await runGit(root, ['merge', '--abort']).catch(() => {})
-      throw error
+      // The files in the way are those of the branch's own folder, not of the worktree that the person looks at.
+      throw new GitError(`In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}`)
     })
     return null
   }

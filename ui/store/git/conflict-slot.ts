@@ -2,6 +2,7 @@ import type { GitConflictFile, GitConflictResolution } from '@shared/contract/gi
 import { markRaw } from 'vue'
 import { defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { askConfirmation } from '../app/confirmation.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
@@ -39,6 +40,27 @@ export function createGitConflictSlot(
       return null
     })
   }
+  /** Somebody else, such as an agent, may have written to the file while it was open. Null when that shall stay. */
+  async function knowFile(
+    resolution: GitConflictResolution,
+    cwd: string,
+    path: string,
+  ): Promise<GitConflictResolution | null> {
+    if (resolution.kind === 'side') return resolution
+    const known = git.conflictEditor.file?.worktreeText
+    const before = (await loadGitConflictFile(cwd, path, { silent: true }))?.worktreeText
+    const isMeant =
+      before === undefined ||
+      before === known ||
+      (await askConfirmation({
+        title: `${path} was changed since`,
+        description:
+          'Somebody else wrote to this file while you had it open, and your text would replace theirs. To see it, open the file again.',
+        confirmLabel: 'Replace and stage',
+        confirmColor: 'warning',
+      })) === true
+    return isMeant ? { ...resolution, before } : null
+  }
   return {
     async openGitConflictEditor(projectId, cwd, path) {
       const place = { projectId, cwd, path }
@@ -57,7 +79,10 @@ export function createGitConflictSlot(
       if (!projectId || !cwd || !path || submitting || !hasBackend()) return false
       conflictEditor.submitting = true
       try {
-        const worktree = markRaw(await invokeBackend('resolve_git_conflict_file', { cwd, path, resolution }))
+        const known = await knowFile(resolution, cwd, path)
+        if (!known) return false
+        const request = { cwd, path, resolution: known }
+        const worktree = markRaw(await invokeBackend('resolve_git_conflict_file', request))
         closeGitConflictEditor()
         markGitWorktreeChanged(cwd)
         if (store.getProjectById(projectId)?.path === cwd) {
