@@ -113,8 +113,15 @@ export function savedComposerDocument(
   { document, text }: Pick<ComposerDraft, 'document' | 'text'>,
 ): PromptNode {
   const { version, content } = (document ?? {}) as Partial<ComposerDocument>
-  const isValid = version === 1 && isValidComposerNode(content, editor) && content.type === 'doc'
-  return isValid ? (content as PromptNode) : plainTextDocument(text)
+  try {
+    if (version === 1 && isValidComposerNode(content, editor) && content.type === 'doc') {
+      editor.schema.nodeFromJSON(content).check()
+      return content
+    }
+  } catch {
+    // Its text is still there.
+  }
+  return plainTextDocument(text)
 }
 
 /** The same, where what it named and is gone stands as text. Never rejects. */

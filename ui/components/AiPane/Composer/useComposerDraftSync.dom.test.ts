@@ -62,15 +62,23 @@ test('a thread that is open in two places has one prompt, and what was written l
   comes('first and second', 2)
   await nextTick()
   expect(other.text()).toBe('first and second and third')
-  expect(store.state.aiSessions[KEY]!.composer!.text).toBe('first and second and third')
+  await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('first and second and third')
 })
 
-test('what is written before its thread has come is kept with it', async () => {
+test.each([
+  { when: 'before its thread is known', isKnown: false, kept: '', both: 'new words' },
+  { when: 'before its thread is known', isKnown: false, kept: 'a draft', both: 'a draft\nnew words' },
+  { when: 'while its thread is on its way', isKnown: true, kept: 'a draft', both: 'a draft\nnew words' },
+])('what is written $when follows what was kept: "$kept"', async ({ isKnown, kept, both }) => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  if (isKnown) store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   const prompt = await openPrompt()
-  prompt.type('new words')
-  prompt.syncComposerDraft()
-  comes('')
+  prompt.type('new')
   await nextTick()
-  expect(prompt.text()).toBe('new words')
-  expect(store.state.aiSessions[KEY]!.composer!.text).toBe('new words')
+  prompt.type(' words')
+  comes(kept)
+  await prompt.whenRestored
+  expect(prompt.text()).toBe(both)
+  expect(store.state.aiSessions[KEY]!.composer!.text).toBe(both)
+  arrive()
 })

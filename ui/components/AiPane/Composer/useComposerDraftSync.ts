@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { joinDocuments, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import {
   applyComposerContent,
@@ -19,6 +20,10 @@ const RESTORE_LIMIT_MS = 3000
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
 const isSameDraft = (one: Draft, other: Draft | null) =>
   one.text === other?.text && JSON.stringify(one.document) === JSON.stringify(other.document)
+const readDraft = (editor: Pick<Editor, 'state'>): Draft => ({
+  text: composerText(editor),
+  document: composerDocument(editor),
+})
 
 /**
  * Keeps what is being written with its thread, and brings it back when the thread is shown again. Wherever else the thread is
@@ -39,6 +44,7 @@ export function useComposerDraftSync(options: {
   let save: (() => void) | null = null
   /** What the thread and this prompt had in common last. */
   let shared: Draft | null = null
+  let areNamesChecked = false
   let settle = (): void => {}
   const whenRestored = new Promise<void>(resolve => (settle = resolve))
   // A thread that doesn't come keeps nobody waiting.
@@ -56,7 +62,7 @@ export function useComposerDraftSync(options: {
     const key = options.sessionKey()
     // A long text isn't gone through at each letter.
     save = () => {
-      shared = { text: composerText({ state }), document: composerDocument({ state }) }
+      shared = readDraft({ state })
       store.updateAiSessionComposer(key, shared)
     }
   }
@@ -74,7 +80,9 @@ export function useComposerDraftSync(options: {
         options.onEdited()
         remember(editor)
         clearTimeout(timer)
-        timer = setTimeout(flush, SAVE_DELAY_MS)
+        // When a thread comes, what was kept and all that was typed until then meet in it.
+        if (!isAiSessionView(options.session())) flush()
+        else timer = setTimeout(flush, SAVE_DELAY_MS)
       }
       editor.on('update', update)
       editor.on('blur', flush)
@@ -95,26 +103,33 @@ export function useComposerDraftSync(options: {
   onScopeDispose(flush)
   useEventListener(window, 'pagehide', flush)
 
+  /** What was named and is gone becomes text, whatever is typed on meanwhile. */
+  async function checkNames(editor: Editor): Promise<void> {
+    areNamesChecked = true
+    const { doc } = editor.state
+    const checked = await restoreComposerDocument(editor, readDraft(editor), options.session()?.cwd ?? '')
+    if (editor.isDestroyed) return
+    if (editor.state.doc !== doc) return checkNames(editor)
+    if (editor.schema.nodeFromJSON(checked).eq(doc)) return
+    applyComposerContent(editor, checked)
+    forgetEdits(editor)
+  }
   watch(
-    () => {
-      const session = options.session()
-      return [options.editor(), isAiSessionView(session) ? session.composer : null] as const
-    },
+    () => [options.editor(), options.session()?.composer] as const,
     async ([editor, composer]) => {
       if (!editor || !composer) return
-      // What is being written here is newer.
-      if (save) flush()
-      if (isSameDraft(composer, shared) || composer !== options.session()?.composer) return settle()
       const isFirst = !shared
+      // What is being written here is newer.
+      if (save && !isFirst) flush()
+      if (isSameDraft(composer, shared) || composer !== options.session()?.composer) return settle()
       shared = composer
-      if (isFirst) {
-        if ((!composer.text && !composer.document) || composerText(editor)) return settle()
-        const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
-        settle()
-        if (save || shared !== composer || editor.isDestroyed) return
-        applyComposerContent(editor, document)
-      } else applyComposerContent(editor, savedComposerDocument(editor, composer))
+      const kept = savedComposerDocument(editor, composer)
+      // What was typed before the thread came stands only here.
+      applyComposerContent(editor, isFirst ? joinDocuments(kept, editor.getJSON() as PromptNode) : kept)
       forgetEdits(editor)
+      if (save) syncComposerDraft()
+      if (!areNamesChecked && isAiSessionView(options.session())) await checkNames(editor)
+      settle()
     },
     { immediate: true },
   )

@@ -3,7 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { ref, type Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { serializePromptDoc } from '@/model/ai/prompt/prompt-document.ts'
+import { joinDocuments, type PromptNode, serializePromptDoc } from '@/model/ai/prompt/prompt-document.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
@@ -115,8 +115,7 @@ export function usePromptSubmission(options: {
       store.updateAiSessionComposer(sessionKey, saved)
       return
     }
-    const typed = composerText(editor).trim() ? (editor.getJSON().content ?? []) : []
-    applyComposerContent(editor, { ...editorJson, content: [...(editorJson.content ?? []), ...typed] })
+    applyComposerContent(editor, joinDocuments(editorJson as PromptNode, editor.getJSON() as PromptNode))
     forgetEdits(editor)
     if (attachments.length)
       store.updateAiSessionComposer(sessionKey, { attachments: [...attachments, ...others] })

@@ -1,3 +1,4 @@
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { MentionTarget, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import { type AppAiContextSummary, normalizeAppAiContext } from '../../assistant/app-ai-contexts.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -147,3 +148,23 @@ export function plainTextDocument(text: string): PromptNode {
   }
   return { type: 'doc', content }
 }
+
+const isWritten = ({ type, text }: PromptNode) => (type === 'text' ? !!text?.trim() : type !== 'hardBreak')
+const hasWords = ({ content = [] }: PromptNode) => content.some(line => line.content?.some(isWritten))
+/** One below the other, without a gap where nothing is written. */
+export function joinDocuments(first: PromptNode, second: PromptNode): PromptNode {
+  if (!hasWords(second)) return first
+  if (!hasWords(first)) return second
+  return { ...first, content: [...(first.content ?? []), ...(second.content ?? [])] }
+}
+
+type Draft = Pick<ComposerDraft, 'document' | 'text'>
+function documentOf({ document, text }: Draft): PromptNode {
+  const { version, content } = (document ?? {}) as { version?: unknown; content?: PromptNode }
+  return version === 1 && Array.isArray(content?.content) ? content : plainTextDocument(text)
+}
+/** What was kept stands first, what was typed before it came follows. */
+export const joinDrafts = (kept: Draft, typed: Draft): Draft => ({
+  text: [kept.text, typed.text].filter(text => text.trim()).join('\n'),
+  document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed)) },
+})

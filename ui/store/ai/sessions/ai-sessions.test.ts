@@ -246,7 +246,9 @@ test.each([true, false])('a prompt sent as the connection broke counts if it has
   expect(session().error).toBe(hasCome ? null : 'The connection to the computer was lost.')
 })
 
-test('what is written for a thread while it is on its way is kept with it', async () => {
+test('what is written for a thread while it is on its way is kept with it, after what was there', async () => {
+  const composer = { text: 'before', document: null, attachments: [] }
+  backend.answers.ensure_ai_session_view = () => viewOf({ composer })
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_composer = () => null
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
@@ -256,7 +258,10 @@ test('what is written for a thread while it is on its way is kept with it', asyn
   store.updateAiSessionComposer(KEY, { attachments })
   arrive()
   await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(1)
-  expect(session()).toMatchObject({ composer: { text: 'half a th' }, pendingAttachments: attachments })
+  expect(session()).toMatchObject({
+    composer: { text: 'before\nhalf a th' },
+    pendingAttachments: attachments,
+  })
 })
 
 test('an answer that comes after another one leaves the thread at work', async () => {

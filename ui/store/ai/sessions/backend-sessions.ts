@@ -105,12 +105,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     const { model, effort, speed, mode, permissionMode, extendedContext } = view
     const where = { threadId, cwd, projectRootPath, target, provider }
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
-    // What was typed while the thread was on its way is known to the page alone.
-    const draft = held && !isAiSessionView(held) ? held.composer : null
-    const attachments = held?.pendingAttachments
     ai.applyView(view)
-    if (draft && (draft.text || draft.attachments.length))
-      ai.updateAiSessionComposer(threadKey, { text: draft.text, document: draft.document, attachments })
     await ai.applyEarlySettings(threadKey)
     await readNewWorktree(view, target)
     if (before !== cwd) followPlace(threadId)

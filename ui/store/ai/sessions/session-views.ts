@@ -15,6 +15,7 @@ import {
   type OptimisticSubmittedTurn,
   type PageAiSession,
 } from '@/model/ai/page-session.ts'
+import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { aiThreadSessionKey, threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { newAttachmentId } from '@shared/ai/ids.ts'
@@ -122,11 +123,20 @@ export function createSessionViews(context: AiContext): SessionViews {
     const isMoved = isAiSessionView(held) && (held.cwd !== view.cwd || held.target !== view.target)
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
-    const { composer: draft, pendingAttachments: attachments } = held ?? {}
+    const isFirst = !isAiSessionView(held)
+    const { composer: draft, pendingAttachments: files = [] } = held ?? {}
     holdSession(state, key, answers.carry(key, held, next))
-    // What was typed while no backend was there is known to the page alone.
+    // What was typed while no backend was there, or the thread on its way, is known to the page alone.
     if (isLost && draft)
-      ai.updateAiSessionComposer(key, { text: draft.text, document: draft.document, attachments })
+      ai.updateAiSessionComposer(key, { text: draft.text, document: draft.document, attachments: files })
+    else if (isFirst && draft && (draft.text || files.length)) {
+      const kept = next.pendingAttachments
+      const added = files.filter(({ id }) => !kept.some(file => file.id === id))
+      ai.updateAiSessionComposer(key, {
+        ...joinDrafts(next.composer, draft),
+        attachments: [...kept, ...added],
+      })
+    }
     if (isMoved) void ai.followMovedThread(key, view)
     return true
   }
