@@ -5,7 +5,7 @@ import type { QueueAction } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { type DropPosition, moveListItem } from '@/model/app/lists.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
-import { plainTextDocument, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
+import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -40,14 +40,9 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
   async function bringBackToPrompt(key: string, prompt: QueuedPrompt): Promise<void> {
     await ai.hydrateAiSessionView(key)
     const session = state.aiSessions[key]
-    const composer = session?.composer
-    const written = composer?.text
-      ? ((composer.document as { content?: PromptNode } | null)?.content ?? plainTextDocument(composer.text))
-      : null
-    const content = [...queuedPromptDocument(prompt).content!, ...(written?.content ?? [])]
+    const taken = { text: prompt.text, document: { version: 1, content: queuedPromptDocument(prompt) } }
     ai.updateAiSessionComposer(key, {
-      text: written ? `${prompt.text}\n${composer!.text}` : prompt.text,
-      document: { version: 1, content: { type: 'doc', content } },
+      ...joinDrafts(taken, session?.composer ?? { text: '', document: null }),
       attachments: [...queuedAttachments(prompt), ...(session?.pendingAttachments ?? [])],
     })
   }

@@ -124,7 +124,8 @@ export function createSessionViews(context: AiContext): SessionViews {
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
     const isFirst = !isAiSessionView(held)
-    const { composer: draft, pendingAttachments: files = [] } = held ?? {}
+    const draft = held?.composer
+    const files = held?.pendingAttachments ?? []
     holdSession(state, key, answers.carry(key, held, next))
     // What was typed while no backend was there, or the thread on its way, is known to the page alone.
     if (isLost && draft)
