@@ -10,6 +10,7 @@ import type { InboxListEntry } from '@/model/inbox/list-groups.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxDone } from './useInboxDone.ts'
+import { useWordsForThread } from './useWordsForThread.ts'
 
 export const INBOX_COMMANDS = [
   'inboxNext',
@@ -52,6 +53,7 @@ export function useInboxListKeyboard(
   const inbox = useInbox()
   const { done } = useInboxDone()
   const commandOf = useInboxCommand()
+  const isForThread = useWordsForThread()
   const focus = useVirtualListKeyboardFocus({
     root: () => region.value,
     items: list.entries,
@@ -100,7 +102,8 @@ export function useInboxListKeyboard(
     }
   }
   function run(command: InboxCommand, event: KeyboardEvent): void {
-    const target = rowKeyOf(event.target as Element) ?? inbox.selectedInboxKey.value
+    const row = rowKeyOf(event.target as Element)
+    const target = indexOf(row) < 0 ? inbox.selectedInboxKey.value : row
     switch (command) {
       case 'inboxNext':
       case 'inboxExtendNext':
@@ -128,6 +131,7 @@ export function useInboxListKeyboard(
     ...focus,
     handleKey(event) {
       const command = commandOf(event)
+      if (isForThread(event, command, () => command && run(command, event))) return
       if (!command) {
         focus.handleKeydown(event)
         return
