@@ -95,12 +95,21 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
 }
 const holdsShift = (event: KeyEvent) => event.shiftKey || typesPlus(event) || isIsoLeftTabEvent(event)
 
+/** Each key is held against every binding there is. */
+const parsedBindings = new Map<string, ReturnType<typeof parseShortcutBinding>>()
+function parseOnce(binding: string): ReturnType<typeof parseShortcutBinding> {
+  const known = parsedBindings.get(binding)
+  if (known !== undefined) return known
+  const parsed = parseShortcutBinding(binding)
+  parsedBindings.set(binding, parsed)
+  return parsed
+}
 export function keyEventMatchesBinding(
   event: KeyEvent,
   binding: string,
   platform = getShortcutPlatform(),
 ): boolean {
-  const parsed = parseShortcutBinding(binding)
+  const parsed = parseOnce(binding)
   if (!parsed || typesWithAltGraph(event) || typesWithOption(event, platform)) return false
   const { key, modifiers } = parsed
   const isMac = platform === 'mac'
@@ -121,6 +130,7 @@ export function findShortcutActionsForEvent(
   scopes: readonly string[],
   gating?: ShortcutFeatureGating,
 ): string[] {
+  const platform = getShortcutPlatform()
   return shortcutCommands
     .filter(({ id, scope }) => {
       const binding = bindings[id]
@@ -128,7 +138,7 @@ export function findShortcutActionsForEvent(
         binding &&
         scopes.includes(scope) &&
         (!gating || isShortcutFeatureEnabled(id, gating)) &&
-        keyEventMatchesBinding(event, binding)
+        keyEventMatchesBinding(event, binding, platform)
       )
     })
     .toSorted((a, b) => scopes.indexOf(a.scope) - scopes.indexOf(b.scope) || (a.id < b.id ? -1 : 1))

@@ -180,6 +180,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     isFarFromBottom: readonly(isFarFromBottom),
     notifyContentChanged,
     scrollToBottom(smooth = false) {
+      // Who is there already goes on with the next frame.
+      if (smooth && isPinned.value && !isUserActive() && !held) return notifyContentChanged()
       isPinned.value = true
       held = null
       endIntent()

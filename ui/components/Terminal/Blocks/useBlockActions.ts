@@ -26,7 +26,6 @@ export interface BlockActions {
   /** The block whose output was just copied. */
   copiedId: Readonly<Ref<string | null>>
   canSend: boolean
-  canRerun: (block: HeldTerminalBlock) => boolean
   copy: (block: HeldTerminalBlock, part: CopiedPart) => void
   /** Runs the command again, or only writes it down to be changed. */
   rerun: (block: HeldTerminalBlock, submits: boolean) => void
@@ -93,7 +92,6 @@ export function useBlockActions({
   return {
     copiedId,
     canSend: scope !== null,
-    canRerun,
     copy,
     rerun,
     send,

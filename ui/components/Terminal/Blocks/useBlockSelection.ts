@@ -16,6 +16,7 @@ import {
 import { NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
 import type { CopiedText } from '@/platform/clipboard.ts'
+import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
@@ -105,7 +106,15 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     }
     held.value = { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
-  useEventListener(document, 'selectionchange', take)
+  let isTaking = false
+  // To ask for it at once would lay out the page anew for each key and each command.
+  useEventListener(document, 'selectionchange', async () => {
+    if (isTaking) return
+    isTaking = true
+    await frameDrawn()
+    isTaking = false
+    take()
+  })
   /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
   let clicked: Range | null = null
   useEventListener(
