@@ -65,6 +65,9 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     if (!found) return ''
     const { start, end, range } = found
     if (!start || !end) return range.toString()
+    const isInHeader = start.row === null && end.row === null && start.blockId === end.blockId
+    // Some words of a command, which stands there on one line.
+    if (isInHeader && range.startContainer !== area.value) return range.toString().replaceAll(' ↵ ', '\n')
     const list = model.list.value
     const read = (rowsOf: BlocksViewModel['rowsOf']) =>
       blockSelectionText(list, { byId: model.blockById, rowsOf }, start, end) ?? range.toString()
