@@ -164,3 +164,24 @@ test('steps through the layout go on from the command line to which they led', a
     await expect.poll(() => composer(page).count()).toBe(0)
   }
 })
+
+test('after a menu and a change of folder the command is written on where it was left', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  const line = composer(page).and(page.locator(':focus'))
+  await run(page, 'cd /')
+  await expect.poll(() => shown(page)).toContain('# cd /')
+  await composer(page).pressSequentially('git comm', { delay: 50 })
+
+  await page.getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Search...' }).waitFor()
+  await page.keyboard.press('Escape')
+  await line.waitFor()
+  await page.keyboard.type('it')
+
+  await page.getByRole('button', { name: 'Working directory' }).click()
+  await page.getByRole('menuitem', { name: 'shop' }).click()
+  await expect.poll(async () => (await shown(page)).at(-1)).toContain('shop')
+  await line.waitFor()
+  await page.keyboard.type(' -m', { delay: 50 })
+  await expect.poll(() => composer(page).textContent()).toBe('git commit -m')
+})
