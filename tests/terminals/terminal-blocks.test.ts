@@ -106,10 +106,13 @@ test('all that is selected is copied, also where its rows were let go', async ()
   }
   await page.getByRole('log', { name: 'Commands' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Select all' }).click()
-  await page.keyboard.press('Control+Shift+C')
   const copied = () => page.evaluate(async () => (await navigator.clipboard.readText()).split('\n'))
-  await expect.poll(async () => (await copied()).length).toBe(80_003)
-  expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
+  for (const keys of ['Control+Shift+C', 'Control+c']) {
+    await page.evaluate(() => navigator.clipboard.writeText(''))
+    await page.keyboard.press(keys)
+    await expect.poll(async () => (await copied()).length).toBe(80_003)
+    expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
+  }
 })
 
 test('after a click beside the command line or into the output the next command is written and seen', async () => {

@@ -15,7 +15,7 @@ import {
 } from '@/model/terminals/blocks/block-selection.ts'
 import { NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
-import type { CopiedText } from '@/platform/clipboard.ts'
+import { type CopiedText, copyText } from '@/platform/clipboard.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
@@ -117,6 +117,12 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     await frameDrawn()
     isTaking = false
     take()
+  })
+  // The browser would only copy what is drawn.
+  useEventListener(area, 'copy', event => {
+    if (!readRange()) return
+    event.preventDefault()
+    void copyText(readListText())
   })
   /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
   let clicked: Range | null = null
