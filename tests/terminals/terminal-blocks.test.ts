@@ -113,6 +113,25 @@ test('all that is selected is copied, also where its rows were let go', async ()
     await expect.poll(async () => (await copied()).length).toBe(80_003)
     expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
   }
+
+  const list = (await page.getByRole('log', { name: 'Commands' }).boundingBox())!
+  const middle = [list.x + list.width / 2, list.y + list.height / 2] as const
+  await page.mouse.click(...middle)
+  await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toBe('')
+  await page.locator('[data-row]').getByText('39990', { exact: true }).click()
+  await page.mouse.move(...middle)
+  await page.mouse.wheel(0, -20_000)
+  const rowThere = () =>
+    page.evaluate(
+      ([x, y]) => Number(document.elementFromPoint(x, y)?.closest('[data-row]')?.textContent),
+      middle,
+    )
+  await expect.poll(rowThere).toBeLessThan(39_000)
+  await page.keyboard.down('Shift')
+  await page.mouse.click(...middle)
+  await page.keyboard.up('Shift')
+  await page.keyboard.press('Control+c')
+  await expect.poll(async () => (await copied()).length).toBeCloseTo(39_990 - (await rowThere()), -1)
 })
 
 test('after a click beside the command line or into the output the next command is written and seen', async () => {
@@ -187,4 +206,8 @@ test('after a menu and a change of folder the command is written on where it was
   await line.waitFor()
   await page.keyboard.type(' -m', { delay: 50 })
   await expect.poll(() => composer(page).textContent()).toBe('git commit -m')
+
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Shift+Tab')
+  await page.getByRole('button', { name: 'Copy output' }).last().and(page.locator(':focus')).waitFor()
 })

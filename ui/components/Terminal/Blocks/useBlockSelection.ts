@@ -30,6 +30,8 @@ export interface BlockSelection {
   /** What is selected, in the list or in the running terminal. */
   readText: () => CopiedText
   selectAll: () => void
+  /** Where what is selected begins and ends, or where the person has clicked last. */
+  ends: Readonly<Ref<readonly BlockPosition[]>>
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
 
@@ -37,6 +39,9 @@ export interface BlockSelection {
 export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
   const scope = usePaneScope()
   const held = shallowRef<PaneSelection | null>(null)
+  const ends = shallowRef<readonly BlockPosition[]>([])
+  /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
+  let clicked: Range | null = null
 
   const isInList = (node: Node) => area.value?.contains(node) === true && !terminal()?.element?.contains(node)
   /** Everything is selected, also what isn't drawn. */
@@ -88,8 +93,12 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
   }
   const readText = () => readListText() || (terminal()?.getSelection() ?? '')
 
+  const positionOf = (range: Range) => blockPositionAt(range.startContainer, range.startOffset)
+  const noteEnds = (places: (BlockPosition | null)[] | null) =>
+    void (ends.value = places?.filter(place => place !== null) ?? [])
   function take(): void {
     const found = readRange()
+    noteEnds(found ? [found.start, found.end] : clicked && [positionOf(clicked)])
     const text = found ? readListText() : ''
     // No agent could take in so much.
     if (typeof text !== 'string' || !text.trim() || !found || !scope) {
@@ -124,8 +133,6 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     event.preventDefault()
     void copyText(readListText())
   })
-  /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
-  let clicked: Range | null = null
   useEventListener(
     area,
     'mousedown',
@@ -166,12 +173,14 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
       }),
     )
   return {
+    ends,
     readText,
     selectAll: () => area.value && getSelection()?.selectAllChildren(area.value),
     handleClick(event, openLink) {
       const selection = getSelection()
       if (event.button !== 0 || selection?.isCollapsed === false) return
       clicked = selection?.rangeCount ? selection.getRangeAt(0) : null
+      noteEnds(clicked && [positionOf(clicked)])
       const link = event.target instanceof Element && readLinkElement(event.target)
       if (link) openLink(link)
     },
