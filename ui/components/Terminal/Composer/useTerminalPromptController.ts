@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { computed, type ComputedRef, nextTick, ref, watch } from 'vue'
+import { computed, type ComputedRef, nextTick, ref, watch, watchEffect } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { passKeyOn } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
@@ -84,6 +84,11 @@ export function useTerminalPromptController({
     },
     { flush: 'post' },
   )
+  // Shift+Tab leads past the widget to the commands.
+  watchEffect(() => {
+    const field = emulator.terminal.value?.textarea
+    if (field) field.tabIndex = takesKeys.value ? -1 : 0
+  })
   useEventListener(container, 'focusin', ({ target }) => {
     // The widget would type at the shell's own prompt, which nobody sees.
     const isWidget = target instanceof Element && target.closest('.xterm')
