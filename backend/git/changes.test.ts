@@ -62,6 +62,15 @@ test('discarding everything spares what is ignored, staged or another repository
   expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
 })
 
+test('what was written while the person was asked is not discarded with the rest', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  for (const name of ['file', 'seen', 'sub/seen', 'sub/later', 'later']) repo.write(name, 'b\n')
+  await gitChanges.discardPath({ cwd, path: 'sub', only: ['sub/seen'] })
+  await gitChanges.discardAll({ cwd, only: ['file', 'seen'] })
+  expect(status()).toEqual(['?? later', '?? sub/'])
+})
+
 test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {
   const commit = (message: string, noVerify = false) =>
     gitChanges.commitChanges({ cwd, message, noVerify, autoStageAll: true })
