@@ -62,7 +62,7 @@ test.each([true, false])(
     const { backend, questions } = await openShop({ cwd: '/shop', busy })
     const repoSnapshot = { summary: { branch: 'hours', headSha: 'b2', rootPath: '/shop' }, recentCommits: [] }
     backend.answers.get_git_repo_snapshot = () => repoSnapshot
-  backend.answers.merge_git_branch = () => ({ status: 'done', repoSnapshot })
+    backend.answers.merge_git_branch = () => ({ status: 'done', repoSnapshot })
     backend.answers.pop_git_stash = () => []
     const { useGitBranchActions } = await import('./useGitBranchActions.ts')
     const { useGitStashActions } = await import('./useGitStashActions.ts')

@@ -5,6 +5,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
+import { tellCommitFirst } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 type PathCommand = 'stage_git_path' | 'unstage_git_path' | 'revert_git_path'
@@ -51,6 +52,7 @@ export function createGitStaging(
   ): Promise<void> {
     const scope = captureScope(projectId)
     if (!scope) return
+    tellCommitFirst(scope.path)
     try {
       const worktree = await change(scope.path)
       // The project may have moved or gone meanwhile.
@@ -69,6 +71,7 @@ export function createGitStaging(
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<void> {
     if (!hasBackend()) return
+    tellCommitFirst(cwd)
     try {
       const snapshot = await change(cwd)
       markGitWorktreeChanged(cwd)

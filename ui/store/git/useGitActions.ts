@@ -7,6 +7,7 @@ import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
+import { tellRemoteFirst } from './slow-work.ts'
 
 interface Told {
   title: string
@@ -55,8 +56,13 @@ export function useGitActions(): GitActions {
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
-    const wait = offerRemoteStop(projectId, texts.failed.replace(/ failed$/, ''))
+    const name = texts.failed.replace(/ failed$/, '')
+    const wait = offerRemoteStop(projectId, name)
     const outcome = await command(projectId, { silent: true }).finally(wait.end)
+    if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
+      tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
+      tellRemoteFirst(store.getProjectById(projectId)!.path)
+    }
     if (outcome.status === 'unsent' || (outcome.status === 'failed' && wait.isStopped())) return false
     if (outcome.status === 'failed') {
       const operation = summaryOf(projectId)?.operation
