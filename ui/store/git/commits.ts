@@ -10,7 +10,7 @@ import {
   valueOf,
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
-import { whileCommitting } from './slow-work.ts'
+import { whileCommitting, whilePushing } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 interface CommitOptions {
@@ -116,6 +116,11 @@ export function createGitCommits(
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
     pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>
-      inWorktree(projectId, cwd, () => invokeBackend('push_git_worktree', { cwd }), rethrow),
+      inWorktree(
+        projectId,
+        cwd,
+        () => whilePushing(cwd, () => invokeBackend('push_git_worktree', { cwd })),
+        rethrow,
+      ),
   }
 }

@@ -1,5 +1,5 @@
 import { useVelmora } from '../useVelmora.ts'
-import { offerStop, type SlowWork } from './slow-work.ts'
+import { offerStop, REMOTE_TITLE, type SlowWork } from './slow-work.ts'
 
 /** Offers to stop what waits for a remote, unless `end` comes soon. `name` is what the person called for. */
 export function offerRemoteStop(
@@ -12,7 +12,7 @@ export function offerRemoteStop(
   const place = placeIn(project.path)
   return offerStop(place, {
     id: `slow-remote:${place}:${name}`,
-    title: 'The remote takes its time',
+    title: REMOTE_TITLE,
     description: `${project.name}: ${name} still waits for an answer.`,
   })
 }

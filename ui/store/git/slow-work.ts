@@ -7,6 +7,8 @@ const SLOW_MS = 8000
 /** Who waits for something else's end wonders sooner. */
 const WAITING_MS = 1000
 
+export const REMOTE_TITLE = 'The remote takes its time'
+
 export interface SlowWork {
   end: () => void
   isStopped: () => boolean
@@ -54,20 +56,31 @@ export function offerStop(place: string, told: { id: string; title: string; desc
   }
 }
 
-/** For a commit in a folder: its hooks may test for minutes, and nothing else changes the folder meanwhile. */
-export async function whileCommitting<T>(cwd: string, commit: () => Promise<T>): Promise<T> {
-  const place = commitPlace(cwd)
-  const { end } = offerStop(place, {
-    id: `slow-commit:${cwd}`,
-    title: 'The commit takes its time',
-    description: `${cwd.split(/[\\/]/).pop()}: a hook is still at work. Other changes wait for it.`,
-  })
+async function whileOffered<T>(
+  place: string,
+  told: { id: string; title: string; description: string },
+  run: () => Promise<T>,
+): Promise<T> {
+  const { end } = offerStop(place, told)
   try {
-    return await commit()
+    return await run()
   } finally {
     end()
   }
 }
+const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
+/** For a commit in a folder: its hooks may test for minutes, and nothing else changes the folder meanwhile. */
+export const whileCommitting = <T>(cwd: string, commit: () => Promise<T>): Promise<T> => {
+  const description = `${folderName(cwd)}: a hook is still at work. Other changes wait for it.`
+  const told = { id: `slow-commit:${cwd}`, title: 'The commit takes its time', description }
+  return whileOffered(commitPlace(cwd), told, commit)
+}
+/** For what is pushed from a worktree. */
+export const whilePushing = <T>(cwd: string, push: () => Promise<T>): Promise<T> => {
+  const description = `${folderName(cwd)}: Push still waits for an answer.`
+  return whileOffered(cwd, { id: `slow-remote:${cwd}:Push`, title: REMOTE_TITLE, description }, push)
+}
+
 const tellSoon = (wanted: string, ms: number): void =>
   underWay.forEach(({ place, offerAfter }) => place === wanted && offerAfter(ms))
 /** To be called by what has to wait for a commit there. */
