@@ -75,6 +75,7 @@ test.each([
   // What acts on more than one thing waits until it is named.
   ['close tab', ['Close current tab', 'Close other tabs']],
   ['close oth', ['Close other tabs']],
+  ['undo last', ['Undo last commit', 'Revert last commit…']],
   // A command has further names.
   ['agent', ['New session…', 'Agent and terminal']],
 ])('%s among things and settings', (query, labels) => {
@@ -85,6 +86,8 @@ test.each([
     item('Close current tab'),
     item('Open history', { search: { fields: { context: 'git commit graph' } } }),
     item('Agent and terminal'),
+    item('Revert last commit…', { search: { fields: { context: 'undo' } } }),
+    item('Undo last commit', { search: { onlyFor: 'commit' } }),
     item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } }),
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)

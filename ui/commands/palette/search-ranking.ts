@@ -158,10 +158,13 @@ function scorePaletteItem(
   const isSetting = item.kind === 'setting'
   let isExact = false
   let holdsWhole = false
+  /** Who types the first words of a command as they stand there means it. */
+  let isBegun = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
     if (!isLabel && (holdsWhole || words.length < 2)) break
     isExact ||= isLabel && text.compact === query.compact
+    isBegun ||= isLabel && words.length > 1 && `${text.normalized} `.startsWith(`${query.normalized} `)
     const whole = query.normalized.length > 1 ? text.normalized.indexOf(query.normalized) : -1
     if (whole < 0) continue
     holdsWhole ||= !isLabel || !isAside(text, whole)
@@ -177,7 +180,8 @@ function scorePaletteItem(
   const { isForKeys, onlyFor } = item.search ?? {}
   if (isSetting) total -= SETTING_PENALTY * words.length
   if (isForKeys) total -= KEYS_PENALTY * words.length
-  if (onlyFor && !words.some(({ text }) => text.length > 1 && ` ${onlyFor}`.includes(` ${text}`))) {
+  const isSaid = ({ text }: AskedWord) => text.length > 1 && ` ${onlyFor}`.includes(` ${text}`)
+  if (onlyFor && !isBegun && !words.some(isSaid)) {
     if (!labelStarts.length) return null
     total -= UNSAID_PENALTY
   }
