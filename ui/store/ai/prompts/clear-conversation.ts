@@ -7,7 +7,7 @@ import type { SessionLifecycle } from '../sessions/session-lifecycle.ts'
 function describeLoss(session: PageAiSession): string {
   const { composer, queuedPrompts } = session
   // The command itself may stand there.
-  const isWritten = /^\s*[^\s/]/.test(composer.text) || composer.attachments.length > 0
+  const isWritten = !!composer && (/^\s*[^\s/]/.test(composer.text) || composer.attachments.length > 0)
   const unsent = isWritten || queuedPrompts.length ? ', and so is what you have not sent yet' : ''
   const end = isSessionBusy(session) || isAssistantStreaming(session) ? 'Its agent is stopped. ' : ''
   return `${end}All that was said in this thread is deleted${unsent}. Files stay as they are.`
