@@ -78,8 +78,10 @@ interface CommitMessageTarget {
   model: string | null
   cwd: string
 }
-type ChangePath = Command<InFolder & { path: string }, GitWorktreeSnapshot>
-type ChangeAll = Command<InFolder, GitWorktreeSnapshot>
+/** With `only`, only these files: what was written since the person was asked stays as it is. */
+type Change = InFolder & { only?: readonly string[] }
+type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
+type ChangeAll = Command<Change, GitWorktreeSnapshot>
 type WithRemote = Command<InFolder & { limit: number }, GitRepoSnapshot | null>
 type ControlOperation = Command<InFolder, GitOperationResult>
 type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
@@ -53,13 +53,33 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 })
 
-test('changes that are in the way of a merge are kept, and their folder is named', async () => {
-  writeFileSync(join(tree, 'file'), 'theirs\n')
-  repo.write('file', 'half done\n')
-  await expect(merge('change file')).rejects.toThrow(
-    `In ${cwd}, where main is checked out: Your local changes to the following files would be overwritten by merge: file`,
+test.each([
+  ['an edited file', 'file', false],
+  ['a new file', 'new', false],
+  ['something staged', 'notes', true],
+])('%s in the way is named before anything is committed', async (_, path, isStaged) => {
+  for (const name of ['file', 'new']) writeFileSync(join(tree, name), 'theirs\n')
+  repo.write('other', 'o\n')
+  const head = repo.commit('go on')
+  repo.write(path, 'half done\n')
+  if (isStaged) repo.git('add', '.')
+  const before = [inTree('log', '--oneline'), repo.git('status', '--porcelain')]
+  await expect(merge('change files')).rejects.toThrow(
+    `checked out, has changes of its own in the way: ${path}.`,
   )
-  expect(repo.git('diff', '--name-only')).toBe('file\n')
+  expect([inTree('log', '--oneline'), repo.git('status', '--porcelain')]).toEqual(before)
+  expect(repo.git('rev-parse', 'main').trim()).toBe(head)
+})
+
+test('changes beside the merged files stay, and are no reason to refuse', async () => {
+  writeFileSync(join(tree, 'file'), 'theirs\n')
+  repo.write('notes', 'half done\n')
+  repo.git('add', '.')
+  await merge('change file')
+  expect([readFileSync(join(cwd, 'file'), 'utf8'), repo.git('status', '--porcelain')]).toEqual([
+    'theirs\n',
+    'A  notes\n',
+  ])
 })
 
 test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {

@@ -29,6 +29,8 @@ export type PaletteFieldKey =
 export interface PaletteSearchInfo {
   /** Whose items go first among equals when the person works in it. */
   projectId?: string | null
+  /** All of a page of the settings, and called like it: who types that name wants to see it. */
+  isPage?: boolean
   /** A row that sets the keys of a command. */
   isForKeys?: boolean
   /** It acts on more than one thing at once, or can't be taken back: only who says one of these words means it. */

@@ -75,16 +75,23 @@ test.each([
   // What acts on more than one thing waits until it is named.
   ['close tab', ['Close current tab', 'Close other tabs']],
   ['close oth', ['Close other tabs']],
+  ['undo last', ['Undo last commit', 'Revert last commit…']],
+  // A page of the settings is a thing of its own.
+  ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
   // A command has further names.
   ['agent', ['New session…', 'Agent and terminal']],
 ])('%s among things and settings', (query, labels) => {
   const things = [
     item('Git graph', { kind: 'setting', search: { fields: { group: 'Git settings' } } }),
     item('Begin again', { search: { fields: { context: 'getting started git' } } }),
+    item('Open settings', { search: { fields: { context: 'config keyboard shortcuts' } } }),
+    item('Keyboard shortcuts', { kind: 'setting', search: { isPage: true } }),
     item('Close other tabs', { search: { onlyFor: 'others' } }),
     item('Close current tab'),
     item('Open history', { search: { fields: { context: 'git commit graph' } } }),
     item('Agent and terminal'),
+    item('Revert last commit…', { search: { fields: { context: 'undo' } } }),
+    item('Undo last commit', { search: { onlyFor: 'commit' } }),
     item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } }),
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)

@@ -155,13 +155,15 @@ function scorePaletteItem(
       marks.push({ key: field.key as ShownKey, text: field.text, word: word.text, match })
     if (field.key === 'label' && !isAside(field.text, match.start)) labelStarts.push(match.start)
   }
-  const isSetting = item.kind === 'setting'
   let isExact = false
   let holdsWhole = false
+  /** Who types the first words of a command as they stand there means it. */
+  let isBegun = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
     if (!isLabel && (holdsWhole || words.length < 2)) break
     isExact ||= isLabel && text.compact === query.compact
+    isBegun ||= isLabel && words.length > 1 && `${text.normalized} `.startsWith(`${query.normalized} `)
     const whole = query.normalized.length > 1 ? text.normalized.indexOf(query.normalized) : -1
     if (whole < 0) continue
     holdsWhole ||= !isLabel || !isAside(text, whole)
@@ -170,14 +172,16 @@ function scorePaletteItem(
     const match: TextMatch = { kind: 'plain', score: 0, start: whole, length }
     marks.push({ key, text, word: query.normalized, match })
   }
+  const { isForKeys, isPage, onlyFor } = item.search ?? {}
+  const isSetting = item.kind === 'setting' && !(isPage && isExact)
   if (isExact && !isSetting) total += 40
   if (holdsWhole) total += WHOLE_BONUS
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
   if (labelStarts.length === words.length && inOrder) total += IN_ORDER_BONUS
-  const { isForKeys, onlyFor } = item.search ?? {}
   if (isSetting) total -= SETTING_PENALTY * words.length
   if (isForKeys) total -= KEYS_PENALTY * words.length
-  if (onlyFor && !words.some(({ text }) => text.length > 1 && ` ${onlyFor}`.includes(` ${text}`))) {
+  const isSaid = ({ text }: AskedWord) => text.length > 1 && ` ${onlyFor}`.includes(` ${text}`)
+  if (onlyFor && !isBegun && !words.some(isSaid)) {
     if (!labelStarts.length) return null
     total -= UNSAID_PENALTY
   }

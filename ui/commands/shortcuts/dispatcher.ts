@@ -49,6 +49,7 @@ import {
   isEditableElement,
   isPageLevelTarget,
   isTabOnControl,
+  mayLeadBackToPanes,
   resolveShortcutScopes,
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
@@ -111,6 +112,7 @@ let pressedAt = -Infinity
 const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed|splitPane)/
 const NEW_THREAD = 'newAiThreadInActivePane'
+const isToPane = (id: string) => id.startsWith('focusPane')
 const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
@@ -173,6 +175,9 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     // The text has steps of its own from here on.
     if (others.some(id => isLayoutStep(id) && !goesOn(id))) withdrawOfferedStep()
   }
+  // The keys that lead from pane to pane lead back to them, too.
+  if (mayLeadBackToPanes(event.target))
+    found.push(...findShortcutActionsForEvent(event, bindings, ['paneNavigation'], gates).filter(isToPane))
   // Wherever somebody works, an agent says that it waits and which key leads there.
   if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal())
     found.push(...findShortcutActionsForEvent(event, bindings, ['aiPane'], gates).filter(isToRequest))

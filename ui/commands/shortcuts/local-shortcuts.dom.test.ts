@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { incrementModalOpenCount } from './modal-tracker.ts'
 import { useLocalShortcuts } from './local-shortcuts.ts'
 import { createAltWheelNavigation } from './navigation-input.ts'
-import { resolveShortcutScopes } from './scope-resolution.ts'
+import { mayLeadBackToPanes, resolveShortcutScopes } from './scope-resolution.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -44,6 +44,16 @@ it('a dialog keeps the keys of the workspace from everything but the panes', () 
   release[1]!()
   expect(scopes(document.body)).toContain('workspace')
   release[0]!()
+})
+
+it('the keys between panes lead back to them from beside, but end no name that is being written', () => {
+  document.body.innerHTML = `
+    <div data-window-part="explorer"><button id="row"></button><input id="name" />
+      <div data-shortcut-scope="aiRailPane"><textarea id="prompt"></textarea>
+        <div role="dialog"><button id="dialog"></button></div></div></div>
+    <input id="elsewhere" />`
+  const places = ['row', 'name', 'prompt', 'dialog', 'elsewhere']
+  expect(places.filter(id => mayLeadBackToPanes(document.getElementById(id)))).toEqual(['row', 'prompt'])
 })
 
 it('Alt with the wheel steps once a gesture', () => {

@@ -46,6 +46,7 @@ export interface TerminalPaneHandle {
   toggleRawMode: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
+export const useTaskPaneHandles = createKeyedRegistry<{ canAdvance: () => boolean; advance: () => boolean }>()
 export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
 /** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */

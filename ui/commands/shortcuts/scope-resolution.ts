@@ -13,6 +13,18 @@ export function isEditableElement(target: EventTarget | null): boolean {
 export function isPageLevelTarget(target: EventTarget | null): boolean {
   return !(target instanceof Element) || target === document.body || target === document.documentElement
 }
+const RAIL = '[data-shortcut-scope="aiRailPane"]'
+const BESIDE_PANES = `[data-window-part="explorer"], ${RAIL}`
+/** Whether the keyboard is in the explorer or with the assistant, which lie on one side of all panes. */
+export function isBesidePanes(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(BESIDE_PANES) !== null
+}
+/** A name that is being written in the explorer would be ended by that; what the assistant is told stays as it is. */
+export function mayLeadBackToPanes(target: EventTarget | null): boolean {
+  if (!isBesidePanes(target)) return false
+  const isKept = !isEditableElement(target) || (target as Element).closest(RAIL) !== null
+  return isKept && resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
+}
 /**
  * Whether the key is Tab on a button, or in a field of a form: it leads on from there, with Shift back, whatever else it may
  * mean. Prompts are no such fields.

@@ -1,5 +1,6 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { onScopeDispose } from 'vue'
+import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -7,12 +8,6 @@ import type { Velmora } from '@/store/useVelmora.ts'
 const SHOWN = 6
 /** A backend that is held up must not keep the window open without a word. */
 const LIST_MS = 1500
-const COMMAND_LENGTH = 60
-
-function shortenCommand(command: string): string {
-  const line = command.trim().replace(/\s+/g, ' ')
-  return line.length > COMMAND_LENGTH ? `${line.slice(0, COMMAND_LENGTH - 1)}…` : line
-}
 /** What would end, a line each; of many the first ones. */
 export function describeWhatEnds(names: readonly string[]): string {
   const rest = names.length - SHOWN
@@ -28,10 +23,11 @@ export function describeWhatEnds(names: readonly string[]): string {
 export function useClosingQuestion(store: Velmora): void {
   const { window, app } = getActivePlatformAdapter()
 
-  function nameOf({ binding, command, cwd, key, kind, label }: ActivityItem): string {
+  function nameOf(item: ActivityItem): string {
+    const { binding, command, cwd, key, kind } = item
     const pane = kind === 'shell' ? store.getFirstOpenScriptPane(key) : null
     const project = store.getProjectForBinding(binding ?? null) ?? (cwd ? store.getProjectForCwd(cwd) : null)
-    const name = command ? shortenCommand(command) : pane ? store.getPaneTitle(pane.paneId) : label
+    const name = pane && !command ? store.getPaneTitle(pane.paneId) : nameActivity(item)
     return [...new Set([name, project?.name])].filter(Boolean).join(' · ')
   }
   /** Null when nobody knows. */

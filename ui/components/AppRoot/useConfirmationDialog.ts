@@ -5,9 +5,18 @@ import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
-  // A dialog that was destroyed can't be opened again: each question has its own.
-  setConfirmationPresenter(
-    async options =>
-      (await overlay.create(ConfirmationModal, { destroyOnClose: true }).open(options).result) ?? false,
-  )
+  const asked = new Set<string>()
+  setConfirmationPresenter(async options => {
+    // Pressed twice, the same thing is asked once, and done once.
+    const question = JSON.stringify(options)
+    if (asked.has(question)) return false
+    asked.add(question)
+    try {
+      // A dialog that was destroyed can't be opened again: each question has its own.
+      const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
+      return (await dialog.open(options).result) ?? false
+    } finally {
+      asked.delete(question)
+    }
+  })
 }

@@ -30,7 +30,8 @@ export async function revealSettingsField(id: string, body: () => HTMLElement | 
     await new Promise(requestAnimationFrame)
     const field = body()?.querySelector<HTMLElement>(`[data-settings-field="${CSS.escape(id)}"]`)
     if (!field) continue
-    field.scrollIntoView({ block: 'center' })
+    // What doesn't fit is read from its beginning.
+    field.scrollIntoView({ block: field.offsetHeight > innerHeight ? 'start' : 'center' })
     flash(field)
     focusControl(field)
     return true

@@ -13,7 +13,8 @@ export function useSettingsTabReset(
   return {
     changedCount,
     async resetTab() {
-      const count = changedCount.value
+      const entries = changed.value
+      const count = entries.length
       if (!count) return
       const confirmed = await askConfirmation({
         title: `Reset ${label()} to defaults?`,
@@ -24,7 +25,7 @@ export function useSettingsTabReset(
         confirmLabel: 'Reset',
         confirmColor: 'error',
       })
-      if (confirmed === true) await applySettingsEntryResets(changed.value)
+      if (confirmed === true) await applySettingsEntryResets(entries)
     },
   }
 }

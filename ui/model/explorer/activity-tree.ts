@@ -88,6 +88,13 @@ export function buildActivityTreeNodes(source: Source): ActivityGroupNode[] {
   })
 }
 
+const COMMAND_LENGTH = 60
+/** In a question about several: what a terminal runs says more than its name. */
+export function nameActivity({ command, label }: ActivityItem): string {
+  const line = (command ?? label).trim().replace(/\s+/g, ' ')
+  return line.length > COMMAND_LENGTH ? `${line.slice(0, COMMAND_LENGTH - 1)}…` : line
+}
+
 /** Whether stopping it would interrupt work, by what is known now. */
 export function interruptsWork({ item, status }: Pick<ActivityItemNode, 'item' | 'status'>): boolean {
   return status === 'running' || (item.live && item.displayStatus !== 'running')

@@ -1,4 +1,7 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { reactive, type Reactive, shallowRef, type ShallowRef } from 'vue'
+import { newThreadDefaults, type RailThreadRequest, type RailThreadSettings } from './rail-thread-creation.ts'
 
 /** What was written for a new thread of the assistant and not sent, by project space. */
 export interface RailDraft {
@@ -23,4 +26,30 @@ export function saveRailDraft(space: string | null, draft: RailDraft | null): vo
     if (draft) localStorage.setItem(keyOf(space), JSON.stringify(draft))
     else localStorage.removeItem(keyOf(space))
   } catch {}
+}
+
+/** What goes with the words. Files are too large for the page's storage, so it lasts as long as the window. */
+export interface RailDraftParts {
+  attachments: ShallowRef<AiAttachment[]>
+  /** Null for the usual one. */
+  agent: ShallowRef<RailThreadRequest['agent'] | null>
+  settings: Reactive<RailThreadSettings>
+  reset: () => void
+}
+const partsBySpace = new Map<string | null, RailDraftParts>()
+export function useRailDraftParts(space: string | null): RailDraftParts {
+  const known = partsBySpace.get(space)
+  if (known) return known
+  const parts: RailDraftParts = {
+    attachments: shallowRef([]),
+    agent: shallowRef(null),
+    settings: reactive(newThreadDefaults()),
+    reset() {
+      parts.attachments.value = []
+      parts.agent.value = null
+      Object.assign(parts.settings, newThreadDefaults())
+    },
+  }
+  partsBySpace.set(space, parts)
+  return parts
 }

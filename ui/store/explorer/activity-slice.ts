@@ -18,7 +18,10 @@ export interface ActivitySlice {
   /** Never fails: what was known stays. */
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
-  stopActivityItem: (item: ActivityItem) => Promise<void>
+  /** What is at work in a project now, whether a pane shows it or not. */
+  findProjectWork: (projectId: string) => Promise<ActivityItem[]>
+  /** False when it goes on; the person has been told why. */
+  stopActivityItem: (item: ActivityItem) => Promise<boolean>
 }
 
 function stop({ executionId, sessionId, stop: how, threadId }: ActivityItem): Promise<null> {
@@ -103,7 +106,12 @@ export function createActivitySlice(
       }),
     ),
     isUnknownActivityKey: key => !state.activity.items.some(item => item.key === key),
+    async findProjectWork(projectId) {
+      await refreshActivity()
+      return state.activity.items.filter(({ key, live }) => live && projects.value.get(key)?.id === projectId)
+    },
     async stopActivityItem(item) {
+      let isStopped = true
       try {
         // The turn may have ended since the list was made; then its agent is what is still there.
         const isIdle = item.stop === 'aiTurn' && state.aiThreadSummaries[item.threadId ?? '']?.busy === false
@@ -111,8 +119,10 @@ export function createActivitySlice(
       } catch (error) {
         console.error('Failed to stop activity item:', error)
         state.error = toErrorMessage(error)
+        isStopped = false
       }
       await refreshActivity()
+      return isStopped
     },
   }
 }

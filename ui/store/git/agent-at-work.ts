@@ -3,14 +3,13 @@ import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 
-/**
- * Says who is at work, or waits for an answer, in the folder that a project's branch is checked out in, and how they would
- * go on; null when nobody is.
- */
-export function describeAgentAtWork(projectId: string, goesOn: string): string | null {
+/** The thread at work, or waiting for an answer, in a project's own folder or in one of its worktrees; null when there is none. */
+function findAgentAtWork(projectId: string, worktreePath: string | null): string | null {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
   // A project may lie below the top of its repository, whose files change as one.
-  const folders = [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
+  const folders = worktreePath
+    ? [worktreePath]
+    : [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
   const isWithin = (cwd: string) =>
     folders.some(
       folder =>
@@ -21,9 +20,22 @@ export function describeAgentAtWork(projectId: string, goesOn: string): string |
         ),
     )
   const worker = Object.values(state.aiThreadSummaries).find(({ busy, cwd }) => busy && isWithin(cwd))
-  return worker
-    ? `“${startedThreadTitle(worker) ?? worker.title}” works in this folder and would go on ${goesOn}.`
-    : null
+  return worker ? (startedThreadTitle(worker) ?? worker.title) : null
+}
+
+/** Says who works in a folder whose files are about to change, and how they would go on; null when nobody is. */
+export function describeAgentAtWork(
+  projectId: string,
+  goesOn: string,
+  worktreePath: string | null = null,
+): string | null {
+  const worker = findAgentAtWork(projectId, worktreePath)
+  return worker && `“${worker}” works in this folder and would go on ${goesOn}.`
+}
+/** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
+export function addAgentAtWork(projectId: string, told: string = ''): string {
+  const worker = findAgentAtWork(projectId, null)
+  return worker ? `${told} “${worker}” works in this folder and goes on with the new files.`.trim() : told
 }
 
 /**

@@ -24,6 +24,7 @@ export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPalet
         icon: tab?.icon ?? 'i-lucide-settings',
         ...(command && { kbds: kbds(command.id) }),
         search: {
+          isPage: place === label,
           isForKeys: command !== undefined,
           fields: {
             context: [place, ...keywords, ...options.map(option => option.label)].join(' '),

@@ -9,6 +9,8 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
+import { resolveGitPaneRepository } from '../../shortcuts/git-target.ts'
+import { useTaskPaneHandles } from '../../shortcuts/registries.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteDialogs } from '../palette-dialogs.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
@@ -463,6 +465,13 @@ function keyCommands(store: Velmora): KeyCommand[] {
   const kind = target.getActiveBinding()?.kind
   const hasWorkspacePane = !!target.getWorkspacePane()
   const isTerminal = kind === 'shell' || kind === 'script' || kind === 'customScript'
+  /** What is in progress in a project itself is offered with its other commands. */
+  const { projectId = '', worktreePath } = resolveGitPaneRepository(store, target) ?? {}
+  const worktree = worktreePath ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath) : null
+  const ofOperation: KeyCommand[] = [
+    { command: 'continueGitOperation', icon: 'play', keywords: 'merge rebase cherry pick resume' },
+    { command: 'abortGitOperation', icon: 'x', keywords: 'merge rebase cherry pick cancel' },
+  ]
   const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
   return [
     {
@@ -540,6 +549,7 @@ function keyCommands(store: Velmora): KeyCommand[] {
       keywords: 'git revert restore',
       disabled: kind !== 'gitCommit',
     },
+    ...(worktree?.summary.operation ? ofOperation : []),
     {
       command: 'gitDiffJumpToFile',
       icon: 'file-search',
@@ -551,6 +561,12 @@ function keyCommands(store: Velmora): KeyCommand[] {
       icon: 'arrow-down',
       keywords: 'git diff',
       disabled: kind !== 'gitCommit' && kind !== 'gitCommitDiff',
+    },
+    {
+      command: 'advanceTask',
+      icon: 'square-kanban',
+      keywords: 'plan implement review approve',
+      disabled: !target.withActivePane(paneId => useTaskPaneHandles().get(paneId)?.canAdvance() ?? false),
     },
     {
       command: 'openAutomationAddNodePalette',

@@ -1,5 +1,6 @@
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
+import { isBesidePanes } from '../scope-resolution.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -12,6 +13,12 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
   const outOfStack = (zone: 'right' | 'bottom') => () => {
     const pane = target.getWorkspacePane()
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
+  }
+  const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
+    // From beside the panes there is but one way: back to the one in use.
+    const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
+    if (pane) store.requestPaneFocus(pane.paneId)
+    return !!pane || store.focusPaneInDirection(direction)
   }
 
   return {
@@ -30,15 +37,10 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
         paneId =>
           usePaneRenameHandles().get(paneId)?.rename() || !!useTerminalPaneHandles().get(paneId)?.edit(),
       ),
-    focusPaneLeft: () => store.focusPaneInDirection('left'),
-    focusPaneRight() {
-      // The assistant stands to the left of all panes.
-      const pane = isAiRailThreadFocused() && target.getVisiblePane()
-      if (pane) store.requestPaneFocus(pane.paneId)
-      return !!pane || store.focusPaneInDirection('right')
-    },
-    focusPaneUp: () => store.focusPaneInDirection('up'),
-    focusPaneDown: () => store.focusPaneInDirection('down'),
+    focusPaneLeft: focusPane('left'),
+    focusPaneRight: focusPane('right'),
+    focusPaneUp: focusPane('up'),
+    focusPaneDown: focusPane('down'),
     // The threads of a pane look like the tabs of a stack.
     switchStackTabLeft: () => store.switchStackTab('left') || store.cycleAiThreadTab('previous'),
     switchStackTabRight: () => store.switchStackTab('right') || store.cycleAiThreadTab('next'),

@@ -1,12 +1,14 @@
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { resolveProjectFromCandidates } from '../project-target.ts'
+import { useTaskPaneHandles } from '../registries.ts'
 import { openingAction, type ShortcutHandlerGroup } from './types.ts'
 
-/** The board of the project in which the person works. */
 export const createTaskShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
+  /** That of the project in which the person works. */
   openTaskBoard() {
     const project = resolveProjectFromCandidates(store, target)
     if (!project || !canReadTasks(store.state.settings)) return false
     return openingAction(store, () => store.openTaskBoardPane(project.id))()
   },
+  advanceTask: () => target.withActivePane(paneId => useTaskPaneHandles().get(paneId)?.advance() ?? false),
 })

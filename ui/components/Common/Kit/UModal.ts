@@ -1,6 +1,7 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, mergeProps } from 'vue'
+import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -37,16 +38,21 @@ export default defineComponent({
         }))
       if (isMeant === true) emit('update:open', open)
     }
+    let shownAt = -Infinity
+    /** The second press of a double click is meant for what opened the dialog. */
+    const isHasty = ({ isTrusted, timeStamp }: PointerEvent) => isTrusted && timeStamp - shownAt < SETTLE_MS
     const content = {
+      onOpenAutoFocus: () => void (shownAt = performance.now()),
       onBeforeinput({ target }: Event) {
         const field = target as Field
         if (field.matches(FIELDS) && !originals.has(field)) originals.set(field, field.value)
       },
       onPointerDownOutside(event: CustomEvent<{ originalEvent: PointerEvent }>) {
-        if (!hasWords()) return
+        const press = event.detail.originalEvent
+        if (!hasWords() && !isHasty(press)) return
         event.preventDefault()
-        // The keyboard stays in the field, too. By touch that is told only after it was lifted.
-        if (event.detail.originalEvent.pointerType !== 'touch')
+        // The keyboard stays where it is, too. By touch that is told only after it was lifted.
+        if (press.pointerType !== 'touch')
           addEventListener('mousedown', press => press.preventDefault(), { capture: true, once: true })
       },
     }

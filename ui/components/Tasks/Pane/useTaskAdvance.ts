@@ -2,6 +2,7 @@ import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
 import { inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { useTaskPaneHandles } from '@/commands/shortcuts/registries.ts'
 import {
   resolveSecondaryTaskAdvances,
   resolveTaskAdvance,
@@ -23,6 +24,7 @@ export interface TaskAdvance {
 
 /** The next step of a task, and what else could be done in its place. */
 export function useTaskAdvance(of: {
+  paneId: string
   task: () => Task
   statuses: () => readonly TaskStatus[]
   access: TaskActionAccess
@@ -37,6 +39,13 @@ export function useTaskAdvance(of: {
     const found = resolveTaskAdvance(of.task(), of.statuses(), settings.value)
     return found && isAllowed(found) ? found : null
   })
+  const canAdvance = () => !!action.value && !action.value.disabledReason && !pending.value
+  function advanceTask(): boolean {
+    const canRun = canAdvance()
+    if (canRun) void run(action.value)
+    return canRun
+  }
+  useTaskPaneHandles().register(of.paneId, { canAdvance, advance: advanceTask })
   const run = async (chosen: TaskAdvanceAction | null) =>
     !chosen || chosen.disabledReason || pending.value ? false : advance(chosen)
   return {
@@ -47,12 +56,6 @@ export function useTaskAdvance(of: {
     pending,
     advance: () => run(action.value),
     runSecondary: run,
-    handleKeydown: useLocalShortcuts('taskPane', {
-      advanceTask() {
-        const canRun = !!action.value && !action.value.disabledReason && !pending.value
-        if (canRun) void run(action.value)
-        return canRun
-      },
-    }),
+    handleKeydown: useLocalShortcuts('taskPane', { advanceTask }),
   }
 }

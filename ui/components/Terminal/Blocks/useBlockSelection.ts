@@ -15,7 +15,7 @@ import {
 } from '@/model/terminals/blocks/block-selection.ts'
 import { NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
-import type { CopiedText } from '@/platform/clipboard.ts'
+import { type CopiedText, copyText } from '@/platform/clipboard.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
@@ -65,6 +65,9 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     if (!found) return ''
     const { start, end, range } = found
     if (!start || !end) return range.toString()
+    const isInHeader = start.row === null && end.row === null && start.blockId === end.blockId
+    // Some words of a command, which stands there on one line.
+    if (isInHeader && range.startContainer !== area.value) return range.toString().replaceAll(' ↵ ', '\n')
     const list = model.list.value
     const read = (rowsOf: BlocksViewModel['rowsOf']) =>
       blockSelectionText(list, { byId: model.blockById, rowsOf }, start, end) ?? range.toString()
@@ -114,6 +117,12 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     await frameDrawn()
     isTaking = false
     take()
+  })
+  // The browser would only copy what is drawn.
+  useEventListener(area, 'copy', event => {
+    if (!readRange()) return
+    event.preventDefault()
+    void copyText(readListText())
   })
   /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
   let clicked: Range | null = null

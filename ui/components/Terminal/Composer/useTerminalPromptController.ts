@@ -72,9 +72,11 @@ export function useTerminalPromptController({
     await nextTick()
     if (isPageLevelTarget(document.activeElement)) emulator.autoFocusTerminal()
   })
+  /** A command that has just started may end at once. */
+  const takesKeys = computed(() => idle.value || (shown.value && composer.typesAhead.value))
   // Who writes a command goes on in the program that it starts, and back.
   watch(
-    () => idle.value || (shown.value && composer.typesAhead.value),
+    takesKeys,
     isHere => {
       if (!container()?.contains(document.activeElement) || isBusyElsewhere(document)) return
       if (isHere) composer.focus()
@@ -85,7 +87,7 @@ export function useTerminalPromptController({
   useEventListener(container, 'focusin', ({ target }) => {
     // The widget would type at the shell's own prompt, which nobody sees.
     const isWidget = target instanceof Element && target.closest('.xterm')
-    if (idle.value && isWidget) composer.focus()
+    if (takesKeys.value && isWidget) composer.focus()
   })
   // The list keeps the keyboard while something is selected there.
   useEventListener(container, 'keydown', event => {

@@ -1,20 +1,32 @@
-import { askConfirmation } from '../../app/confirmation.ts'
+import { isAssistantStreaming, isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { askConfirmation } from '../../app/confirmation.ts'
 import type { SessionLifecycle } from '../sessions/session-lifecycle.ts'
+
+function describeLoss(session: PageAiSession): string {
+  const { composer, queuedPrompts } = session
+  // The command itself may stand there.
+  const isWritten = !!composer && (/^\s*[^\s/]/.test(composer.text) || composer.attachments.length > 0)
+  const unsent = isWritten || queuedPrompts.length ? ', and so is what you have not sent yet' : ''
+  const end = isSessionBusy(session) || isAssistantStreaming(session) ? 'Its agent is stopped. ' : ''
+  return `${end}All that was said in this thread is deleted${unsent}. Files stay as they are.`
+}
 
 /** What was said can't be brought back, so a slip must not be enough. Says whether it was cleared. */
 export async function clearConversation(
   store: { state: AppState } & Pick<SessionLifecycle, 'clearAiSession'>,
   sessionKey: string,
 ): Promise<boolean> {
-  const question = {
-    title: 'Clear this conversation?',
-    description: 'All that was said in this thread is deleted. Files stay as they are.',
-    confirmLabel: 'Clear conversation',
-    confirmColor: 'error',
-  } as const
-  const isUsed = !!store.state.aiSessions[sessionKey]?.turns.length
-  if (isUsed && (await askConfirmation(question)) !== true) return false
-  store.clearAiSession(sessionKey)
-  return true
+  const session = store.state.aiSessions[sessionKey]
+  const isMeant =
+    !session?.turns.length ||
+    (await askConfirmation({
+      title: 'Clear this conversation?',
+      description: describeLoss(session),
+      confirmLabel: 'Clear conversation',
+      confirmColor: 'error',
+    })) === true
+  if (isMeant) store.clearAiSession(sessionKey)
+  return isMeant
 }

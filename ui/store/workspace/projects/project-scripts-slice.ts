@@ -37,21 +37,6 @@ type Store = Pick<SpaceTabs, 'activeSpace'> &
   Pick<TerminalSessionsSlice, 'restartScript' | 'runScript' | 'stopScript'> &
   Pick<ExplorerPanelsSlice, 'setExplorerActivePanel'>
 
-/** Where scripts run now, whether panes show them or not. */
-export async function findRuns(
-  scriptIds: readonly string[],
-): Promise<{ label: string; sessionId: string }[]> {
-  const items = await invokeBackend('list_activity')
-  return items.flatMap(({ binding, label, sessionId, stop }) =>
-    binding?.kind === 'script' && scriptIds.includes(binding.scriptId) && sessionId && stop
-      ? [{ label, sessionId }]
-      : [],
-  )
-}
-export async function stopRuns(runs: readonly { sessionId: string }[]): Promise<void> {
-  await Promise.all(runs.map(({ sessionId }) => invokeBackend('stop_session', { sessionId })))
-}
-
 const listOwnScripts = (project: Project | undefined): ProjectScript[] =>
   (project?.scriptGroups ?? [])
     .filter(({ sourceType }) => sourceType === 'custom')

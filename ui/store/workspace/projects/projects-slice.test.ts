@@ -93,6 +93,20 @@ test('removes a project only when asked to, with what was kept for it', async ()
   expect(store.state.tabs.map(({ id, root }) => [id, root?.id])).toEqual([[mixedTabId, panes[1]!.id]])
 })
 
+test('an agent at work is named before its project goes, and keeps it when it cannot be stopped', async () => {
+  const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
+  await store.addProjectPaths(['/a', '/b'])
+  const workIn = (cwd: string) => ({ key: cwd, label: `Work in ${cwd}`, cwd, kind: 'aiThread', live: true })
+  backend.answers.list_activity = () =>
+    ['/a', '/b'].map(cwd => ({ ...workIn(cwd), stop: 'aiTurn', threadId: cwd, displayStatus: 'running' }))
+  backend.answers.stop_ai_session_thread = fail('The agent does not answer.')
+  const described: (string | undefined)[] = []
+  setConfirmationPresenter(async ({ description }) => described.push(description) > 0)
+  await store.removeProject('id:/a')
+  expect(described).toEqual([expect.stringContaining('Still running: Work in /a. Unless')])
+  expect([backend.countCalls('remove_project'), store.state.error]).toEqual([0, 'The agent does not answer.'])
+})
+
 test('folders reported missing during a check are newer than its answer', async () => {
   const { createFolderWatch } = await import('./project-folders.ts')
   const release = backend.hold('check_project_folders')

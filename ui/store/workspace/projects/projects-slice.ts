@@ -6,6 +6,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { unpackProjects } from '@shared/workspace/packed-projects.ts'
 import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { followAppData, saveShownShells } from '@/model/explorer/stored-explorer.ts'
 import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
 import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
@@ -17,6 +18,7 @@ import { askConfirmation } from '../../app/confirmation.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { SettingsSlice } from '../../settings/settings-slice.ts'
 import type { DashboardSaves } from '../base/dashboard-saves.ts'
+import type { ActivitySlice } from '../../explorer/activity-slice.ts'
 import type { ProjectSettingsPanelsSlice } from '../../settings/project-settings-panels-slice.ts'
 import type { ProjectChange } from '../../app/store-area.ts'
 import type { TabOperations } from '../tabs/tab-operations.ts'
@@ -26,7 +28,6 @@ import type { UiStateSlice } from '../../app/ui-state-slice.ts'
 import type { Dashboards } from '../tabs/dashboards.ts'
 import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
-import { findRuns, stopRuns } from './project-scripts-slice.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -55,7 +56,8 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
-type Others = Pick<SettingsSlice, 'applyCommittedSettings'> &
+type Others = Pick<ActivitySlice, 'findProjectWork' | 'stopActivityItem'> &
+  Pick<SettingsSlice, 'applyCommittedSettings'> &
   Pick<DashboardSaves, 'changeLayout'> &
   Pick<ProjectSettingsPanelsSlice, 'closeProjectPanelsOf'> & {
     followProject: (change: ProjectChange) => Promise<void>
@@ -138,14 +140,14 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
           others.changeLayout(tab, removeLayoutNode(tab.root, id))
   }
 
-  async function confirmRemoval({ name, scriptGroups }: Project): Promise<boolean> {
-    const runs = await findRuns(scriptGroups.flatMap(({ scripts }) => scripts.map(({ id }) => id)))
+  async function confirmRemoval({ id, name }: Project): Promise<boolean> {
+    const work = await others.findProjectWork(id)
     const description = `Remove ${name} from the explorer? You can add it again later by choosing its folder again.`
-    const running = `Still running: ${runs.map(({ label }) => label).join(', ')}. Unless stopped, that goes on and is listed in Activity.`
+    const running = `Still running: ${work.map(nameActivity).join(', ')}. Unless stopped, that goes on and is listed in Activity.`
     const answer = await askConfirmation({
       title: 'Remove project',
       confirmColor: 'error',
-      ...(runs.length
+      ...(work.length
         ? {
             description: `${description} ${running}`,
             confirmLabel: 'Stop and remove',
@@ -153,8 +155,9 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
           }
         : { description, confirmLabel: 'Remove' }),
     })
-    if (answer === true) await stopRuns(runs)
-    return answer !== false
+    if (answer !== true) return answer === 'secondary'
+    const stopped = await Promise.all(work.map(others.stopActivityItem))
+    return stopped.every(Boolean)
   }
 
   return {
