@@ -71,9 +71,7 @@ test.each([
   repo.write(path, 'half done\n')
   if (isStaged) repo.git('add', '.')
   const before = [inTree('log', '--oneline'), repo.git('status', '--porcelain')]
-  await expect(merge('change files')).rejects.toThrow(
-    `checked out, has changes of its own in the way: ${path}.`,
-  )
+  await expect(merge('change files')).rejects.toThrow(`Uncommitted changes are in the way: ${path}. Commit`)
   expect([inTree('log', '--oneline'), repo.git('status', '--porcelain')]).toEqual(before)
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
 })

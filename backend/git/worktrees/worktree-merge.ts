@@ -112,7 +112,7 @@ async function requireRoom(
     entry => entry.path,
   )
   throw new GitError(
-    `${path}, where ${branch} is checked out, has changes of its own in the way: ${nameFew(files) || refusal}. Commit or stash them there first.`,
+    `Uncommitted changes are in the way: ${nameFew(files) || refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
   )
 }
 
