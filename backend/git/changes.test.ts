@@ -83,12 +83,14 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH')
 })
 
-test('what was written while the person was asked is not discarded with the rest', async () => {
+test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   for (const name of ['file', 'seen', 'sub/seen', 'sub/later', 'later']) repo.write(name, 'b\n')
   await gitChanges.discardPath({ cwd, path: 'sub', only: ['sub/seen'] })
-  await gitChanges.discardAll({ cwd, only: ['file', 'seen'] })
+  await gitChanges.discardAll({ cwd, only: ['file'] })
+  const commit = { message: 'Seen', noVerify: false, autoStageAll: true }
+  await gitChanges.commitChanges({ cwd, ...commit, only: ['seen'] })
   expect(status()).toEqual(['?? later', '?? sub/'])
 })
 

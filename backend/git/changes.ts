@@ -141,20 +141,21 @@ const commitStoppably = (cwd: string, ...commit: Parameters<typeof runCommit>) =
   whileStoppable(commitPlace(cwd), () => runCommit(...commit))
 export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
 
-export interface CommitChanges extends InFolder {
+export interface CommitChanges extends SomeChanges {
   message: string
   noVerify: boolean
   /** Everything is committed, unless something was staged meanwhile. */
   autoStageAll: boolean
 }
-export async function commitChanges({ cwd, message, noVerify, autoStageAll }: CommitChanges): Promise<null> {
+export async function commitChanges(request: CommitChanges): Promise<null> {
+  const { cwd, message, noVerify, autoStageAll, only } = request
   const { root } = await requireRepository(cwd)
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.')
   const stagesAll = autoStageAll && !entries.some(({ stagedKind }) => stagedKind)
-  if (stagesAll) await stage(root, { place: null })
+  if (stagesAll) await stage(root, { place: null, only })
   try {
     await commitStoppably(cwd, root, skipHooks(noVerify), message)
   } catch (error) {

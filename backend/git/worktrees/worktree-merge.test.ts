@@ -19,7 +19,14 @@ afterEach(() => repo.remove())
 
 const inTree = (...args: string[]) => repo.git('-C', tree, ...args)
 const merge = (message: string, targetBranch = 'main') =>
-  mergeWorktree({ projectCwd: cwd, worktreePath: tree, targetBranch, message, autoStageAll: true })
+  mergeWorktree({
+    projectCwd: cwd,
+    worktreePath: tree,
+    targetBranch,
+    message,
+    autoStageAll: true,
+    isWritten: true,
+  })
 const preview = () => previewWorktreeMerge({ projectCwd: cwd, worktreePath: tree, targetBranch: 'main' })
 
 test('shows and merges commits as well as what is not committed, and needs a message only for that', async () => {
@@ -64,9 +71,7 @@ test.each([
   repo.write(path, 'half done\n')
   if (isStaged) repo.git('add', '.')
   const before = [inTree('log', '--oneline'), repo.git('status', '--porcelain')]
-  await expect(merge('change files')).rejects.toThrow(
-    `checked out, has changes of its own in the way: ${path}.`,
-  )
+  await expect(merge('change files')).rejects.toThrow(`Uncommitted changes are in the way: ${path}. Commit`)
   expect([inTree('log', '--oneline'), repo.git('status', '--porcelain')]).toEqual(before)
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
 })
@@ -103,14 +108,23 @@ test('merges into a branch that nobody has checked out', async () => {
 })
 
 test.each([
-  ['Merge task#2: Notes', 'Merge task#2: Notes'],
-  ['', "Merge branch 'velmora/fix' into main"],
-])('with everything committed, the merge itself has the message "%s"', async (message, subject) => {
+  ['Merge task#2: Notes', 'Merge task#2: Notes', true],
+  ['', "Merge branch 'velmora/fix' into main", true],
+  // The branch could just move on, and the words would be lost.
+  ['Merge task#2: Notes', 'Merge task#2: Notes', false],
+  ['', 'add new', false],
+])('with everything committed, the merge itself has the message "%s"', async (message, subject, hasMoved) => {
   writeFileSync(join(tree, 'new'), 'x\n')
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
-  repo.write('notes', 'n\n')
-  repo.commit('notes')
-  await merge(message)
-  expect(repo.git('log', '-1', '--format=%s')).toBe(`${subject}\n`)
+  repo.git('branch', 'release')
+  if (hasMoved) {
+    repo.write('notes', 'n\n')
+    repo.commit('notes')
+    repo.git('branch', '-f', 'release')
+  }
+  for (const target of ['main', 'release']) {
+    await merge(message, target)
+    expect(repo.git('log', '-1', '--format=%s', target)).toBe(`${subject.replace('main', target)}\n`)
+  }
 })

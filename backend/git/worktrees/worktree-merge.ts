@@ -112,7 +112,7 @@ async function requireRoom(
     entry => entry.path,
   )
   throw new GitError(
-    `${path}, where ${branch} is checked out, has changes of its own in the way: ${nameFew(files) || refusal}. Commit or stash them there first.`,
+    `Uncommitted changes are in the way: ${nameFew(files) || refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
   )
 }
 
@@ -121,9 +121,14 @@ async function requireRoom(
  * what isn't committed yet, or else for the merge.
  */
 export async function mergeWorktree(
-  request: WorktreeMerge & { message: string; autoStageAll: boolean },
+  request: WorktreeMerge & {
+    message: string
+    autoStageAll: boolean
+    /** The person wrote it: it is kept in a commit also where the branch could just move on. */
+    isWritten?: boolean
+  },
 ): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll } = request
+  const { projectCwd, worktreePath, message, autoStageAll, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
@@ -132,13 +137,16 @@ export async function mergeWorktree(
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, !entries.length)
+  const mergeMessage = entries.length ? '' : message.trim()
+  const needsCommit = isWritten && mergeMessage !== ''
   const findBase = async (commit: string) =>
     (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
   const base = await findBase(state)
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   // Where all of it has arrived already nothing will move.
-  if (place && base !== state) await requireRoom(place, { before, tree, isAhead: base === before })
+  if (place && base !== state)
+    await requireRoom(place, { before, tree, isAhead: base === before && !needsCommit })
 
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
@@ -154,20 +162,27 @@ export async function mergeWorktree(
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  const text = (!entries.length && message.trim()) || `Merge ${name} into ${target}`
+  const text = mergeMessage || `Merge ${name} into ${target}`
   if (place) {
     const { root } = await requireRepository(place.path)
-    await runGit(root, ['merge', '--quiet', '-m', text, source], OPTIONS).catch(async (error: unknown) => {
-      await runGit(root, ['merge', '--abort']).catch(() => {})
-      const done = entries.length ? ' The changes of the worktree are committed there.' : ''
-      // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
-      throw new GitError(`In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`)
-    })
+    const how = needsCommit ? ['--no-ff'] : []
+    await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS).catch(
+      async (error: unknown) => {
+        await runGit(root, ['merge', '--abort']).catch(() => {})
+        const done = entries.length ? ' The changes of the worktree are committed there.' : ''
+        // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
+        throw new GitError(
+          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
+        )
+      },
+    )
     return null
   }
   // Nobody has the branch checked out, so that it moves without any files.
   let merged = head
-  if ((await findBase(head)) !== before) {
+  const common = await findBase(head)
+  if (common === head) return null
+  if (common !== before || needsCommit) {
     const mergedTree = await mergeTrees(projectCwd, target, before, head)
     merged = (
       await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, mergedTree])

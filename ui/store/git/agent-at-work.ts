@@ -3,8 +3,8 @@ import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 
-/** The thread at work, or waiting for an answer, in a project's own folder or in one of its worktrees; null when there is none. */
-function findAgentAtWork(projectId: string, worktreePath: string | null): string | null {
+/** Says which threads are at work, or wait for an answer, in a project's own folder or in one of its worktrees; null when none is. */
+function nameAgentsAtWork(projectId: string, worktreePath: string | null): string | null {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
   // A project may lie below the top of its repository, whose files change as one.
   const folders = worktreePath
@@ -19,8 +19,11 @@ function findAgentAtWork(projectId: string, worktreePath: string | null): string
           ({ path }) => path.length > folder.length && isPathInside(cwd, path),
         ),
     )
-  const worker = Object.values(state.aiThreadSummaries).find(({ busy, cwd }) => busy && isWithin(cwd))
-  return worker ? (startedThreadTitle(worker) ?? worker.title) : null
+  const [first, second, ...others] = Object.values(state.aiThreadSummaries)
+    .filter(({ busy, cwd }) => busy && isWithin(cwd))
+    .map(thread => `“${startedThreadTitle(thread) ?? thread.title}”`)
+  if (!second) return first ? `${first} works in this folder` : null
+  return `${first} and ${others.length ? `${others.length + 1} others` : second} work in this folder`
 }
 
 /** Says who works in a folder whose files are about to change, and how they would go on; null when nobody is. */
@@ -29,13 +32,13 @@ export function describeAgentAtWork(
   goesOn: string,
   worktreePath: string | null = null,
 ): string | null {
-  const worker = findAgentAtWork(projectId, worktreePath)
-  return worker && `“${worker}” works in this folder and would go on ${goesOn}.`
+  const who = nameAgentsAtWork(projectId, worktreePath)
+  return who && `${who} and would go on ${goesOn}.`
 }
 /** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
 export function addAgentAtWork(projectId: string, told: string = ''): string {
-  const worker = findAgentAtWork(projectId, null)
-  return worker ? `${told} “${worker}” works in this folder and goes on with the new files.`.trim() : told
+  const who = nameAgentsAtWork(projectId, null)
+  return who ? `${told} ${who}, from now on with the new files.`.trim() : told
 }
 
 /**
