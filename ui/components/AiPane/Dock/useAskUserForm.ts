@@ -63,6 +63,9 @@ export interface AskUserForm {
 const isCheckbox = (target: EventTarget | null) =>
   target instanceof Element && target.getAttribute('role') === 'checkbox'
 
+/** By request, the question at which the person is: who looks into another thread comes back to it. */
+const places = new Map<string, string>()
+
 export function useAskUserForm(
   requests: () => readonly PendingQuestion[],
   handlers: {
@@ -96,6 +99,11 @@ export function useAskUserForm(
   const rowKey = (one: AskUserRow | null) => (one ? questionAnswerKey(requestIdOf(one), one.question) : null)
   const isLast = computed(() => step.value >= rows.value.length - 1)
 
+  const place = places.get(idsOfRequests()[0] ?? '')
+  wanted.value = Math.max(
+    0,
+    rows.value.findIndex(one => rowKey(one) === place),
+  )
   let current = rowKey(row.value)
   watch(rows, now => {
     // A question that is answered elsewhere must not move the person away from theirs.
@@ -107,6 +115,7 @@ export function useAskUserForm(
     key => {
       current = key
       filter.value = ''
+      if (key) for (const id of idsOfRequests()) places.set(id, key)
     },
     { flush: 'sync' },
   )
