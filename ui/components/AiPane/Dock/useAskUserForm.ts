@@ -30,6 +30,8 @@ import { toggleListItem } from '@/model/app/lists.ts'
 import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
+/** Nobody has read the next question sooner. */
+const READ_MS = 1000
 
 export interface AskUserForm {
   count: ComputedRef<number>
@@ -129,8 +131,10 @@ export function useAskUserForm(
     touch(rows.value[place]!)
     goTo(place)
   }
+  /** When a choice led on by itself: who presses "Next" for it then means the question before. */
+  let ledOnAt = -Infinity
   function handlePrimary(): void {
-    if (!row.value) return
+    if (!row.value || performance.now() - ledOnAt < READ_MS) return
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
@@ -143,6 +147,7 @@ export function useAskUserForm(
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
     if (!row.value) return
+    ledOnAt = -Infinity
     touched.add(keyOf(field))
     handlers.updateAnswers(setAskUserAnswer(row.value, field, answer), requestIdOf(row.value))
   }
@@ -150,8 +155,10 @@ export function useAskUserForm(
     const chosen = row.value
     if (!chosen) return
     updateAnswer(chosen.question, askUserOptionValue(option))
-    if (!isLast.value) goTo(step.value + 1)
-    else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
+    if (!isLast.value) {
+      goTo(step.value + 1)
+      ledOnAt = performance.now()
+    } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {
     const { question } = row.value!
