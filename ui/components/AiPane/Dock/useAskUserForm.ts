@@ -30,6 +30,8 @@ import { toggleListItem } from '@/model/app/lists.ts'
 import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
+/** Nobody has read the next question sooner. */
+const READ_MS = 1000
 
 export interface AskUserForm {
   count: ComputedRef<number>
@@ -62,6 +64,9 @@ export interface AskUserForm {
 
 const isCheckbox = (target: EventTarget | null) =>
   target instanceof Element && target.getAttribute('role') === 'checkbox'
+
+/** By request, the question at which the person is: who looks into another thread comes back to it. */
+const places = new Map<string, string>()
 
 export function useAskUserForm(
   requests: () => readonly PendingQuestion[],
@@ -96,6 +101,11 @@ export function useAskUserForm(
   const rowKey = (one: AskUserRow | null) => (one ? questionAnswerKey(requestIdOf(one), one.question) : null)
   const isLast = computed(() => step.value >= rows.value.length - 1)
 
+  const place = places.get(idsOfRequests()[0] ?? '')
+  wanted.value = Math.max(
+    0,
+    rows.value.findIndex(one => rowKey(one) === place),
+  )
   let current = rowKey(row.value)
   watch(rows, now => {
     // A question that is answered elsewhere must not move the person away from theirs.
@@ -107,6 +117,7 @@ export function useAskUserForm(
     key => {
       current = key
       filter.value = ''
+      if (key) for (const id of idsOfRequests()) places.set(id, key)
     },
     { flush: 'sync' },
   )
@@ -120,8 +131,10 @@ export function useAskUserForm(
     touch(rows.value[place]!)
     goTo(place)
   }
+  /** When a choice led on by itself: who presses "Next" for it then means the question before. */
+  let ledOnAt = -Infinity
   function handlePrimary(): void {
-    if (!row.value) return
+    if (!row.value || performance.now() - ledOnAt < READ_MS) return
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
@@ -134,6 +147,7 @@ export function useAskUserForm(
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
     if (!row.value) return
+    ledOnAt = -Infinity
     touched.add(keyOf(field))
     handlers.updateAnswers(setAskUserAnswer(row.value, field, answer), requestIdOf(row.value))
   }
@@ -141,8 +155,10 @@ export function useAskUserForm(
     const chosen = row.value
     if (!chosen) return
     updateAnswer(chosen.question, askUserOptionValue(option))
-    if (!isLast.value) goTo(step.value + 1)
-    else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
+    if (!isLast.value) {
+      goTo(step.value + 1)
+      ledOnAt = performance.now()
+    } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {
     const { question } = row.value!
