@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { listStashes } from './refs.ts'
@@ -80,7 +80,9 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   await stopAtRemote({ place: commitPlace(cwd) })
   expect(await commit).toContain('It was stopped.')
   expect(status()).toEqual([' M file', '?? new'])
-  expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH')
+  // Whoever inherits it may take a moment to see that it has ended.
+  const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
+  await vi.waitFor(() => expect(ask).toThrow('ESRCH'))
 })
 
 test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
