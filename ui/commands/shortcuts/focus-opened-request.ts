@@ -1,14 +1,16 @@
 import { nextTick } from 'vue'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
+import { isEditableElement } from './scope-resolution.ts'
 
 const ATTEMPTS = 20
 const PAUSE_MS = 50
+/** Nobody has read sooner what they hadn't seen before. */
+const READING_MS = 1000
+const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 
 function focusInRail(): boolean {
-  const request = document.querySelector<HTMLElement>(
-    '[data-ai-thread-surface="rail"] [data-shortcut-scope="aiPendingInput"]',
-  )
+  const request = document.querySelector<HTMLElement>(`[data-ai-thread-surface="rail"] ${REQUEST}`)
   request?.focus()
   return !!request
 }
@@ -32,4 +34,16 @@ export async function focusOpenedRequest(
     if (isInRail ? focusInRail() : paneId && useAiPaneRegistry().get(paneId)?.focusAiPendingInput()) return
     await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
   }
+}
+
+/** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */
+export function ignoreAnswersUntilRead(): void {
+  const hear = (event: KeyboardEvent) => {
+    const isOnRequest = event.target instanceof Element && event.target.closest(REQUEST) !== null
+    if (!isOnRequest || isEditableElement(event.target) || !/^[\d ]$|^Enter$/.test(event.key)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('keydown', hear, { capture: true })
+  setTimeout(() => removeEventListener('keydown', hear, { capture: true }), READING_MS)
 }

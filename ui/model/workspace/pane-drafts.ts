@@ -25,6 +25,8 @@ const isLineComment = (value: unknown): boolean =>
   typeof value.anchor.line === 'number'
 
 const TEXTS: readonly unknown[] = [
+  'git-worktree-commit',
+  'git-worktree-merge',
   'task',
   'pull-request',
   'pull-request-conversation',

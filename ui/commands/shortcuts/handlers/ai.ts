@@ -14,7 +14,7 @@ import {
   isAiRailThreadFocused,
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
-import { focusOpenedRequest } from '../focus-opened-request.ts'
+import { focusOpenedRequest, ignoreAnswersUntilRead } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -39,9 +39,11 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     )
     const first = waiting.toSorted((a, b) => a.at - b.at)[0]
     if (!first || areShortcutsBlockedByModal()) return false
-    return openingAction(store, async () =>
-      focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail')),
-    )()
+    return openingAction(store, async () => {
+      await focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
+      // The person may have waited for what the thread before them is about to ask.
+      ignoreAnswersUntilRead()
+    })()
   }
   return {
     ...Object.fromEntries(

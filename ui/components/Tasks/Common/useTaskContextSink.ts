@@ -1,7 +1,11 @@
+import { until } from '@vueuse/core'
 import { nextTick, watchEffect } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const SHOWN_MS = 2000
 
 /** Lets people send text from other panes into a field of this one. */
 export function useTaskContextSink(of: {
@@ -14,7 +18,14 @@ export function useTaskContextSink(of: {
   enabled?: () => boolean
 }): void {
   const scope = usePaneScope()
+  const { visiblePaneIds } = useVelmora()
   if (!scope) return
+  /** The pane may lie in another tab, which comes to the front only once the text was taken. */
+  async function lead(paneId: string): Promise<void> {
+    await until(() => visiblePaneIds.value.has(paneId)).toBe(true, { timeout: SHOWN_MS })
+    await nextTick()
+    of.focus()
+  }
   watchEffect(onCleanup => {
     if (of.enabled?.() === false) return
     const { paneId } = scope
@@ -33,10 +44,9 @@ export function useTaskContextSink(of: {
       icon: of.icon,
       routing: 'explicit',
       accepts: '*',
-      async accept(context) {
+      accept(context) {
         of.append(quoteContextAsMarkdown(context))
-        await nextTick()
-        of.focus()
+        void lead(paneId)
         return true
       },
     })

@@ -1,4 +1,4 @@
-import type { PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
+import { isAiRuntimeKey, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 interface LayoutStep {
@@ -10,6 +10,17 @@ interface LayoutStep {
   gone: readonly PaneRuntime[]
   /** Brings back only what it took away, after other steps. */
   putBack: () => unknown
+}
+
+/** The panes, of those that left the page, whose script or command runs on out of sight. Threads tell of themselves. */
+export function listLeftRunning(
+  context: Pick<WorkspaceContext, 'getOpenPanesForScript' | 'isAtWork'>,
+  gone: readonly PaneRuntime[],
+): string[] {
+  return gone.flatMap(({ key, paneId }) => {
+    const runsOn = key && !isAiRuntimeKey(key) && context.isAtWork(key)
+    return runsOn && !context.getOpenPanesForScript(key).length ? paneId : []
+  })
 }
 
 /** Offers to take a step back. What left with it is let go of once that is over. */

@@ -41,7 +41,7 @@ import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from '../tabs/tab-operations.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
-import { showUndoToastFor } from '../base/layout-undo-toast.ts'
+import { listLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 
 interface CloseOptions {
   /** False: the panes are gone at once, without a way back by a toast. */
@@ -175,7 +175,7 @@ export function createPaneOperations(
     const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
     if (!tab?.root) return
     const former = tab.root
-    const names = paneIds.map(paneId => `“${context.getPaneTitle(paneId)}”`)
+    const names = new Map(paneIds.map(paneId => [paneId, `“${context.getPaneTitle(paneId)}”`]))
     const step = commitHistoryMutation(() => {
       const focused = state.focusedPaneByTab[tabId]
       const next = change(tab.root!)
@@ -194,11 +194,13 @@ export function createPaneOperations(
       else state.focusedPaneByTab[tabId] = paneId
     })
     context.noteClosing(step)
+    const gone = removed()
+    for (const paneId of listLeftRunning(context, gone)) names.set(paneId, `${names.get(paneId)} still runs`)
     showUndoToastFor(context, {
       title,
-      description: names.join(', '),
+      description: [...names.values()].join(', '),
       step: undoToast ? step : null,
-      gone: removed(),
+      gone,
       putBack: () => putBack(tabId, former, paneIds),
     })
   }

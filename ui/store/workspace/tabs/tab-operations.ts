@@ -1,7 +1,7 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import { isSameFolder } from '@shared/paths.ts'
-import { findLeaf } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
 import {
@@ -22,6 +22,7 @@ import { createWorkspaceTab } from '../../app/state.ts'
 import { undoOfferedSince } from '../../app/undo-toasts.ts'
 import type { Dashboards } from './dashboards.ts'
 import { withShellLabels } from '../base/layout-changes.ts'
+import { listLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 const CYCLE_MS = 1500
@@ -108,12 +109,23 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
     if (!closing.length) return
     const removed = context.snapshotPaneBindings()
-    commitHistoryMutation(() => {
+    const panes = closing.flatMap(({ root }) => listLayoutPanes(root))
+    const names = new Map(panes.map(({ id }) => [id, `“${context.getPaneTitle(id)}”`]))
+    const step = commitHistoryMutation(() => {
       // An empty tab has nothing to come back for.
       recordClosedWorkspaces(closing.filter(({ root }) => root))
       takeOut(closing.map(({ id }) => id))
     })
-    context.queuePaneDetach(removed())
+    const gone = removed()
+    const running = listLeftRunning(context, gone)
+    if (!running.length) return context.queuePaneDetach(gone)
+    showUndoToastFor(context, {
+      title: 'Closed while at work',
+      description: running.map(paneId => `${names.get(paneId)} still runs`).join(', '),
+      step,
+      gone,
+      putBack: () => closing.forEach(({ id }) => reopenClosedWorkspace(id)),
+    })
   }
   function takeOut(ids: readonly string[]): void {
     const activeIndex = state.tabs.findIndex(({ id }) => id === state.activeTabId)
