@@ -32,6 +32,7 @@ const partsOfTheKit: Plugin = {
     if (id.endsWith('/Icon.vue')) return replacements.UIcon
     if (id === './Link.vue' && importer.endsWith('/components/Button.vue'))
       return path('./ui/components/Common/Kit/ButtonLink.ts')
+    if (id === './Toast.vue') return path('./ui/components/Common/Kit/UToast.ts')
     return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
   },
   load: id => (id === NO_PLUGIN ? 'export default { install() {} }' : null),

@@ -1,9 +1,11 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { listStashes } from './refs.ts'
+import { stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
 
 let repo: TestRepository
@@ -60,6 +62,36 @@ test('discarding everything spares what is ignored, staged or another repository
   // Git itself would refuse them all for one that is still empty.
   repo.write('new', 'a\n')
   expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
+})
+
+test('a commit is stopped with all that its hook has started; afterwards everything is as it was', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'b\n')
+  repo.write('new', 'b\n')
+  const pid = join(repo.folder, 'pid')
+  repo.write('.git/hooks/pre-commit', `#!/bin/sh\nsh -c 'echo $$ > "${pid}"; sleep 60' | cat\n`)
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  const commit = gitChanges
+    .commitChanges({ cwd, message: 'Slow', noVerify: false, autoStageAll: true })
+    .catch(String)
+  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8')).toMatch(/\d\n/)
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect(await commit).toContain('It was stopped.')
+  expect(status()).toEqual([' M file', '?? new'])
+  expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH')
+})
+
+test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  for (const name of ['file', 'seen', 'sub/seen', 'sub/later', 'later']) repo.write(name, 'b\n')
+  await gitChanges.discardPath({ cwd, path: 'sub', only: ['sub/seen'] })
+  await gitChanges.discardAll({ cwd, only: ['file'] })
+  const commit = { message: 'Seen', noVerify: false, autoStageAll: true }
+  await gitChanges.commitChanges({ cwd, ...commit, only: ['seen'] })
+  expect(status()).toEqual(['?? later', '?? sub/'])
 })
 
 test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {

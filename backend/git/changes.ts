@@ -1,6 +1,8 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { commitPlace } from '@shared/remote-places.ts'
+import { remoteStop, whileStoppable } from './remote-stops.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -9,7 +11,11 @@ import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 interface InFolder {
   cwd: string
 }
-interface OnePath extends InFolder {
+interface SomeChanges extends InFolder {
+  /** The files that the person saw when they were asked: what was written since stays as it is. */
+  only?: readonly string[]
+}
+interface OnePath extends SomeChanges {
   /** A file, or a folder with all that is in it. */
   path: string
 }
@@ -22,12 +28,20 @@ const listPaths = (paths: readonly string[]) => ({ input: paths.map(path => exac
 const isIn = (path: string, place: string | null) =>
   place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)
 
-/** What is changed at a place, without conflicts: those are settled one by one. */
-async function findChanges(root: string, place: string | null): Promise<StatusEntry[]> {
+/** All changes of a checkout, or those at a place. */
+interface Which {
+  place: string | null
+  only?: readonly string[]
+}
+/** Without conflicts: those are settled one by one. */
+async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
   const { entries } = await readGitStatus({ root }, 'all')
+  const wanted = only && new Set(only)
   return entries.filter(
     ({ path, previousPath, conflictStatus }) =>
-      !conflictStatus && (isIn(path, place) || (previousPath !== null && isIn(previousPath, place))),
+      !conflictStatus &&
+      (!wanted || wanted.has(path)) &&
+      (isIn(path, place) || (previousPath !== null && isIn(previousPath, place))),
   )
 }
 
@@ -35,28 +49,28 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
-async function stage(root: string, place: string | null): Promise<void> {
+async function stage(root: string, which: Which): Promise<void> {
   // Of a repository that isn't known here yet only a reference would be kept, so it has to be named.
-  const changes = (await findChanges(root, place)).filter(
+  const changes = (await findChanges(root, which)).filter(
     ({ unstagedKind, isRepository }) =>
-      unstagedKind && !(place === null && unstagedKind === 'untracked' && isRepository),
+      unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
   )
   if (changes.length)
     await runGit(root, ['add', '--all', ...LISTED], listPaths(changes.map(({ path }) => path)))
 }
-async function unstage(root: string, place: string | null): Promise<void> {
-  const changes = (await findChanges(root, place)).filter(({ stagedKind }) => stagedKind)
+async function unstage(root: string, which: Which): Promise<void> {
+  const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
   // A moved file is staged in two places.
   const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))
   if (paths.length) await runGit(root, ['reset', '--quiet', ...LISTED], listPaths(paths))
 }
 
 /** Gives files back the text that is staged or committed; new files are deleted. */
-async function discard(root: string, place: string | null): Promise<void> {
-  const found = (await findChanges(root, place)).filter(({ unstagedKind }) => unstagedKind)
+async function discard(root: string, which: Which): Promise<void> {
+  const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
   // It has a history that nobody else may have.
   const changes = found.filter(({ isRepository }) => !isRepository)
-  if (place !== null && found.length && !changes.length)
+  if (which.place !== null && found.length && !changes.length)
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
   const known = changes.filter(({ unstagedKind }) => unstagedKind !== 'untracked').map(({ path }) => path)
   if (known.length) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths(known))
@@ -65,19 +79,19 @@ async function discard(root: string, place: string | null): Promise<void> {
   }
 }
 
-type Change = (root: string, place: string | null) => Promise<void>
+type Change = (root: string, which: Which) => Promise<void>
 const changeOne =
   (change: Change) =>
-  async ({ cwd, path }: OnePath): Promise<GitWorktreeSnapshot> => {
+  async ({ cwd, path: place, only }: OnePath): Promise<GitWorktreeSnapshot> => {
     const { root } = await requireRepository(cwd)
-    await change(root, path)
+    await change(root, { place, only })
     return await readAgain(root)
   }
 const changeAll =
   (change: Change) =>
-  async ({ cwd }: InFolder): Promise<GitWorktreeSnapshot> => {
+  async ({ cwd, only }: SomeChanges): Promise<GitWorktreeSnapshot> => {
     const { root } = await requireRepository(cwd)
-    await change(root, null)
+    await change(root, { place: null, only })
     return await readAgain(root)
   }
 export const stagePath = changeOne(stage)
@@ -110,27 +124,40 @@ export async function runCommit(
     ...options,
     ...(message === undefined ? [] : ['--file=-']),
   ]
-  const env = { GIT_EDITOR: 'true', ...more }
-  await runGit(root, args, { input: message ?? '', env, timeoutMs: COMMIT_TIMEOUT }).catch(explainCommit)
+  const before = await findCommit(root, 'HEAD')
+  await runGit(root, args, {
+    input: message ?? '',
+    env: { GIT_EDITOR: 'true', ...more },
+    timeoutMs: COMMIT_TIMEOUT,
+    signal: remoteStop.getStore(),
+    withHooks: true,
+  }).catch(async (error: unknown) => {
+    // Stopped at a hook that comes after it, the commit stands.
+    const isMade = (error as GitError).reason === 'stopped' && (await findCommit(root, 'HEAD')) !== before
+    if (!isMade) explainCommit(error)
+  })
 }
+const commitStoppably = (cwd: string, ...commit: Parameters<typeof runCommit>) =>
+  whileStoppable(commitPlace(cwd), () => runCommit(...commit))
 export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
 
-export interface CommitChanges extends InFolder {
+export interface CommitChanges extends SomeChanges {
   message: string
   noVerify: boolean
   /** Everything is committed, unless something was staged meanwhile. */
   autoStageAll: boolean
 }
-export async function commitChanges({ cwd, message, noVerify, autoStageAll }: CommitChanges): Promise<null> {
+export async function commitChanges(request: CommitChanges): Promise<null> {
+  const { cwd, message, noVerify, autoStageAll, only } = request
   const { root } = await requireRepository(cwd)
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.')
   const stagesAll = autoStageAll && !entries.some(({ stagedKind }) => stagedKind)
-  if (stagesAll) await stage(root, null)
+  if (stagesAll) await stage(root, { place: null, only })
   try {
-    await runCommit(root, skipHooks(noVerify), message)
+    await commitStoppably(cwd, root, skipHooks(noVerify), message)
   } catch (error) {
     // As it was before: the person staged nothing.
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
@@ -150,7 +177,7 @@ async function requireLast(root: string, sha: string | undefined): Promise<void>
 export async function amendCommit({ cwd, noVerify, sha }: LastCommit & { noVerify: boolean }): Promise<null> {
   const { root } = await requireRepository(cwd)
   await requireLast(root, sha)
-  await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
+  await commitStoppably(cwd, root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
   return null
 }
 /** What is staged goes into the commit as well. */
@@ -160,7 +187,8 @@ export async function amendCommitMessage(
   const { root } = await requireRepository(request.cwd)
   await requireLast(root, request.sha)
   if (!request.message.trim()) throw new GitError('A commit needs a message.')
-  await runCommit(root, ['--amend', '--allow-empty', ...skipHooks(request.noVerify)], request.message)
+  const options = ['--amend', '--allow-empty', ...skipHooks(request.noVerify)]
+  await commitStoppably(request.cwd, root, options, request.message)
   return null
 }
 /** Takes the last commit back; what it held is staged again. */

@@ -148,7 +148,7 @@ export function createGitService(
       async merge_git_worktree({ keepWorktree, ...merge }) {
         const { projectCwd, worktreePath } = merge
         const threadId = worktrees.findThread(worktreePath)
-        await gitClient.run('mergeWorktree', merge)
+        await gitClient.run('mergeWorktree', { ...merge, isWritten: true })
         if (threadId) endWorktree(threadId, 'merged')
         // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
         const { kept, worktrees: left } = keepWorktree

@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
 /**
- * Ends what git does at remotes, of which one may never answer. What it does here goes on: stopped halfway, it leaves some
- * files old and some new.
+ * Ends what git does at remotes, of which one may never answer, and a commit while its hooks run. All else that it does here
+ * goes on: stopped halfway, it leaves some files old and some new.
  */
 export const remoteStop = new AsyncLocalStorage<AbortSignal>()
 const stops = new Map<string, Set<AbortController>>()

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
+import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node:child_process'
+import { ownTree, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
@@ -13,7 +14,7 @@ const MAX_OUTPUT = 256 * 1024 * 1024
 export class GitError extends Error {
   constructor(
     message: string,
-    readonly reason?: 'noProgram' | 'tooMuchOutput' | 'tooOld',
+    readonly reason?: 'noProgram' | 'stopped' | 'tooMuchOutput' | 'tooOld',
     /** Everything that git wrote, for what explains more than one line can. */
     readonly output = '',
   ) {
@@ -35,6 +36,8 @@ export interface GitOptions {
   /** Exit codes beside 0 that are no failure. */
   goodCodes?: readonly number[]
   signal?: AbortSignal
+  /** The person's hooks run, and all that they have started ends with git. */
+  withHooks?: boolean
 }
 
 /** Git's own variables would lead it elsewhere, as when we were started by a hook. */
@@ -60,7 +63,7 @@ const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'
 const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
-  if (error.name === 'AbortError') return new GitError(GIT_STOPPED)
+  if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped')
   const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
   if (fault) return new GitError(fault, 'noProgram')
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
@@ -126,6 +129,38 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
+type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
+/** Does for a whole tree of programs what `execFile` does for one. */
+function execTree(
+  args: readonly string[],
+  { env, signal, timeout }: { env: NodeJS.ProcessEnv; signal?: AbortSignal; timeout: number },
+  ended: Ended,
+): ChildProcess {
+  const child = spawn('git', args, { ...ownTree(), env })
+  const [stdout, stderr]: [Buffer[], Buffer[]] = [[], []]
+  child.stdout.on('data', (part: Buffer) => stdout.push(part))
+  child.stderr.on('data', (part: Buffer) => stderr.push(part))
+  let why: Partial<ExecFileException> = {}
+  const end = (reason: typeof why) => {
+    why = reason
+    signalTree(child, 'SIGTERM')
+  }
+  const stop = () => end({ name: 'AbortError' })
+  const timer = setTimeout(() => end({ killed: true }), timeout)
+  signal?.addEventListener('abort', stop)
+  if (signal?.aborted) stop()
+  const finish = (error: ExecFileException | null) => {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', stop)
+    ended(error, Buffer.concat(stdout), Buffer.concat(stderr))
+  }
+  child.once('error', finish)
+  child.once('close', code =>
+    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why)),
+  )
+  return child
+}
+
 const fewAtOnce = createFewAtOnce()
 
 /** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
@@ -139,6 +174,7 @@ export async function runGitBytes(
     env,
     goodCodes = [],
     signal,
+    withHooks = false,
   }: GitOptions = {},
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
@@ -147,23 +183,21 @@ export async function runGitBytes(
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   const run = () =>
     new Promise<Buffer>((done, reject) => {
-      const child = execFile(
-        'git',
-        // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
-        ['-C', cwd, ...OWN_SETTINGS, ...args],
-        {
-          env: gitEnvironment(given),
-          maxBuffer: maxOutput,
-          timeout: timeoutMs,
-          encoding: 'buffer',
-          signal: stop,
-          windowsHide: true,
-        },
-        (error, stdout, stderr) => {
-          if (!error || goodCodes.includes(error.code as number)) done(stdout)
-          else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
-        },
-      )
+      // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
+      const all = ['-C', cwd, ...OWN_SETTINGS, ...args]
+      const options = { env: gitEnvironment(given), timeout: timeoutMs, signal: stop }
+      const ended: Ended = (error, stdout, stderr) => {
+        if (!error || goodCodes.includes(error.code as number)) done(stdout)
+        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
+      }
+      const child = withHooks
+        ? execTree(all, options, ended)
+        : execFile(
+            'git',
+            all,
+            { ...options, maxBuffer: maxOutput, encoding: 'buffer', windowsHide: true },
+            ended,
+          )
       if (isRemote) {
         waiting.add(child)
         child.once('close', () => waiting.delete(child))

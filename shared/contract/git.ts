@@ -78,8 +78,10 @@ interface CommitMessageTarget {
   model: string | null
   cwd: string
 }
-type ChangePath = Command<InFolder & { path: string }, GitWorktreeSnapshot>
-type ChangeAll = Command<InFolder, GitWorktreeSnapshot>
+/** With `only`, only these files: what was written since the person was asked stays as it is. */
+type Change = InFolder & { only?: readonly string[] }
+type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
+type ChangeAll = Command<Change, GitWorktreeSnapshot>
 type WithRemote = Command<InFolder & { limit: number }, GitRepoSnapshot | null>
 type ControlOperation = Command<InFolder, GitOperationResult>
 type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>
@@ -139,7 +141,7 @@ export interface GitCommands {
   unstage_all_git_changes: ChangeAll
   revert_all_git_changes: ChangeAll
   /** With `autoStageAll` everything is committed, unless something is staged. */
-  commit_git_changes: Command<InFolder & { message: string; noVerify: boolean; autoStageAll: boolean }, null>
+  commit_git_changes: Command<Change & { message: string; noVerify: boolean; autoStageAll: boolean }, null>
   amend_last_git_commit: Command<LastCommit & { noVerify: boolean }, null>
   amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
   /** Who would write the message, so that they can be made ready; null when nobody can. */

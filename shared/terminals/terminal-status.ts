@@ -1,7 +1,7 @@
 import type { DisplayStatus, ScriptRuntimeStatus, TerminalHealthState } from '../contract/terminals.ts'
 
-/** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
-const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146])
+/** Ctrl+C, Ctrl+Z as Linux and macOS number it, and the end of the terminal itself. */
+const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146, 129])
 /** The person has ended the command: that is no failure. */
 export const isInterrupted = (exitCode: number | null): boolean => INTERRUPTED.has(exitCode)
 

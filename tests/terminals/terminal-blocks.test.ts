@@ -106,10 +106,32 @@ test('all that is selected is copied, also where its rows were let go', async ()
   }
   await page.getByRole('log', { name: 'Commands' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Select all' }).click()
-  await page.keyboard.press('Control+Shift+C')
   const copied = () => page.evaluate(async () => (await navigator.clipboard.readText()).split('\n'))
-  await expect.poll(async () => (await copied()).length).toBe(80_003)
-  expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
+  for (const keys of ['Control+Shift+C', 'Control+c']) {
+    await page.evaluate(() => navigator.clipboard.writeText(''))
+    await page.keyboard.press(keys)
+    await expect.poll(async () => (await copied()).length).toBe(80_003)
+    expect((await copied()).slice(39_999, 40_003)).toEqual(['39999', '40000', '$ seq 40001', '1'])
+  }
+
+  const list = (await page.getByRole('log', { name: 'Commands' }).boundingBox())!
+  const middle = [list.x + list.width / 2, list.y + list.height / 2] as const
+  await page.mouse.click(...middle)
+  await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toBe('')
+  await page.locator('[data-row]').getByText('39990', { exact: true }).click()
+  await page.mouse.move(...middle)
+  await page.mouse.wheel(0, -20_000)
+  const rowThere = () =>
+    page.evaluate(
+      ([x, y]) => Number(document.elementFromPoint(x, y)?.closest('[data-row]')?.textContent),
+      middle,
+    )
+  await expect.poll(rowThere).toBeLessThan(39_000)
+  await page.keyboard.down('Shift')
+  await page.mouse.click(...middle)
+  await page.keyboard.up('Shift')
+  await page.keyboard.press('Control+c')
+  await expect.poll(async () => (await copied()).length).toBeCloseTo(39_990 - (await rowThere()), -1)
 })
 
 test('after a click beside the command line or into the output the next command is written and seen', async () => {
@@ -163,4 +185,29 @@ test('steps through the layout go on from the command line to which they led', a
     await page.keyboard.press('Control+Shift+z')
     await expect.poll(() => composer(page).count()).toBe(0)
   }
+})
+
+test('after a menu and a change of folder the command is written on where it was left', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  const line = composer(page).and(page.locator(':focus'))
+  await run(page, 'cd /')
+  await expect.poll(() => shown(page)).toContain('# cd /')
+  await composer(page).pressSequentially('git comm', { delay: 50 })
+
+  await page.getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Search...' }).waitFor()
+  await page.keyboard.press('Escape')
+  await line.waitFor()
+  await page.keyboard.type('it')
+
+  await page.getByRole('button', { name: 'Working directory' }).click()
+  await page.getByRole('menuitem', { name: 'shop' }).click()
+  await expect.poll(async () => (await shown(page)).at(-1)).toContain('shop')
+  await line.waitFor()
+  await page.keyboard.type(' -m', { delay: 50 })
+  await expect.poll(() => composer(page).textContent()).toBe('git commit -m')
+
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Shift+Tab')
+  await page.getByRole('button', { name: 'Copy output' }).last().and(page.locator(':focus')).waitFor()
 })

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
@@ -19,7 +19,14 @@ afterEach(() => repo.remove())
 
 const inTree = (...args: string[]) => repo.git('-C', tree, ...args)
 const merge = (message: string, targetBranch = 'main') =>
-  mergeWorktree({ projectCwd: cwd, worktreePath: tree, targetBranch, message, autoStageAll: true })
+  mergeWorktree({
+    projectCwd: cwd,
+    worktreePath: tree,
+    targetBranch,
+    message,
+    autoStageAll: true,
+    isWritten: true,
+  })
 const preview = () => previewWorktreeMerge({ projectCwd: cwd, worktreePath: tree, targetBranch: 'main' })
 
 test('shows and merges commits as well as what is not committed, and needs a message only for that', async () => {
@@ -53,13 +60,31 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 })
 
-test('changes that are in the way of a merge are kept, and their folder is named', async () => {
+test.each([
+  ['an edited file', 'file', false],
+  ['a new file', 'new', false],
+  ['something staged', 'notes', true],
+])('%s in the way is named before anything is committed', async (_, path, isStaged) => {
+  for (const name of ['file', 'new']) writeFileSync(join(tree, name), 'theirs\n')
+  repo.write('other', 'o\n')
+  const head = repo.commit('go on')
+  repo.write(path, 'half done\n')
+  if (isStaged) repo.git('add', '.')
+  const before = [inTree('log', '--oneline'), repo.git('status', '--porcelain')]
+  await expect(merge('change files')).rejects.toThrow(`Uncommitted changes are in the way: ${path}. Commit`)
+  expect([inTree('log', '--oneline'), repo.git('status', '--porcelain')]).toEqual(before)
+  expect(repo.git('rev-parse', 'main').trim()).toBe(head)
+})
+
+test('changes beside the merged files stay, and are no reason to refuse', async () => {
   writeFileSync(join(tree, 'file'), 'theirs\n')
-  repo.write('file', 'half done\n')
-  await expect(merge('change file')).rejects.toThrow(
-    `In ${cwd}, where main is checked out: Your local changes to the following files would be overwritten by merge: file`,
-  )
-  expect(repo.git('diff', '--name-only')).toBe('file\n')
+  repo.write('notes', 'half done\n')
+  repo.git('add', '.')
+  await merge('change file')
+  expect([readFileSync(join(cwd, 'file'), 'utf8'), repo.git('status', '--porcelain')]).toEqual([
+    'theirs\n',
+    'A  notes\n',
+  ])
 })
 
 test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {
@@ -83,14 +108,23 @@ test('merges into a branch that nobody has checked out', async () => {
 })
 
 test.each([
-  ['Merge task#2: Notes', 'Merge task#2: Notes'],
-  ['', "Merge branch 'velmora/fix' into main"],
-])('with everything committed, the merge itself has the message "%s"', async (message, subject) => {
+  ['Merge task#2: Notes', 'Merge task#2: Notes', true],
+  ['', "Merge branch 'velmora/fix' into main", true],
+  // The branch could just move on, and the words would be lost.
+  ['Merge task#2: Notes', 'Merge task#2: Notes', false],
+  ['', 'add new', false],
+])('with everything committed, the merge itself has the message "%s"', async (message, subject, hasMoved) => {
   writeFileSync(join(tree, 'new'), 'x\n')
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
-  repo.write('notes', 'n\n')
-  repo.commit('notes')
-  await merge(message)
-  expect(repo.git('log', '-1', '--format=%s')).toBe(`${subject}\n`)
+  repo.git('branch', 'release')
+  if (hasMoved) {
+    repo.write('notes', 'n\n')
+    repo.commit('notes')
+    repo.git('branch', '-f', 'release')
+  }
+  for (const target of ['main', 'release']) {
+    await merge(message, target)
+    expect(repo.git('log', '-1', '--format=%s', target)).toBe(`${subject.replace('main', target)}\n`)
+  }
 })

@@ -8,7 +8,7 @@ import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { findWorktree, readWorktrees } from './worktrees.ts'
+import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
@@ -66,6 +66,9 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
   }
 }
 
+const nameFew = (files: readonly string[]) =>
+  files.slice(0, 5).join(', ') + (files.length > 5 ? ' and others' : '')
+
 /** The tree that both sides give together; conflicts are a failure, and nothing has changed. */
 async function mergeTrees(
   cwd: string,
@@ -79,9 +82,37 @@ async function mergeTrees(
   const output = await runGit(cwd, args, { goodCodes: [1] })
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
-  const named = files.slice(0, 5).join(', ')
   throw new GitError(
-    `The merge would conflict in ${named}${files.length > 5 ? ' and others' : ''}. Settle the conflicts in the worktree first: ${isCommitted ? '' : 'commit its changes, '}open a terminal there and run \`git merge ${target}\`. The conflicts then show here.`,
+    `The merge would conflict in ${nameFew(files)}. Settle the conflicts in the worktree first: ${isCommitted ? '' : 'commit its changes, '}open a terminal there and run \`git merge ${target}\`. The conflicts then show here.`,
+  )
+}
+
+/** Git begins no merge over changes of the folder's own. It is asked on a copy of what is staged there, so that nothing moves. */
+async function requireRoom(
+  { path, branch }: Pick<Worktree, 'path' | 'branch'>,
+  { before, tree, isAhead }: { before: string; tree: string; isAhead: boolean },
+): Promise<void> {
+  const { root, gitDir } = await requireRepository(path)
+  if (await readOperation(gitDir, []))
+    throw new GitError(`${branch} has something in progress. Finish it first.`)
+  const { entries } = await readGitStatus({ root }, 'all')
+  // A commit of the merge would take along what is staged.
+  const staged = isAhead ? [] : entries.filter(({ stagedKind }) => stagedKind)
+  const refusal = await withOwnIndex(gitDir, async env => {
+    await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+    return await runGit(root, ['read-tree', '-n', '-u', '-m', before, tree], { env }).then(
+      () => null,
+      toErrorMessage,
+    )
+  })
+  if (!refusal && !staged.length) return
+  const touched = await runGit(root, ['diff', '--name-only', '--no-renames', '-z', before, tree])
+  const changed = new Set(touched.split('\0'))
+  const files = (staged.length ? staged : entries.filter(entry => changed.has(entry.path))).map(
+    entry => entry.path,
+  )
+  throw new GitError(
+    `Uncommitted changes are in the way: ${nameFew(files) || refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
   )
 }
 
@@ -90,16 +121,32 @@ async function mergeTrees(
  * what isn't committed yet, or else for the merge.
  */
 export async function mergeWorktree(
-  request: WorktreeMerge & { message: string; autoStageAll: boolean },
+  request: WorktreeMerge & {
+    message: string
+    autoStageAll: boolean
+    /** The person wrote it: it is kept in a commit also where the branch could just move on. */
+    isWritten?: boolean
+  },
 ): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll } = request
+  const { projectCwd, worktreePath, message, autoStageAll, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const targetRef = `refs/heads/${target}`
   const before = await requireCommit(projectCwd, targetRef)
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
-  await mergeTrees(projectCwd, target, before, await captureState(worktreePath), !entries.length)
+  const state = await captureState(worktreePath)
+  const tree = await mergeTrees(projectCwd, target, before, state, !entries.length)
+  const mergeMessage = entries.length ? '' : message.trim()
+  const needsCommit = isWritten && mergeMessage !== ''
+  const findBase = async (commit: string) =>
+    (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
+  const base = await findBase(state)
+  const places = await readWorktrees(projectCwd)
+  const place = places.find(({ branch, prunable }) => branch === target && !prunable)
+  // Where all of it has arrived already nothing will move.
+  if (place && base !== state)
+    await requireRoom(place, { before, tree, isAhead: base === before && !needsCommit })
 
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
@@ -115,27 +162,31 @@ export async function mergeWorktree(
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  const text = (!entries.length && message.trim()) || `Merge ${name} into ${target}`
-  const places = await readWorktrees(projectCwd)
-  const place = places.find(({ branch, prunable }) => branch === target && !prunable)
+  const text = mergeMessage || `Merge ${name} into ${target}`
   if (place) {
-    const { root, gitDir } = await requireRepository(place.path)
-    if (await readOperation(gitDir, []))
-      throw new GitError(`${target} has something in progress. Finish it first.`)
-    await runGit(root, ['merge', '--quiet', '-m', text, source], OPTIONS).catch(async (error: unknown) => {
-      await runGit(root, ['merge', '--abort']).catch(() => {})
-      // The files in the way are those of the branch's own folder, not of the worktree that the person looks at.
-      throw new GitError(`In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}`)
-    })
+    const { root } = await requireRepository(place.path)
+    const how = needsCommit ? ['--no-ff'] : []
+    await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS).catch(
+      async (error: unknown) => {
+        await runGit(root, ['merge', '--abort']).catch(() => {})
+        const done = entries.length ? ' The changes of the worktree are committed there.' : ''
+        // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
+        throw new GitError(
+          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
+        )
+      },
+    )
     return null
   }
   // Nobody has the branch checked out, so that it moves without any files.
-  const isAhead =
-    (await runGit(projectCwd, ['merge-base', before, head], { goodCodes: [1] })).trim() === before
   let merged = head
-  if (!isAhead) {
-    const tree = await mergeTrees(projectCwd, target, before, head)
-    merged = (await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, tree])).trim()
+  const common = await findBase(head)
+  if (common === head) return null
+  if (common !== before || needsCommit) {
+    const mergedTree = await mergeTrees(projectCwd, target, before, head)
+    merged = (
+      await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, mergedTree])
+    ).trim()
   }
   await runGit(projectCwd, [
     'update-ref',

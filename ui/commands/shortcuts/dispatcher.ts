@@ -102,6 +102,8 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
  * since then gets none of these keys: the next one would stop its program.
  */
 let steppingKey: string | null = null
+/** When the person last pressed something. */
+let pressedAt = -Infinity
 
 /**
  * A tab that is shown gives the keyboard to its text field: from there the way must lead on, or what is typed next ends
@@ -135,12 +137,16 @@ function leadTo(paneId: string | null): void {
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
-  const isStepping = steppingKey !== null
   if (event.repeat) {
     if (event.code === steppingKey) event.preventDefault()
     return event.code === steppingKey
   }
-  if (!MODIFIERS.includes(event.key)) steppingKey = null
+  // What was closed leaves the keyboard to a neighbour, whose text has nothing to take back yet.
+  const isStepping = steppingKey !== null || useVelmora().canBringBackSince(pressedAt)
+  if (!MODIFIERS.includes(event.key)) {
+    steppingKey = null
+    pressedAt = event.timeStamp
+  }
   if (!inTerminal && isTabOnControl(event)) return false
   const cycler = useRecentSpacesCycler()
   if (event.key === 'Escape' && cycler.state.cycling) {
@@ -225,7 +231,11 @@ export function useShortcutDispatcher(): void {
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
   useEventListener(window, 'input', noteWriting, { capture: true })
-  useEventListener(window, 'pointerdown', () => (steppingKey = null), { capture: true })
+  const notePress = ({ timeStamp }: Event) => {
+    steppingKey = null
+    pressedAt = timeStamp
+  }
+  useEventListener(window, 'pointerdown', notePress, { capture: true })
   useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {
     capture: true,
   })

@@ -61,7 +61,7 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     toasts.add({ title, description, icon: 'i-lucide-undo-2' }).id
   if (kept.length) {
     const title = `${quote(kept.map(store.getPaneTitle))} ${kept.length > 1 ? 'stay' : 'stays'} open`
-    note = { id: tell(title, 'Something still runs there.') }
+    note = { id: tell(title, 'Something runs there, or was run since it was opened.') }
     return
   }
   const left = new Set(listPanes())

@@ -3,17 +3,22 @@ import { computed, type ComputedRef, type MaybeRefOrGetter, onScopeDispose, ref,
 interface ModalOptions {
   /** False for what lies over the page without taking it over, such as a hover card. */
   blocksShortcuts?: boolean
+  /** It leads through something first: not even the command palette opens over it. */
+  staysInFront?: boolean
 }
 
 const openCount = ref(0)
 const blockingCount = ref(0)
+const frontCount = ref(0)
 
 /** Counts one more until the answer is called. */
-export function incrementModalOpenCount({ blocksShortcuts = true }: ModalOptions = {}): () => void {
+export function incrementModalOpenCount(options: ModalOptions = {}): () => void {
+  const { blocksShortcuts = true, staysInFront = false } = options
   let counts = true
   const add = (by: 1 | -1) => {
     openCount.value += by
     if (blocksShortcuts) blockingCount.value += by
+    if (staysInFront) frontCount.value += by
   }
   add(1)
   return () => {
@@ -56,3 +61,5 @@ export const isKitDialogOpen = (): boolean =>
   document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
 /** Whether a dialog covers the workspace, whose commands must then rest. */
 export const areShortcutsBlockedByModal = (): boolean => blockingCount.value > 0 || isKitDialogOpen()
+/** Whether something waits for an answer, as menus, popovers and the overview map don't. */
+export const isQuestionInFront = (): boolean => frontCount.value > 0 || isKitDialogOpen()

@@ -25,9 +25,15 @@ export function mayLeadBackToPanes(target: EventTarget | null): boolean {
   const isKept = !isEditableElement(target) || (target as Element).closest(RAIL) !== null
   return isKept && resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
-/** Whether the key is Tab on a button or its like: it leads on from there, with Shift back, whatever else it may mean. */
+/**
+ * Whether the key is Tab on a button, or in a field of a form: it leads on from there, with Shift back, whatever else it may
+ * mean. Prompts are no such fields.
+ */
 export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  const isOnControl = target instanceof HTMLElement && target.tabIndex >= 0 && !isEditableElement(target)
+  const isOnControl =
+    target instanceof HTMLElement &&
+    target.tabIndex >= 0 &&
+    !target.closest('[contenteditable="true"], [role="textbox"]')
   return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
 }
 

@@ -14,25 +14,30 @@ test('the second half of a double click does not press what has slid under the p
     document.body.append(button)
     return button
   })
-  let now = 1000
-  function press(button: Element | undefined, detail: number, after = 150): void {
-    now += after
-    for (const type of ['mousedown', 'click', ...(detail === 2 ? ['dblclick'] : [])]) {
-      const event = new MouseEvent(type, { detail, bubbles: true, cancelable: true })
-      Object.defineProperty(event, 'timeStamp', { value: now })
-      button!.firstElementChild!.dispatchEvent(event)
+  /** `count`: as the system counts presses that follow each other at one place. */
+  function press(button: Element | undefined, count: number): void {
+    for (const type of ['pointerdown', 'click', ...(count === 2 ? ['dblclick'] : [])]) {
+      const detail = type === 'pointerdown' ? 0 : count
+      button!.firstElementChild!.dispatchEvent(
+        new MouseEvent(type, { detail, bubbles: true, cancelable: true }),
+      )
     }
   }
-  first!.addEventListener('click', () => first!.remove())
   press(first, 1)
   press(second, 2)
   expect(pressed).toEqual(['click first'])
-  // Keys aren't the pointer's, and who looked first means what is there now.
+  // Who goes on works down a list, and keys aren't the pointer's.
+  press(third, 3)
   second!.click()
-  press(third, 3, 450)
-  expect(pressed.splice(0)).toEqual(['click first', 'click second', 'click third'])
-  press(second, 1, 900)
+  expect(pressed.splice(0)).toEqual(['click first', 'click third', 'click second'])
+  press(second, 1)
   press(second, 2)
-  expect(pressed).toEqual(['click second', 'click second', 'dblclick second'])
+  expect(pressed.splice(0)).toEqual(['click second', 'click second', 'dblclick second'])
+
+  // The same button of the page, which has become another one for the person.
+  second!.addEventListener('click', () => second!.append('Submit'), { once: true })
+  press(second, 1)
+  press(second, 2)
+  expect(pressed).toEqual(['click second', 'dblclick second'])
   scope.stop()
 })

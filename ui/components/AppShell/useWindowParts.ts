@@ -5,6 +5,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** In the order in which F6 goes through them. */
 const PARTS = [
   'nav[aria-label="Project spaces"]',
+  '[data-inbox-overlay] [aria-label="Inbox"]',
+  '[data-inbox-overlay] [aria-label="Inbox detail"]',
   '[data-window-part="explorer"]',
   '[aria-label="Workspace tabs"]',
   '[data-workspace-active-leaf]',
@@ -14,11 +16,17 @@ const PARTS = [
 ]
 /** Where the keyboard begins in a part, the best first. */
 const FIRST_STOPS = [
+  '[data-inbox-key][tabindex="0"]',
+  '[data-shortcut-scope="aiPendingInput"]',
+  '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]',
   '[role="treeitem"][tabindex="0"]',
   '[role="tab"][aria-selected="true"]',
   'li[tabindex="0"]',
   'button:not([disabled], [tabindex="-1"]), a[href], input, [tabindex="0"]',
 ]
+
+const isInSight = (part: HTMLElement) =>
+  part.checkVisibility({ visibilityProperty: true }) && !part.closest('[inert]')
 
 /** F6 leads from one part of the window to the next, also out of text fields and terminals; with Shift, back. */
 export function useWindowParts(): void {
@@ -27,7 +35,7 @@ export function useWindowParts(): void {
   const places = new Map<string, HTMLElement>()
   const shown = () =>
     PARTS.flatMap(selector => {
-      const part = [...document.querySelectorAll<HTMLElement>(selector)].find(one => one.checkVisibility())
+      const part = [...document.querySelectorAll<HTMLElement>(selector)].find(isInSight)
       return part ? [{ selector, part }] : []
     })
 

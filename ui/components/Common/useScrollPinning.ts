@@ -15,6 +15,11 @@ export interface ScrollPinning {
 
 const INTENT_FRAMES = 30
 
+/** Where the selection begins and ends. */
+function readSelection(): unknown[] {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
+  return [anchorNode, anchorOffset, focusNode, focusOffset]
+}
 /** Whether something is selected in an element. Nothing that comes later becomes a part of it. */
 function endSelection(element: Element): boolean {
   const selection = getSelection()
@@ -45,7 +50,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   /** Where following the end has led; the event that tells of it may come when the person's pointer is there already. */
   let followedTo = -1
   let isGliding = false
-  let isSelecting = false
+  /** What was selected as the pointer was pressed. A click into that takes it back, and is no selecting. */
+  let selectedBefore: unknown[] | null = null
 
   const isUserActive = () => hasIntent || hasPointer || hasTouch
   const maximumOf = ({ clientHeight, scrollHeight }: HTMLElement) => Math.max(0, scrollHeight - clientHeight)
@@ -151,10 +157,12 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       onIntent,
       onScroll,
       onPointerActive(active, onBar = false) {
+        const isNew =
+          !active && selectedBefore && readSelection().some((end, at) => end !== selectedBefore![at])
         // What was just selected stays in sight.
-        if (isSelecting && !active && endSelection(scroller)) isPinned.value = false
+        if (isNew && endSelection(scroller)) isPinned.value = false
         hasPointer = active
-        isSelecting = active && !onBar
+        selectedBefore = active && !onBar ? readSelection() : null
       },
       onTouchActive: active => (hasTouch = active),
     })

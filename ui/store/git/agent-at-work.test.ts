@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
-vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add() {}, remove() {} }) }))
+const toasts = vi.hoisted((): { title: string; description?: string }[] => [])
+vi.mock('@/platform/toast-queue.ts', () => ({
+  useToastQueue: () => ({ add: (toast: never) => toasts.push(toast), remove() {} }),
+}))
 
 const main = { name: 'refs/heads/main', shortName: 'main', kind: 'local' as const }
 const commit = { sha: 'a1', shortSha: 'a1', subject: 'First' }
@@ -52,6 +55,25 @@ test('nothing takes the files from under an agent at work before the person was 
   }
   expect(asked).toEqual(Object.keys(actions).map(command => [command, true, 0]))
 })
+
+test.each([true, false])(
+  'what nobody is asked about tells who goes on with the new files: %s',
+  async busy => {
+    const { backend, questions } = await openShop({ cwd: '/shop', busy })
+    const repoSnapshot = { summary: { branch: 'hours', headSha: 'b2', rootPath: '/shop' }, recentCommits: [] }
+    backend.answers.get_git_repo_snapshot = () => repoSnapshot
+    backend.answers.merge_git_branch = () => ({ status: 'done', repoSnapshot })
+    backend.answers.pop_git_stash = () => []
+    const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+    const { useGitStashActions } = await import('./useGitStashActions.ts')
+    toasts.length = 0
+    await useGitBranchActions().mergeBranch('id:/shop/web', 'main')
+    await useGitStashActions().popStash('id:/shop/web', { id: 's1', message: 'Half' } as never)
+    const telling = toasts.filter(({ description }) => description?.includes('“Sort the cart” works in this'))
+    expect(toasts.map(({ title }) => title)).toEqual(['Merged main', 'Popped stash'])
+    expect([questions, telling.length]).toEqual([[], busy ? 2 : 0])
+  },
+)
 
 test.each([{ cwd: '/shop', busy: false }, { cwd: '/shop/.worktrees/login' }, { cwd: '/shopping' }])(
   'an agent that is idle or works elsewhere is no reason to ask: %o',

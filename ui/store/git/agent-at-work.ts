@@ -3,14 +3,13 @@ import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 
-/**
- * Says who is at work, or waits for an answer, in the folder that a project's branch is checked out in, and how they would
- * go on; null when nobody is.
- */
-export function describeAgentAtWork(projectId: string, goesOn: string): string | null {
+/** Says which threads are at work, or wait for an answer, in a project's own folder or in one of its worktrees; null when none is. */
+function nameAgentsAtWork(projectId: string, worktreePath: string | null): string | null {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
   // A project may lie below the top of its repository, whose files change as one.
-  const folders = [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
+  const folders = worktreePath
+    ? [worktreePath]
+    : [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
   const isWithin = (cwd: string) =>
     folders.some(
       folder =>
@@ -20,10 +19,26 @@ export function describeAgentAtWork(projectId: string, goesOn: string): string |
           ({ path }) => path.length > folder.length && isPathInside(cwd, path),
         ),
     )
-  const worker = Object.values(state.aiThreadSummaries).find(({ busy, cwd }) => busy && isWithin(cwd))
-  return worker
-    ? `“${startedThreadTitle(worker) ?? worker.title}” works in this folder and would go on ${goesOn}.`
-    : null
+  const [first, second, ...others] = Object.values(state.aiThreadSummaries)
+    .filter(({ busy, cwd }) => busy && isWithin(cwd))
+    .map(thread => `“${startedThreadTitle(thread) ?? thread.title}”`)
+  if (!second) return first ? `${first} works in this folder` : null
+  return `${first} and ${others.length ? `${others.length + 1} others` : second} work in this folder`
+}
+
+/** Says who works in a folder whose files are about to change, and how they would go on; null when nobody is. */
+export function describeAgentAtWork(
+  projectId: string,
+  goesOn: string,
+  worktreePath: string | null = null,
+): string | null {
+  const who = nameAgentsAtWork(projectId, worktreePath)
+  return who && `${who} and would go on ${goesOn}.`
+}
+/** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
+export function addAgentAtWork(projectId: string, told: string = ''): string {
+  const who = nameAgentsAtWork(projectId, null)
+  return who ? `${told} ${who}, from now on with the new files.`.trim() : told
 }
 
 /**

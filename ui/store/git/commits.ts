@@ -10,11 +10,14 @@ import {
   valueOf,
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { whileCommitting, whilePushing } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 interface CommitOptions {
   noVerify?: boolean
   autoStageAll?: boolean
+  /** Of what isn't staged only these files: an agent may have written others that the person hasn't seen. */
+  only?: readonly string[]
   /** Hands the failure to the caller, who shows it. */
   rethrow?: boolean
 }
@@ -81,15 +84,17 @@ export function createGitCommits(
 
   return {
     async commitGitChanges(projectId, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, rethrow } = options
-      const request = { message, noVerify, autoStageAll }
-      const send = (cwd: string) => invokeBackend('commit_git_changes', { cwd, ...request })
+      const { noVerify = false, autoStageAll = false, only, rethrow } = options
+      const request = { message, noVerify, autoStageAll, only }
+      const send = (cwd: string) =>
+        whileCommitting(cwd, () => invokeBackend('commit_git_changes', { cwd, ...request }))
       return succeeds(await mutateProject(projectId, send, { ...progress, silent: rethrow }), rethrow)
     },
     commitGitChangesByCwd(projectId, cwd, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, rethrow } = options
-      const request = { cwd, message, noVerify, autoStageAll }
-      return inWorktree(projectId, cwd, () => invokeBackend('commit_git_changes', request), rethrow)
+      const { noVerify = false, autoStageAll = false, only, rethrow } = options
+      const request = { cwd, message, noVerify, autoStageAll, only }
+      const send = () => whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
+      return inWorktree(projectId, cwd, send, rethrow)
     },
     async cherryPickGitCommit(projectId, sha, options) {
       return valueOf(
@@ -102,15 +107,22 @@ export function createGitCommits(
       )
     },
     async amendLastGitCommit(projectId, { noVerify = false, onFailure, sha } = {}) {
-      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha })
+      const send = (cwd: string) =>
+        whileCommitting(cwd, () => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha }))
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
     async amendLastGitCommitMessage(projectId, message, { noVerify = false, onFailure, sha } = {}) {
       const request = { message, noVerify, sha }
-      const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, ...request })
+      const send = (cwd: string) =>
+        whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
     pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>
-      inWorktree(projectId, cwd, () => invokeBackend('push_git_worktree', { cwd }), rethrow),
+      inWorktree(
+        projectId,
+        cwd,
+        () => whilePushing(cwd, () => invokeBackend('push_git_worktree', { cwd })),
+        rethrow,
+      ),
   }
 }

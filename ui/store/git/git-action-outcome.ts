@@ -1,6 +1,7 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { addAgentAtWork } from './agent-at-work.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
@@ -51,7 +52,8 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
         label: 'Open commit pane',
         onClick: () => void openProjectCommitPane(store, project!),
       }
-      const description = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
+      const count = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
+      const description = addAgentAtWork(projectId, count)
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
     },
     tellSwitch(before, now) {

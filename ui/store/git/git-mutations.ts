@@ -1,5 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { tellCommitFirst } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
 /** What came of a command; "unsent" when there was nobody to send it to, or another one runs. */
@@ -43,6 +44,7 @@ export function createGitMutations(
       const { changesFiles = true, silent } = options
       const scope = captureScope(projectId)
       if (!scope || busy?.has(projectId)) return { status: 'unsent' }
+      if (changesFiles) tellCommitFirst(scope.path)
       return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
         try {
           const value = await send(scope.path)

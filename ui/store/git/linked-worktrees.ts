@@ -5,6 +5,7 @@ import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 type MergePlace = [projectId: string, worktreePath: string, targetBranch: string]
@@ -77,10 +78,13 @@ export function createLinkedWorktrees(
       const scope = captureScope(projectId)
       if (!scope) throw new Error('The project is not available now.')
       const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree }
+      tellCommitFirst(scope.path)
       try {
         const place = linkedWorktreeKey(projectId, worktreePath)
         const reply = await whileLoading(git.busyWorktreeKeys, place, () =>
-          invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+          whileCommitting(worktreePath, () =>
+            invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+          ),
         )
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)

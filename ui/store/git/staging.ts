@@ -5,14 +5,17 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
+import { tellCommitFirst } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 type PathCommand = 'stage_git_path' | 'unstage_git_path' | 'revert_git_path'
 type AllCommand = 'stage_all_git_changes' | 'unstage_all_git_changes' | 'revert_all_git_changes'
-type InProject = (projectId: string) => Promise<void>
-type PathInProject = (projectId: string, path: string) => Promise<void>
-type InWorktree = (projectId: string, cwd: string) => Promise<void>
-type PathInWorktree = (projectId: string, cwd: string, path: string) => Promise<void>
+/** The files that were listed when the person was asked: an agent may go on writing meanwhile. */
+type Only = readonly string[] | undefined
+type InProject = (projectId: string, only?: Only) => Promise<void>
+type PathInProject = (projectId: string, path: string, only?: Only) => Promise<void>
+type InWorktree = (projectId: string, cwd: string, only?: Only) => Promise<void>
+type PathInWorktree = (projectId: string, cwd: string, path: string, only?: Only) => Promise<void>
 
 /** What goes into the next commit. The paths are those of files or of folders with all that is in them. */
 export interface GitStaging {
@@ -49,6 +52,7 @@ export function createGitStaging(
   ): Promise<void> {
     const scope = captureScope(projectId)
     if (!scope) return
+    tellCommitFirst(scope.path)
     try {
       const worktree = await change(scope.path)
       // The project may have moved or gone meanwhile.
@@ -67,6 +71,7 @@ export function createGitStaging(
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<void> {
     if (!hasBackend()) return
+    tellCommitFirst(cwd)
     try {
       const snapshot = await change(cwd)
       markGitWorktreeChanged(cwd)
@@ -80,20 +85,20 @@ export function createGitStaging(
 
   const changePath =
     (command: PathCommand): PathInProject =>
-    (projectId, path) =>
-      inProject(projectId, cwd => invokeBackend(command, { cwd, path }))
+    (projectId, path, only) =>
+      inProject(projectId, cwd => invokeBackend(command, { cwd, path, only }))
   const changeAll =
     (command: AllCommand): InProject =>
-    projectId =>
-      inProject(projectId, cwd => invokeBackend(command, { cwd }))
+    (projectId, only) =>
+      inProject(projectId, cwd => invokeBackend(command, { cwd, only }))
   const changePathIn =
     (command: PathCommand): PathInWorktree =>
-    (projectId, folder, path) =>
-      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd, path }))
+    (projectId, folder, path, only) =>
+      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd, path, only }))
   const changeAllIn =
     (command: AllCommand): InWorktree =>
-    (projectId, folder) =>
-      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd }))
+    (projectId, folder, only) =>
+      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd, only }))
 
   return {
     stageGitPath: changePath('stage_git_path'),

@@ -3,9 +3,11 @@ import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
+import { tellRemoteFirst } from './slow-work.ts'
 
 interface Told {
   title: string
@@ -54,8 +56,13 @@ export function useGitActions(): GitActions {
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
-    const wait = offerRemoteStop(projectId, texts.failed.replace(/ failed$/, ''))
+    const name = texts.failed.replace(/ failed$/, '')
+    const wait = offerRemoteStop(projectId, name)
     const outcome = await command(projectId, { silent: true }).finally(wait.end)
+    if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
+      tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
+      tellRemoteFirst(store.getProjectById(projectId)!.path)
+    }
     if (outcome.status === 'unsent' || (outcome.status === 'failed' && wait.isStopped())) return false
     if (outcome.status === 'failed') {
       const operation = summaryOf(projectId)?.operation
@@ -64,8 +71,10 @@ export function useGitActions(): GitActions {
       else tell('error', icon, texts.failed, outcome.message)
       return false
     }
-    const done = texts.done(before, summaryOf(projectId))
-    const { title, description } = done ?? texts.nothing
+    const after = summaryOf(projectId)
+    const done = texts.done(before, after)
+    const { title, description: told } = done ?? texts.nothing
+    const description = hasMoved(before, after) ? addAgentAtWork(projectId, told) : told
     tell(done ? 'success' : 'neutral', icon, title, description, done ? texts.actions : undefined)
     return done !== null
   }
@@ -140,12 +149,13 @@ export function useGitActions(): GitActions {
       })
       if (!result) return false
       if (result.status === 'conflicts') {
-        const text = 'Resolve the conflicts, then continue from the banner.'
+        const text = addAgentAtWork(projectId, 'Resolve the conflicts, then continue from the banner.')
         tell('warning', 'git-merge', 'Cherry-pick paused on conflicts', text)
         return false
       }
       const branch = branchOf(summaryOf(projectId))
-      tell('success', 'git-merge', 'Cherry-picked commit', `${sha.slice(0, 7)} was applied onto ${branch}.`)
+      const text = addAgentAtWork(projectId, `${sha.slice(0, 7)} was applied onto ${branch}.`)
+      tell('success', 'git-merge', 'Cherry-picked commit', text)
       return true
     },
     async openAmendMessageDialog(projectId) {

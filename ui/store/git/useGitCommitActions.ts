@@ -2,7 +2,7 @@ import type { GitLogCommit, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { mayMoveCheckout } from './agent-at-work.ts'
+import { describeAgentAtWork, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
@@ -62,21 +62,24 @@ export function useGitCommitActions(): GitCommitActions {
     continueOperation: (...place) => control('continue', store.continueGitOperation, ...place),
     skipOperation: (...place) => control('skip', store.skipGitOperation, ...place),
     async abortOperation(projectId, cwd) {
-      const snapshot =
-        store.getGitLinkedWorktreeSnapshot(projectId, cwd) ?? store.getGitRepoSnapshot(projectId)
-      const operation = snapshot?.summary.operation
+      const worktree = store.getGitLinkedWorktreeSnapshot(projectId, cwd)
+      const operation = (worktree ?? store.getGitRepoSnapshot(projectId))?.summary.operation
       const name = operation ? describeGitOperation(operation) : 'The operation'
+      const what = `${name} will be undone and the repository restored to where it started.`
+      const atWork = describeAgentAtWork(projectId, 'with the restored files', worktree && cwd)
       const isSure = await ask({
         title: 'Abort operation?',
-        description: `${name} will be undone and the repository restored to where it started.`,
+        description: [what, atWork].filter(Boolean).join(' '),
         confirmLabel: 'Abort',
       })
       return isSure && (await control('abort', store.abortGitOperation, projectId, cwd))
     },
     async revertCommit(projectId, { sha, shortSha, subject }) {
+      const atWork = describeAgentAtWork(projectId, 'with the reverted files')
+      const what = `A new commit undoing "${subject}" (${shortSha}) will be created.`
       const isSure = await ask({
         title: 'Revert commit?',
-        description: `A new commit undoing "${subject}" (${shortSha}) will be created.`,
+        description: [what, atWork].filter(Boolean).join(' '),
         confirmLabel: 'Revert',
       })
       if (!isSure) return false

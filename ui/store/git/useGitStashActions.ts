@@ -3,6 +3,7 @@ import type { GitStash } from '@shared/contract/git.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
@@ -43,7 +44,7 @@ export function useGitStashActions(): GitStashActions {
       'download',
       { title: 'Apply stash failed', fallback: 'The stash could not be applied.' },
       'Applied stash',
-      () => `"${labelOf(stash)}" applied. The stash entry is still saved.`,
+      () => addAgentAtWork(projectId, `"${labelOf(stash)}" applied. The stash entry is still saved.`),
     )
   const popStash: OneStash = (projectId, stash) =>
     tell(
@@ -51,7 +52,7 @@ export function useGitStashActions(): GitStashActions {
       'archive-restore',
       { title: 'Pop stash failed', fallback: 'The stash could not be popped.' },
       'Popped stash',
-      () => `"${labelOf(stash)}" applied and removed from the stash list.`,
+      () => addAgentAtWork(projectId, `"${labelOf(stash)}" applied and removed from the stash list.`),
     )
   const onLatest = (verb: 'pop' | 'apply', run: OneStash) => async (projectId: string) => {
     const [latest] = await store.refreshGitStashes(projectId)

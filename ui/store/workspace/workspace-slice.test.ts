@@ -301,6 +301,9 @@ test('a step back hides nothing that works, and is none that only led elsewhere'
   store.state.scriptRuntime[key] = { ...runtime, ownerPaneId: b }
   expect(await store.undo()).toEqual([b])
   expect(paneIds()).toEqual([a, b])
+  // A shell in which a command has ended would come back as a new one.
+  store.state.scriptRuntime[key] = { ...runtime, sessionKind: 'shell', lastExitSuccess: true, ownerPaneId: b }
+  expect(await store.undo()).toEqual([b])
   store.state.scriptRuntime[key] = { ...runtime, status: 'exited', ownerPaneId: b }
   expect(await store.undo()).toEqual([])
   expect(paneIds()).toEqual([a])

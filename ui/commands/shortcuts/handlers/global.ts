@@ -2,7 +2,7 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { takeLayoutStep } from '../layout-steps.ts'
-import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { isQuestionInFront } from '../modal-tracker.ts'
 import { expectOpening } from '../typing-ahead.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -23,8 +23,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()
-      // A dialog that waits for an answer stays in front.
-      else if (areShortcutsBlockedByModal()) return false
+      else if (isQuestionInFront()) return false
       else palette.openPalette()
       return true
     },

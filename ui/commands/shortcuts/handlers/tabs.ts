@@ -10,7 +10,8 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
 
   const goTo = (place: number) => () => {
     const tab = tabs.value.at(place)
-    if (!tab || tab.id === state.activeTabId) return false
+    const isShown = tab?.id === state.activeTabId && !store.inboxOpen.value
+    if (!tab || isShown) return false
     store.activateTab(tab.id)
     return true
   }

@@ -10,7 +10,9 @@ const SETTLE_MS = 100
 const CLOSING =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="closed"]'
 const MESSAGES = '.velmora-toast-overlay'
-/** The list of messages takes the keyboard when one of them goes, also the last. */
+/** Neither the list of messages nor what lies around it has a use for the keyboard. */
+const AROUND_MESSAGES = `${MESSAGES}, :has(> ${MESSAGES})`
+/** The list takes the keyboard when one of them goes, also the last. */
 const NO_MESSAGES = `${MESSAGES}:not(:has([data-state="open"]))`
 
 interface Loss {
@@ -24,7 +26,7 @@ interface Loss {
 function describeLoss(holder: HTMLElement): Loss {
   const around: HTMLElement[] = []
   for (let element = holder.parentElement; element; element = element.parentElement)
-    if (element.hasAttribute('tabindex') && !element.matches(MESSAGES)) around.push(element)
+    if (element.hasAttribute('tabindex') && !element.matches(AROUND_MESSAGES)) around.push(element)
   const gap = document.createRange()
   gap.setStartBefore(holder)
   gap.collapse(true)

@@ -1,10 +1,28 @@
+import { useEventListener } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
-import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { isInPane, mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { canHoldFocus } from './menu-focus.ts'
 
-/** Calls `focus` when the workspace wants the keyboard in this pane and the pane is there to take it. */
+const hasWords = (field: HTMLElement) =>
+  !!('value' in field ? String(field.value) : (field.textContent ?? '')).trim()
+
+/**
+ * Calls `focus` when the workspace wants the keyboard in this pane and the pane is there to take it. Who left in the middle of a
+ * sentence writes on in the field where that stands, whatever else the pane would choose.
+ */
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()
+  let last: HTMLElement | null = null
+  useEventListener(document, 'focusin', ({ target }) => {
+    if (isInPane(target as Element, options.paneId())) last = target as HTMLElement
+  })
+  function focus(): void {
+    if (last && isEditableElement(last) && hasWords(last) && canHoldFocus(last))
+      last.focus({ preventScroll: true })
+    else options.focus()
+  }
   watch(
     () => state.paneFocusRequest,
     async (request, before) => {
@@ -12,7 +30,7 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
       const isLate = before === undefined
       await nextTick()
       if (request !== state.paneFocusRequest || !visiblePaneIds.value.has(request.paneId)) return
-      if (!isLate || mayTakeKeyboard(request.paneId)) options.focus()
+      if (!isLate || mayTakeKeyboard(request.paneId)) focus()
     },
     { immediate: true },
   )

@@ -2,6 +2,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
 
@@ -34,14 +35,32 @@ export function useGitChangeHostActions(options: {
       running.value--
     }
   }
-  /** Of a new file nothing is left. */
-  function tellDeleted(isMeant: (path: string) => boolean): string {
-    const isNew = ({ path, unstagedKind }: GitWorktreeChange) => unstagedKind === 'untracked' && isMeant(path)
-    const { length } = options.unstaged()?.filter(isNew) ?? []
-    return length ? ` ${pluralizeCount(length, 'new file')} will be deleted from the disk.` : ''
+  /** Asks before changes are lost. What an agent writes while the question stands isn't among them. */
+  async function discard(
+    question: { title: string; loss: string; confirmLabel: string },
+    isMeant: (path: string) => boolean,
+    send: (host: GitChangeHost, only: string[] | undefined) => Promise<void>,
+  ): Promise<void> {
+    const host = options.host()
+    const listed = options.unstaged()?.filter(({ path }) => isMeant(path))
+    const { length } = listed?.filter(({ unstagedKind }) => unstagedKind === 'untracked') ?? []
+    const isSure = await askConfirmation({
+      title: question.title,
+      description: [
+        question.loss,
+        // Of a new file nothing is left.
+        length && `${pluralizeCount(length, 'new file')} will be deleted from the disk.`,
+        host && describeAgentAtWork(host.projectId, 'without them', host.worktreePath),
+        'This action cannot be undone.',
+      ]
+        .filter(Boolean)
+        .join(' '),
+      confirmLabel: question.confirmLabel,
+      confirmColor: 'error',
+    })
+    const only = listed?.map(({ path }) => path)
+    if (isSure === true) await run(now => send(now, only))
   }
-  const ask = async (title: string, description: string, confirmLabel: string) =>
-    (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
 
   return {
     isActing: computed(() => running.value > 0),
@@ -76,26 +95,32 @@ export function useGitChangeHostActions(options: {
             : store.unstageAllGitChanges(projectId),
         )
       },
-      async revertPath(path: string) {
-        const deleted = tellDeleted(other => other === path || other.startsWith(`${path}/`))
-        const loss = `This will discard all unstaged changes in "${path}".${deleted} This action cannot be undone.`
-        if (!(await ask('Discard changes?', loss, 'Discard'))) return
-        await run(({ projectId, worktreePath }) =>
-          worktreePath
-            ? store.revertGitPathByCwd(projectId, worktreePath, path)
-            : store.revertGitPath(projectId, path),
-        )
-      },
-      async revertAll() {
-        const count = options.unstaged()?.length ?? 'listed'
-        const loss = `This will discard all ${count} unstaged changes shown in this pane.${tellDeleted(() => true)} This action cannot be undone.`
-        if (!(await ask('Discard all changes?', loss, 'Discard all'))) return
-        await run(({ projectId, worktreePath }) =>
-          worktreePath
-            ? store.revertAllGitChangesByCwd(projectId, worktreePath)
-            : store.revertAllGitChanges(projectId),
-        )
-      },
+      revertPath: (path: string) =>
+        discard(
+          {
+            title: 'Discard changes?',
+            loss: `This will discard all unstaged changes in "${path}".`,
+            confirmLabel: 'Discard',
+          },
+          other => other === path || other.startsWith(`${path}/`),
+          ({ projectId, worktreePath }, only) =>
+            worktreePath
+              ? store.revertGitPathByCwd(projectId, worktreePath, path, only)
+              : store.revertGitPath(projectId, path, only),
+        ),
+      revertAll: () =>
+        discard(
+          {
+            title: 'Discard all changes?',
+            loss: `This will discard all ${options.unstaged()?.length ?? 'listed'} unstaged changes shown in this pane.`,
+            confirmLabel: 'Discard all',
+          },
+          () => true,
+          ({ projectId, worktreePath }, only) =>
+            worktreePath
+              ? store.revertAllGitChangesByCwd(projectId, worktreePath, only)
+              : store.revertAllGitChanges(projectId, only),
+        ),
       async resolveConflict(path: string) {
         const host = options.host()
         if (host && !options.isBusy()) await store.openGitConflictEditor(host.projectId, host.cwd, path)

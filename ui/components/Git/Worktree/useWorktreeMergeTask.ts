@@ -5,6 +5,7 @@ import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef } from '@/model/tasks/task-display.ts'
 import { attempt } from '@/store/app/attempt.ts'
+import { addAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -13,7 +14,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
   /** Says that the work is merged and why the worktree stays if it was to go, and offers to have the task done with it. */
-  tellMerged: (into: string, keptFor: string | null) => void
+  tellMerged: (projectId: string, into: string, keptFor: string | null) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -36,16 +37,19 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(into, keptFor) {
+    tellMerged(projectId, into, keptFor) {
       const stays = keptFor && `The worktree stays, as ${keptFor}.`
+      // Elsewhere the branch moves without the files of the project's folder.
+      const isHere = store.getGitRepoSnapshot(projectId)?.summary.branch === into
+      const describe = (text?: string) => (isHere ? addAgentAtWork(projectId, text) : text)
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
       const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
       if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
-        return tell('success', 'git-merge', `Merged into ${into}`, stays ?? task?.title)
+        return tell('success', 'git-merge', `Merged into ${into}`, describe(stays ?? task?.title))
       const move = () => attempt(state, store.moveTaskWithConfirmation(task.id, done.id))
-      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, stays ?? task.title, [
+      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, describe(stays ?? task.title), [
         {
           label: `Move #${task.number} to Done`,
           color: 'neutral',

@@ -20,6 +20,7 @@ interface BlockActionOptions {
   writeInput: (data: string) => void
   /** The shell waits, and nothing else is being written. */
   canRerun: () => boolean
+  focusTerminal: () => void
   onError: (error: unknown) => void
 }
 export interface BlockActions {
@@ -59,7 +60,10 @@ export function useBlockActions({
       if ((await copyText(await textOf(block, part))) && part === 'output') copiedId.value = block.id
     })
   function rerun(block: HeldTerminalBlock, submits: boolean): void {
-    if (canRerun(block)) writeInput(submits ? `${block.command}\r` : block.command)
+    if (!canRerun(block)) return
+    writeInput(submits ? `${block.command}\r` : block.command)
+    // What is typed next is for the terminal, and Enter doesn't run it once more.
+    options.focusTerminal()
   }
   const send = (block: HeldTerminalBlock) =>
     attempt(async () => {

@@ -15,7 +15,7 @@ import {
 } from '@/model/terminals/blocks/block-selection.ts'
 import { NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
-import type { CopiedText } from '@/platform/clipboard.ts'
+import { type CopiedText, copyText } from '@/platform/clipboard.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
@@ -30,6 +30,8 @@ export interface BlockSelection {
   /** What is selected, in the list or in the running terminal. */
   readText: () => CopiedText
   selectAll: () => void
+  /** Where what is selected begins and ends, or where the person has clicked last. */
+  ends: Readonly<Ref<readonly BlockPosition[]>>
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
 
@@ -37,6 +39,9 @@ export interface BlockSelection {
 export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
   const scope = usePaneScope()
   const held = shallowRef<PaneSelection | null>(null)
+  const ends = shallowRef<readonly BlockPosition[]>([])
+  /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
+  let clicked: Range | null = null
 
   const isInList = (node: Node) => area.value?.contains(node) === true && !terminal()?.element?.contains(node)
   /** Everything is selected, also what isn't drawn. */
@@ -65,6 +70,9 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     if (!found) return ''
     const { start, end, range } = found
     if (!start || !end) return range.toString()
+    const isInHeader = start.row === null && end.row === null && start.blockId === end.blockId
+    // Some words of a command, which stands there on one line.
+    if (isInHeader && range.startContainer !== area.value) return range.toString().replaceAll(' ↵ ', '\n')
     const list = model.list.value
     const read = (rowsOf: BlocksViewModel['rowsOf']) =>
       blockSelectionText(list, { byId: model.blockById, rowsOf }, start, end) ?? range.toString()
@@ -85,8 +93,12 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
   }
   const readText = () => readListText() || (terminal()?.getSelection() ?? '')
 
+  const positionOf = (range: Range) => blockPositionAt(range.startContainer, range.startOffset)
+  const noteEnds = (places: (BlockPosition | null)[] | null) =>
+    void (ends.value = places?.filter(place => place !== null) ?? [])
   function take(): void {
     const found = readRange()
+    noteEnds(found ? [found.start, found.end] : clicked && [positionOf(clicked)])
     const text = found ? readListText() : ''
     // No agent could take in so much.
     if (typeof text !== 'string' || !text.trim() || !found || !scope) {
@@ -115,8 +127,12 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     isTaking = false
     take()
   })
-  /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
-  let clicked: Range | null = null
+  // The browser would only copy what is drawn.
+  useEventListener(area, 'copy', event => {
+    if (!readRange()) return
+    event.preventDefault()
+    void copyText(readListText())
+  })
   useEventListener(
     area,
     'mousedown',
@@ -157,12 +173,14 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
       }),
     )
   return {
+    ends,
     readText,
     selectAll: () => area.value && getSelection()?.selectAllChildren(area.value),
     handleClick(event, openLink) {
       const selection = getSelection()
       if (event.button !== 0 || selection?.isCollapsed === false) return
       clicked = selection?.rangeCount ? selection.getRangeAt(0) : null
+      noteEnds(clicked && [positionOf(clicked)])
       const link = event.target instanceof Element && readLinkElement(event.target)
       if (link) openLink(link)
     },

@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, nextTick, type Ref, ref, watch } from 'vue'
 import { useScrollPinning } from '@/components/Common/useScrollPinning.ts'
 import { type BlockList, type BlockListItem, findItemAt } from '@/model/terminals/blocks/block-list-items.ts'
+import { type BlockPosition, findItemOf } from '@/model/terminals/blocks/block-selection.ts'
 
 /** Of what is in sight, as much as a page key moves elsewhere. */
 const PAGE = 0.875
@@ -30,16 +31,31 @@ export interface BlocksScroll {
 
 export function useBlocksScroll(
   list: () => BlockList,
-  { cellHeight, onRange }: { cellHeight: () => number; onRange: (first: number, last: number) => void },
+  {
+    cellHeight,
+    held,
+    onRange,
+  }: {
+    cellHeight: () => number
+    /** What is selected ends there: without those places in the page the browser would shorten it. */
+    held: () => readonly BlockPosition[]
+    onRange: (first: number, last: number) => void
+  },
 ): BlocksScroll {
   const pinning = useScrollPinning(Math.max(FOLLOW_PX, cellHeight()))
   const { scrollRef: scroller, contentRef: content, isPinned } = pinning
   const scrollTop = ref(0)
   const height = ref(0)
 
+  /** It follows the end, and yet something else led up, such as a Tab key. */
+  const isAway = ref(false)
+
   function read(): void {
-    scrollTop.value = scroller.value?.scrollTop ?? 0
-    height.value = scroller.value?.clientHeight ?? 0
+    const { clientHeight = 0, scrollHeight = 0, scrollTop: top = 0 } = scroller.value ?? {}
+    const isUp = isAway.value || top < scrollTop.value
+    isAway.value = isUp && scrollHeight - top - clientHeight > FOLLOW_PX
+    scrollTop.value = top
+    height.value = clientHeight
   }
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(read)
   watch(scroller, (element, _, onCleanup) => {
@@ -57,15 +73,21 @@ export function useBlocksScroll(
     const now = list()
     // What follows the output lies at the end, wherever it was scrolled to so far.
     const end = now.offsets.at(-1)!
-    const top = isPinned.value ? end - height.value : scrollTop.value
+    const isAtEnd = isPinned.value && !isAway.value
+    const top = isAtEnd ? end - height.value : scrollTop.value
     const first = findItemAt(now, top - OVERSCAN)
-    const last = findItemAt(now, (isPinned.value ? end : top + height.value) + OVERSCAN)
+    const last = findItemAt(now, (isAtEnd ? end : top + height.value) + OVERSCAN)
     return before?.[0] === first && before[1] === last ? before : [first, last]
   })
+  const heldIndexes = computed(() => held().map(place => findItemOf(list().items, place)))
   const placed = computed(() => {
     const { items, offsets } = list()
     const [first, last] = range.value
-    return items.slice(first, last + 1).map((item, index) => ({ item, top: offsets[first + index]! }))
+    const indexes = new Set(heldIndexes.value.filter(index => index >= 0 && index < items.length))
+    for (let index = first; index <= last && index < items.length; index++) indexes.add(index)
+    return [...indexes]
+      .toSorted((one, other) => one - other)
+      .map(index => ({ item: items[index]!, top: offsets[index]! }))
   })
   watch(range, ([first, last]) => onRange(first, last), { immediate: true })
 

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { computed, type ComputedRef, nextTick, ref, watch } from 'vue'
+import { computed, type ComputedRef, nextTick, ref, watch, watchEffect } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { passKeyOn } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
@@ -72,9 +72,11 @@ export function useTerminalPromptController({
     await nextTick()
     if (isPageLevelTarget(document.activeElement)) emulator.autoFocusTerminal()
   })
+  /** A command that has just started may end at once. */
+  const takesKeys = computed(() => idle.value || (shown.value && composer.typesAhead.value))
   // Who writes a command goes on in the program that it starts, and back.
   watch(
-    () => idle.value || (shown.value && composer.typesAhead.value),
+    takesKeys,
     isHere => {
       if (!container()?.contains(document.activeElement) || isBusyElsewhere(document)) return
       if (isHere) composer.focus()
@@ -82,10 +84,15 @@ export function useTerminalPromptController({
     },
     { flush: 'post' },
   )
+  // Shift+Tab leads past the widget to the commands.
+  watchEffect(() => {
+    const field = emulator.terminal.value?.textarea
+    if (field) field.tabIndex = takesKeys.value ? -1 : 0
+  })
   useEventListener(container, 'focusin', ({ target }) => {
     // The widget would type at the shell's own prompt, which nobody sees.
     const isWidget = target instanceof Element && target.closest('.xterm')
-    if (idle.value && isWidget) composer.focus()
+    if (takesKeys.value && isWidget) composer.focus()
   })
   // The list keeps the keyboard while something is selected there.
   useEventListener(container, 'keydown', event => {

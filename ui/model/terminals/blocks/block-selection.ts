@@ -1,4 +1,4 @@
-import { type BlockList, findItemAt } from './block-list-items.ts'
+import { type BlockList, type BlockListItem, findItemAt } from './block-list-items.ts'
 import type { HeldTerminalBlock } from './held-block.ts'
 import type { BlockRows } from './packed-rows.ts'
 
@@ -26,6 +26,17 @@ export function blockPositionAt(node: Node, offset: number): BlockPosition | nul
   return { blockId, row: Number(line.dataset.row), offset: before.toString().length }
 }
 
+/** The item of the list in which a point lies; -1 where it shows no such place. */
+export function findItemOf(items: readonly BlockListItem[], { blockId, row }: BlockPosition): number {
+  return items.findIndex(
+    item =>
+      item.blockId === blockId &&
+      (row === null
+        ? item.kind === 'header'
+        : item.kind === 'rows' && row >= item.rowStart && row < item.rowEnd),
+  )
+}
+
 /**
  * What is selected between two points, also where the list has drawn nothing by now. Null when it can't be told, such as for rows
  * that haven't been made.
@@ -36,15 +47,7 @@ export function blockSelectionText(
   start: BlockPosition,
   end: BlockPosition,
 ): string | null {
-  const indexOf = ({ blockId, row }: BlockPosition) =>
-    items.findIndex(
-      item =>
-        item.blockId === blockId &&
-        (row === null
-          ? item.kind === 'header'
-          : item.kind === 'rows' && row >= item.rowStart && row < item.rowEnd),
-    )
-  const [first, last] = [indexOf(start), indexOf(end)]
+  const [first, last] = [findItemOf(items, start), findItemOf(items, end)]
   if (first < 0 || last < first || findItemAt({ items, offsets }, 0) < 0) return null
   const parts: string[] = []
   let before = ''

@@ -32,8 +32,8 @@ export interface LayoutHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
   /**
-   * Nothing that is at work leaves the page by such a step, as nobody would see that it goes on: the step isn't taken then,
-   * and the answer names the panes that hold it back.
+   * Nothing that is at work leaves the page by such a step, as nobody would see that it goes on, and no terminal that was
+   * used, as it would come back as a new one: the step isn't taken then, and the answer names the panes that hold it back.
    */
   undo: () => Promise<readonly string[]>
   redo: () => Promise<readonly string[]>
@@ -88,7 +88,7 @@ export function createLayoutHistory(
   focus: TabFocus,
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
-  { isAtWork }: Pick<WorkspaceSelectors, 'isAtWork'>,
+  { getScriptRuntime, isAtWork }: Pick<WorkspaceSelectors, 'getScriptRuntime' | 'isAtWork'>,
 ): LayoutHistory {
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
@@ -179,12 +179,18 @@ export function createLayoutHistory(
     runtimes.queuePaneDetach(removed())
     return true
   }
+  /** Since it was opened, a command has ended there. */
+  function isUsedTerminal(key: string): boolean {
+    const runtime = getScriptRuntime(key)
+    return runtime?.sessionKind === 'shell' && runtime.lastExitSuccess !== null
+  }
+  const mustStay = (key: string) => isAtWork(key) || isUsedTerminal(key)
   /** The panes whose work would be in none. */
   function listPanesToKeep(target: LayoutHistorySnapshot): string[] {
     const [now, then] = [state.tabs, target.tabs].map(tabs => getPaneBindingMap(tabs.map(({ root }) => root)))
     const stays = new Set([...then!.values()].flatMap(listRuntimeKeys))
     return [...now!.values()].flatMap(runtime =>
-      listRuntimeKeys(runtime).some(key => !stays.has(key) && isAtWork(key)) ? runtime.paneId : [],
+      listRuntimeKeys(runtime).some(key => !stays.has(key) && mustStay(key)) ? runtime.paneId : [],
     )
   }
   async function travel(from: typeof undoStack, to: typeof undoStack): Promise<readonly string[]> {

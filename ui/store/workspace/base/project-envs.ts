@@ -103,6 +103,8 @@ export function createProjectEnvs(
       return statuses.length ? aggregateScriptStatus(statuses) : null
     },
     bindInTab(tab, binding) {
+      // It gets a worktree of its own.
+      if (binding.kind === 'ai' && binding.target === 'newWorktree') return binding
       const projectId = getProjectForBinding(binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(tab, projectId))
       return env && env.kind === 'worktree' && isLocalEnvId(getBindingEnvId(binding))

@@ -47,11 +47,12 @@ type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
 export const newPaneBindings = {
   terminal: ({ project, cwd }, store) => project && store.createFreshProjectShellBinding(project, cwd),
   ai: ({ cwd, label }, store) => createAiBinding(store.getPreferredAiPaneAgent(), cwd, label),
-  aiWorktree: ({ project, cwd, label }, store) =>
-    createAiBinding(store.getPreferredAiPaneAgent(), cwd, label, undefined, {
-      target: 'newWorktree',
-      projectRootPath: project?.path ?? cwd,
-    }),
+  // It begins at the project: from another worktree it would only join who works there.
+  aiWorktree({ project, cwd, label }, store) {
+    const projectRootPath = project?.path ?? cwd
+    const place = { target: 'newWorktree', projectRootPath } as const
+    return createAiBinding(store.getPreferredAiPaneAgent(), projectRootPath, label, undefined, place)
+  },
   gitCommit: ({ project, cwd }) =>
     project && createGitCommitBinding(project.id, cwd, `Git · ${project.name}`),
   gitCommitGraph: ({ project, cwd }) =>

@@ -40,6 +40,13 @@ test('a script is found again in a tab that shows its project in a worktree', as
   expect(panes()).toHaveLength(2)
 })
 
+test('a thread that is to have a new worktree never joins the one in which the person works', async () => {
+  await store.newTerminalInActiveTab()
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  await store.newAiWorktreePaneInActiveTab()
+  expect(panes().at(-1)!.binding).toMatchObject({ target: 'newWorktree', cwd: '/p', projectRootPath: '/p' })
+})
+
 test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
   const via = async (opened: Promise<{ via: string } | null>) => (await opened)?.via
   const { settings } = store.state

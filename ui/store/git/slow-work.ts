@@ -1,0 +1,89 @@
+import { commitPlace } from '@shared/remote-places.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+
+/** After this a person wonders whether anything happens at all. */
+const SLOW_MS = 8000
+/** Who waits for something else's end wonders sooner. */
+const WAITING_MS = 1000
+
+export const REMOTE_TITLE = 'The remote takes its time'
+
+export interface SlowWork {
+  end: () => void
+  isStopped: () => boolean
+}
+/** What is under way, and says so after this time. */
+const underWay = new Set<{ place: string; offerAfter: (ms: number) => void }>()
+
+/** Offers to stop what takes long, unless `end` comes soon. */
+export function offerStop(place: string, told: { id: string; title: string; description: string }): SlowWork {
+  let isStopped = false
+  let isOffered = false
+  let timer: ReturnType<typeof setTimeout>
+  function withdraw(): void {
+    if (isOffered) useToastQueue().remove(told.id)
+  }
+  function stop(): void {
+    isStopped = true
+    withdraw()
+    invokeBackend('stop_git_remote', { place }).catch(() => {})
+  }
+  function offer(): void {
+    isOffered = true
+    useToastQueue().add({
+      ...told,
+      icon: 'i-lucide-hourglass',
+      duration: 0,
+      ui: { title: 'whitespace-normal!' },
+      actions: [{ label: 'Stop', color: 'neutral', variant: 'outline', onClick: stop }],
+    })
+  }
+  function offerAfter(ms: number): void {
+    clearTimeout(timer)
+    if (!isStopped) timer = setTimeout(offer, ms)
+  }
+  offerAfter(SLOW_MS)
+  const own = { place, offerAfter }
+  underWay.add(own)
+  return {
+    end() {
+      clearTimeout(timer)
+      underWay.delete(own)
+      withdraw()
+    },
+    isStopped: () => isStopped,
+  }
+}
+
+async function whileOffered<T>(
+  place: string,
+  told: { id: string; title: string; description: string },
+  run: () => Promise<T>,
+): Promise<T> {
+  const { end } = offerStop(place, told)
+  try {
+    return await run()
+  } finally {
+    end()
+  }
+}
+const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
+/** For a commit in a folder: its hooks may test for minutes, and nothing else changes the folder meanwhile. */
+export const whileCommitting = <T>(cwd: string, commit: () => Promise<T>): Promise<T> => {
+  const description = `${folderName(cwd)}: a hook is still at work. Other changes wait for it.`
+  const told = { id: `slow-commit:${cwd}`, title: 'The commit takes its time', description }
+  return whileOffered(commitPlace(cwd), told, commit)
+}
+/** For what is pushed from a worktree. */
+export const whilePushing = <T>(cwd: string, push: () => Promise<T>): Promise<T> => {
+  const description = `${folderName(cwd)}: Push still waits for an answer.`
+  return whileOffered(cwd, { id: `slow-remote:${cwd}:Push`, title: REMOTE_TITLE, description }, push)
+}
+
+const tellSoon = (wanted: string, ms: number): void =>
+  underWay.forEach(({ place, offerAfter }) => place === wanted && offerAfter(ms))
+/** To be called by what has to wait for a commit there. */
+export const tellCommitFirst = (cwd: string): void => tellSoon(commitPlace(cwd), WAITING_MS)
+/** To be called by what isn't sent, as the remote has yet to answer something else. */
+export const tellRemoteFirst = (cwd: string): void => tellSoon(cwd, 0)
