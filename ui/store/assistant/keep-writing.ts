@@ -17,6 +17,14 @@ export function noteTyping(): void {
   document.addEventListener('keydown', note, { capture: true })
 }
 
+/** The pane in which a sentence or command is half written. What a plain terminal holds nobody knows. */
+export function findPaneWrittenIn(): string | null {
+  const field = globalThis.document?.activeElement?.closest<HTMLElement>(FIELDS)
+  const text = field && 'value' in field ? field.value : field?.textContent
+  const isWritten = !!text || field?.matches('.xterm-helper-textarea')
+  return (isWritten && field?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId) || null
+}
+
 /** What an agent opens must not come under hands that are typing: the next Enter would be for it. */
 export async function untilHandsRest(): Promise<void> {
   const start = performance.now()

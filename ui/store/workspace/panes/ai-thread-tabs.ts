@@ -18,6 +18,7 @@ import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
+import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
 import { showUndoToastFor } from '../base/layout-undo-toast.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -70,7 +71,7 @@ export interface AiThreadTabs {
 
 export function createAiThreadTabs(
   context: WorkspaceContext,
-  { setActiveEnv }: Pick<EnvSwitching, 'setActiveEnv'>,
+  { pinPaneEnv, setActiveEnv }: Pick<EnvSwitching, 'pinPaneEnv' | 'setActiveEnv'>,
   store: Pick<SessionLifecycle, 'ensureAiSession'>,
 ): AiThreadTabs {
   const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding, requestPaneFocus } =
@@ -110,6 +111,15 @@ export function createAiThreadTabs(
     if (!project) return
     const envId = getBindingEnvId(binding, context.getProjectEnvs(project.id))
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
+  }
+  /** The thread goes elsewhere by itself: no pane changes its folder under the hands of who writes in it. */
+  function keepPaneWrittenIn(tab: WorkspaceTab, thread: AiBinding): void {
+    const leaf = findLeaf(tab.root, findPaneWrittenIn() ?? '')
+    const project = getProjectForBinding(thread)
+    if (!leaf || leaf.binding?.kind === 'ai' || leaf.pinnedEnvId || !project) return
+    const envId = context.getActiveEnvId(tab.id, project.id)
+    const isLeft = getBindingEnvId(thread, context.getProjectEnvs(project.id)) !== envId
+    if (isLeft && getProjectForBinding(leaf.binding)?.id === project.id) pinPaneEnv(tab.id, leaf.id, envId)
   }
   function preCreateFreshAiSession(
     paneId: string,
@@ -199,7 +209,11 @@ export function createAiThreadTabs(
     followShownAiThread(tabId, paneId) {
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
-      if (binding) followShownThread(tabId, binding)
+      if (!binding) return
+      commitHistoryMutation(() => {
+        keepPaneWrittenIn(tab, binding)
+        followShownThread(tabId, binding)
+      })
     },
     activateAiThreadTab,
     reuseAiPaneForThread,
