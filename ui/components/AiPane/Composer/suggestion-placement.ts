@@ -1,21 +1,6 @@
-import { previewFrame } from '@/store/app/layout-mode.ts'
+import type { ViewportBox } from '@/components/Common/visible-viewport.ts'
 
 const [MARGIN, GAP] = [8, 6]
-
-export interface ViewportBox {
-  left: number
-  width: number
-  top: number
-  bottom: number
-}
-/** What of the page can be seen, also while a phone's keyboard covers a part of it. */
-export function visibleViewportBox(): ViewportBox {
-  if (previewFrame.value) return previewFrame.value.getBoundingClientRect()
-  const { innerHeight, innerWidth: width, visualViewport: seen } = window
-  return seen
-    ? { left: 0, width, top: seen.offsetTop, bottom: seen.offsetTop + seen.height }
-    : { left: 0, width, top: 0, bottom: innerHeight }
-}
 
 /** Above the line that is being written, or below it where there is no room. */
 export function placeSuggestionMenu(

@@ -1,23 +1,25 @@
 import { useWindowSize } from '@vueuse/core'
 import { computed, type ComputedRef, type CSSProperties } from 'vue'
+import { visibleViewportBox } from '@/components/Common/visible-viewport.ts'
 import type { AutocompleteAnchor } from './useTerminalAutocomplete.ts'
 
 const EDGE = 8
 const WIDTH = 460
 const HEIGHT = 360
 
-/** Where something stands that opens at a cursor: within the window, also when that changes its size. */
+/** Where something stands that opens at a cursor: within what can be seen, also when that changes its size. */
 export function useTerminalPopover(
   anchor: () => AutocompleteAnchor | null,
   tallest = HEIGHT,
 ): ComputedRef<CSSProperties | undefined> {
-  const window = useWindowSize()
+  const size = useWindowSize({ type: 'visual' })
   return computed(() => {
     const at = anchor()
-    if (!at) return undefined
-    const width = Math.max(0, Math.min(WIDTH, window.width.value - 2 * EDGE))
-    const left = Math.max(EDGE, Math.min(at.x, window.width.value - EDGE - width))
-    const room = at.flipUp ? at.y - EDGE : window.height.value - at.y - EDGE
+    if (!at || !size.width.value || !size.height.value) return undefined
+    const seen = visibleViewportBox()
+    const width = Math.max(0, Math.min(WIDTH, seen.width - 2 * EDGE))
+    const left = Math.max(seen.left + EDGE, Math.min(at.x, seen.left + seen.width - EDGE - width))
+    const room = at.flipUp ? at.y - seen.top - EDGE : seen.bottom - at.y - EDGE
     return {
       left: `${left}px`,
       top: `${at.y}px`,

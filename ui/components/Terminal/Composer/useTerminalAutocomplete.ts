@@ -2,6 +2,7 @@ import type { ViewUpdate } from '@codemirror/view'
 import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-prompt.ts'
 import { currentShellWord, findCommandReplacementStart } from '@shared/terminals/composer/shell-line.ts'
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
+import { visibleViewportBox } from '@/components/Common/visible-viewport.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const LIMIT = 200
@@ -92,7 +93,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   function place(): void {
     const caret = options.readCaret()
     if (!caret) return void (anchor.value = null)
-    const flipUp = caret.bottom + ROOM_BELOW > innerHeight
+    const flipUp = caret.bottom + ROOM_BELOW > visibleViewportBox().bottom
     anchor.value = { x: caret.left, y: flipUp ? caret.top : caret.bottom, flipUp }
   }
   async function query(manual = false): Promise<void> {
