@@ -79,6 +79,22 @@ test('a prompt that is sent while the thread is on its way goes to the thread, o
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and then', queuePolicy: 'queue' })
 })
 
+test('prompts for a thread that is on its way arrive in their order, also one that is sent just as it comes', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  backend.answers.update_ai_session_settings = () => viewOf()
+  const settle = backend.hold('update_ai_session_settings')
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await store.applyAiSessionSettings(KEY, { mode: 'plan' })
+  const first = store.sendAiPrompt(KEY, 'one')
+  arrive()
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const second = store.steerAiPrompt(KEY, 'two')
+  await new Promise(resolve => setTimeout(resolve))
+  settle()
+  expect(await Promise.all([first, second])).toEqual([true, true])
+  expect(sentPrompts()).toMatchObject([{ prompt: 'one' }, { prompt: 'two', queuePolicy: 'steer' }])
+})
+
 test('a patch that does not fit brings the whole thread, and an older answer never wins', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
