@@ -73,6 +73,13 @@ test('a press that comes just as another button takes the place of the one that 
   tell(run, 'click', 9)
   expect(pressed.splice(0)).toEqual(['Send', 'Run'])
 
+  // An answer comes where there was only text.
+  point(document.body, 20)
+  vi.advanceTimersByTime(1000)
+  tell(run, 'pointerover', 20)
+  tell(run, 'click', 20)
+  expect(pressed).toEqual([])
+
   vi.advanceTimersByTime(1000)
   run.ariaLabel = 'Stop'
   run.setAttribute('aria-label', 'Stop')
