@@ -2,6 +2,8 @@ import { useEventListener } from '@vueuse/core'
 import { interactiveElementSelector } from '@/components/Common/card-click.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 
+/** So far a hand moves that holds still. */
+const TREMBLE_PX = 4
 /** What shows only under the pointer is there by then. */
 const REST_MS = 120
 
@@ -56,7 +58,7 @@ export function useDoubleClickGuard(): void {
  * on a button that came under a resting pointer by itself is left out until it could be seen.
  */
 export function useReplacedButtonGuard(): void {
-  let place = ''
+  let [x, y] = [NaN, NaN]
   let button: Element | null = null
   let name: string | null = null
   let since = 0
@@ -67,9 +69,15 @@ export function useReplacedButtonGuard(): void {
     name = now
   }
   const whenRenamed = new MutationObserver(() => rename(nameOf(button)))
-  const placeOf = ({ clientX, clientY }: MouseEvent) => `${clientX} ${clientY}`
+  /** The pointer has not gone there: where it was before is something else by now, too. */
+  const hasComeBySelf = ({ clientX, clientY }: MouseEvent) =>
+    Math.hypot(clientX - x, clientY - y) <= TREMBLE_PX &&
+    findControl(document.elementFromPoint(x, y)) !== button
 
-  useEventListener(window, 'pointermove', event => (place = placeOf(event)), { capture: true, passive: true })
+  useEventListener(window, 'pointermove', event => ([x, y] = [event.clientX, event.clientY]), {
+    capture: true,
+    passive: true,
+  })
   // What the person's own press or turn of the wheel brings there at once is no surprise.
   useEventListener(window, ['pointerdown', 'wheel'], () => (since = performance.now()), {
     capture: true,
@@ -81,7 +89,7 @@ export function useReplacedButtonGuard(): void {
     event => {
       const control = findControl(event.target)
       if (control && control === button) return
-      const isResting = placeOf(event) === place
+      const isResting = hasComeBySelf(event)
       // Between two of them there may be none.
       if (isResting && !nameOf(control)) return
       button = control
