@@ -78,6 +78,7 @@ test.each([
   ['undo last', ['Undo last commit', 'Revert last commit…']],
   // A page of the settings is a thing of its own.
   ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
+  ['keyboard short', ['Keyboard shortcuts', 'Open settings']],
   // A command has further names.
   ['agent', ['New session…', 'Agent and terminal']],
 ])('%s among things and settings', (query, labels) => {
