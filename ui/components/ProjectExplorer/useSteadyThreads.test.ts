@@ -12,8 +12,11 @@ test('threads that change keep their places until the pointer has left them', ()
   const shown = () => groups.value[0]!.entries.map(({ id, updatedAt }) => id + updatedAt).join(' ')
 
   handlers.pointerenter()
-  times.value = { a: '3', b: '2', c: '4' }
-  expect(shown()).toBe('a3 b2 c4')
+  expect(shown()).toBe('a3 b2 c1')
+  times.value = { a: '3', b: '2', c: '4', d: '5' }
+  expect(shown()).toBe('d5 a3 b2 c4')
+  times.value = { a: '6', b: '2', c: '4', d: '5' }
+  expect(shown()).toBe('d5 a6 b2 c4')
   handlers.pointerleave()
-  expect(shown()).toBe('c4 a3 b2')
+  expect(shown()).toBe('a6 d5 c4 b2')
 })

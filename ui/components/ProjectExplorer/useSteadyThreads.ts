@@ -9,20 +9,23 @@ export function useSteadyThreads(read: () => readonly AiHistoryProjectGroup[]): 
   groups: ComputedRef<readonly AiHistoryProjectGroup[]>
   handlers: { pointerenter: () => void; pointerleave: () => void }
 } {
-  /** When each had last changed as the pointer came. */
-  const times = shallowRef<ReadonlyMap<string, string> | null>(null)
+  const isPointerThere = shallowRef(false)
+  /** When each had last changed as the pointer came, or as the thread did. */
+  const times = new Map<string, string>()
   return {
     groups: computed(() => {
-      const { value: known } = times
-      if (!known) return read()
-      return read().map(group => ({ ...group, entries: sortThreadEntries(group.entries, known) }))
+      if (!isPointerThere.value) {
+        times.clear()
+        return read()
+      }
+      return read().map(({ project, entries }) => {
+        for (const { id, updatedAt } of entries) if (!times.has(id)) times.set(id, updatedAt)
+        return { project, entries: sortThreadEntries(entries, times) }
+      })
     }),
     handlers: {
-      pointerenter() {
-        const entries = read().flatMap(group => group.entries)
-        times.value = new Map(entries.map(({ id, updatedAt }) => [id, updatedAt]))
-      },
-      pointerleave: () => (times.value = null),
+      pointerenter: () => (isPointerThere.value = true),
+      pointerleave: () => (isPointerThere.value = false),
     },
   }
 }

@@ -22,7 +22,7 @@ export type AiTreeNode =
 export const aiTreeGroupKey = ({ project }: Pick<AiHistoryProjectGroup, 'project'>): string =>
   project?.id ?? '__orphan__'
 
-/** `times`: when they changed, in place of what they say themselves. */
+/** By `times` in place of when they say that they changed. */
 export function sortThreadEntries(
   entries: readonly AiSessionHistoryEntry[],
   times?: ReadonlyMap<string, string>,
