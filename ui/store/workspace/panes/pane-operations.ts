@@ -185,7 +185,7 @@ export function createPaneOperations(
         context.exitFullscreenBeforeTabMutation(tabId)
       const titles = [
         context.getTabLabel(tabId),
-        ...listLayoutPanes(former).map(({ binding }) => binding?.label),
+        ...listLayoutPanes(former).map(({ binding }) => binding && 'label' in binding && binding.label),
       ]
       changeLayout(tab, next)
       // An empty tab isn't called after what it once showed.
