@@ -4,8 +4,12 @@ import { followSent } from './sent-text.ts'
 
 test.each([
   ['what is written on is the next text', ['One more', 'One moreSecond'], 'Second', 'One more\n\nSecond'],
-  ['another text that begins alike stays whole', ['O', 'One more thing'], 'One more thing', 'One more thing'],
-  ['a change that is taken back is none', ['', 'One more'], '', 'One more'],
+  [
+    'another text that begins alike stays whole',
+    ['O', 'One more', 'One more thing'],
+    'One more thing',
+    'One more thing',
+  ],
 ])('%s', (_, written, taken, refused) => {
   for (const isTaken of [true, false]) {
     const field = ref('One more')

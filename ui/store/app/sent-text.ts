@@ -10,8 +10,8 @@ export function followSent(read: () => string): (isTaken: boolean) => string {
   let isReplaced = false
   const stop = watch(
     read,
-    text => (isReplaced = text !== sent && (isReplaced || !text.startsWith(sent))),
-    // Of two changes in a row the first may tell.
+    text => (isReplaced ||= !text.startsWith(sent)),
+    // Only the first letters of another text tell it apart.
     { flush: 'sync' },
   )
   return isTaken => {
