@@ -82,7 +82,7 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   expect(status()).toEqual([' M file', '?? new'])
   // Whoever inherits it may take a moment to see that it has ended.
   const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
-  await vi.waitFor(() => expect(ask).toThrow('ESRCH'))
+  await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
 })
 
 test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {

@@ -1,4 +1,5 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
