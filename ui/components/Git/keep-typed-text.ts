@@ -12,18 +12,25 @@ export function useReplacedText(): (text: string, bringBack: () => void) => void
   }
 }
 
-/** For a message that an agent writes: what the person types meanwhile stays, below it. */
+/** For a message that an agent writes: who writes one of their own meanwhile keeps that, and may still take the other. */
 export function keepTypedText(draft: Ref<string>): () => (message: string) => void {
   const offerReplaced = useReplacedText()
+  const toasts = useToastQueue()
+  function put(message: string): void {
+    const before = draft.value
+    draft.value = message
+    offerReplaced(before, () => (draft.value = before))
+  }
   return () => {
     const before = draft.value
     return message => {
-      if (draft.value !== before) {
-        draft.value = `${message}\n\n${draft.value}`
-        return
-      }
-      draft.value = message
-      offerReplaced(before, () => (draft.value = before))
+      if (draft.value === before) return put(message)
+      toasts.add({
+        title: 'Your own text stays',
+        description: `The agent's: ${message.trim().split('\n')[0]}`,
+        icon: 'i-lucide-sparkles',
+        actions: [{ label: 'Use it', color: 'neutral', variant: 'outline', onClick: () => put(message) }],
+      })
     }
   }
 }
