@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { isEditableElement } from './scope-resolution.ts'
@@ -6,7 +7,7 @@ import { isEditableElement } from './scope-resolution.ts'
 const ATTEMPTS = 20
 const PAUSE_MS = 50
 /** Nobody has read sooner what they hadn't seen before. */
-const READING_MS = 1000
+const READING_MS = 600
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 
 function focusInRail(): boolean {
@@ -43,6 +44,12 @@ export function ignoreAnswersUntilRead(): void {
     if (!isOnRequest || isEditableElement(event.target) || !/^[\d ]$|^Enter$/.test(event.key)) return
     event.preventDefault()
     event.stopImmediatePropagation()
+    // Who goes back to their work at once would believe it answered.
+    useToastQueue().add({
+      id: 'unread-request',
+      title: 'Too soon to answer',
+      description: 'The request had only just come into view. Press the key again to answer it.',
+    })
   }
   addEventListener('keydown', hear, { capture: true })
   setTimeout(() => removeEventListener('keydown', hear, { capture: true }), READING_MS)

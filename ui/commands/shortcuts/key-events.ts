@@ -32,7 +32,7 @@ const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
   Slash: ['/', '?'],
 }
 const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
-const MODIFIER_KEYS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
+export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
 /** Keys that are called the same wherever they lie. */
 const NAMED_CODE =

@@ -23,6 +23,8 @@ test('the key that answered a request sends nothing when it is pressed twice, an
 
   expect(isHeard(request, 'Enter')).toBe(true)
   expect(isHeard(prompt, 'Enter', true)).toBe(false)
+  // Ctrl+Enter, twice.
+  expect(isHeard(prompt, 'Control')).toBe(true)
   expect(isHeard(prompt, 'Enter')).toBe(false)
   expect(isHeard(prompt, 'Enter')).toBe(true)
   // Who writes on from the request.

@@ -1,4 +1,5 @@
 import { nextTick, watch } from 'vue'
+import { MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
@@ -65,6 +66,7 @@ export function useThreadKeys(options: {
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
     ignoreSecondPress(event) {
       const { key, repeat, target, timeStamp: at } = event
+      if (MODIFIER_KEYS.has(key)) return
       const isAtRequest = isOnRequest(event)
       const isAnswer = key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target))
       const isSecond = !isAtRequest && key === answer.key && (repeat || at - answer.at < SETTLE_MS)

@@ -1,6 +1,6 @@
 import { effectScope } from 'vue'
-import { expect, test } from 'vitest'
-import { useDoubleClickGuard } from './useDoubleClickGuard.ts'
+import { expect, test, vi } from 'vitest'
+import { useDoubleClickGuard, useReplacedButtonGuard } from './useDoubleClickGuard.ts'
 
 test('the second half of a double click does not press what has slid under the pointer', () => {
   const scope = effectScope()
@@ -40,4 +40,45 @@ test('the second half of a double click does not press what has slid under the p
   press(second, 2)
   expect(pressed).toEqual(['click second', 'dblclick second'])
   scope.stop()
+})
+
+test('a press that comes just as another button takes the place of the one that was meant does nothing', async () => {
+  vi.useFakeTimers()
+  const scope = effectScope()
+  scope.run(useReplacedButtonGuard)
+  const pressed: string[] = []
+  function add(name: string): HTMLButtonElement {
+    const button = document.createElement('button')
+    button.ariaLabel = name
+    button.addEventListener('click', () => pressed.push(button.ariaLabel!))
+    document.body.append(button)
+    return button
+  }
+  const tell = (button: Element, type: string, clientX: number) =>
+    button.dispatchEvent(new MouseEvent(type, { clientX, detail: 1, bubbles: true, cancelable: true }))
+  const point = (button: Element, x: number) =>
+    ['pointerover', 'pointermove'].forEach(type => tell(button, type, x))
+  const [stop, send, run] = [add('Stop'), add('Send'), add('Run')]
+
+  point(stop, 1)
+  vi.advanceTimersByTime(1000)
+  tell(send, 'pointerover', 1)
+  vi.advanceTimersByTime(200)
+  tell(send, 'click', 1)
+  expect(pressed).toEqual([])
+  vi.advanceTimersByTime(300)
+  tell(send, 'click', 1)
+  // Who goes to it means it.
+  point(run, 9)
+  tell(run, 'click', 9)
+  expect(pressed.splice(0)).toEqual(['Send', 'Run'])
+
+  vi.advanceTimersByTime(1000)
+  run.ariaLabel = 'Stop'
+  run.setAttribute('aria-label', 'Stop')
+  await vi.advanceTimersByTimeAsync(1)
+  tell(run, 'click', 9)
+  expect(pressed).toEqual([])
+  scope.stop()
+  vi.useRealTimers()
 })

@@ -1,5 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import { interactiveElementSelector } from '@/components/Common/card-click.ts'
+import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
+
+/** What shows only under the pointer is there by then. */
+const REST_MS = 250
 
 function findControl(target: EventTarget | null): Element | null {
   if (!(target instanceof Element)) return null
@@ -40,6 +44,55 @@ export function useDoubleClickGuard(): void {
       // What waits for a double click may say something else after the first.
       const isOther = control !== before || (event.type === 'click' && nameOf(control) !== nameBefore)
       if (!control || !isOther) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+    { capture: true },
+  )
+}
+
+/**
+ * Who reaches for “Stop” just as it becomes “Send” doesn't mean that: a press on a button that has taken the place of another
+ * under a resting pointer is left out until it could be seen.
+ */
+export function useReplacedButtonGuard(): void {
+  let place = ''
+  let button: Element | null = null
+  let name: string | null = null
+  let since = 0
+  let replacedAt = -Infinity
+  function rename(now: string | null): void {
+    const at = performance.now()
+    if (name && now && name !== now && at - since > REST_MS) replacedAt = at
+    name = now
+  }
+  const whenRenamed = new MutationObserver(() => rename(nameOf(button)))
+  const placeOf = ({ clientX, clientY }: MouseEvent) => `${clientX} ${clientY}`
+
+  useEventListener(window, 'pointermove', event => (place = placeOf(event)), { capture: true, passive: true })
+  // What the person's own press leads to at once is no surprise.
+  useEventListener(window, 'pointerdown', () => (since = performance.now()), { capture: true })
+  useEventListener(
+    window,
+    'pointerover',
+    event => {
+      const control = findControl(event.target)
+      const isResting = placeOf(event) === place
+      // Between two of them there may be none.
+      if (control === button || (isResting && !nameOf(control))) return
+      button = control
+      if (isResting) rename(nameOf(control))
+      else [name, since, replacedAt] = [nameOf(control), performance.now(), -Infinity]
+      whenRenamed.disconnect()
+      if (control) whenRenamed.observe(control, { attributeFilter: ['aria-label'] })
+    },
+    { capture: true, passive: true },
+  )
+  useEventListener(
+    window,
+    'click',
+    event => {
+      if (event.detail !== 1 || performance.now() - replacedAt > SETTLE_MS) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

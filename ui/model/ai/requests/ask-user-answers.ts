@@ -1,4 +1,10 @@
-import { isBlankAnswer, questionFieldType, questionKey, pendingQuestionKey } from '@shared/ai/questions.ts'
+import {
+  askUserOptionValue,
+  isBlankAnswer,
+  pendingQuestionKey,
+  questionFieldType,
+  questionKey,
+} from '@shared/ai/questions.ts'
 import type {
   AskUserQuestion,
   PendingQuestion,
@@ -89,4 +95,20 @@ export function setAskUserAnswer(
   const known = next[questionKey(other)]
   if (!isBlankAnswer(known)) next[questionKey(other)] = Array.isArray(known) ? [] : null
   return next
+}
+
+/** What the person has chosen or written, a line for each question. What was only proposed to them isn't theirs. */
+export function listGivenAnswers(requests: readonly PendingQuestion[]): string[] {
+  return listAskUserRows(requests).flatMap(({ request, question, custom }) => {
+    const given = [question, ...(custom ? [custom] : [])].flatMap(field => {
+      const answer = request.answers[questionKey(field)]
+      if (isBlankAnswer(answer) || JSON.stringify(answer) === JSON.stringify(field.defaultValue)) return []
+      const chosen = typeof answer === 'boolean' ? (answer ? 'Yes' : 'No') : answer
+      const labelOf = (value: unknown) =>
+        field.options?.find(option => askUserOptionValue(option) === value)?.label ?? String(value)
+      return [chosen].flat().map(labelOf)
+    })
+    const asked = question.question.trim()
+    return given.length ? [`${asked}${/[?:.!]$/.test(asked) ? '' : ':'} ${given.join(', ')}`] : []
+  })
 }

@@ -11,6 +11,7 @@ import type { PlanContinuation, PlanContinuationRequest } from '@shared/contract
 import { toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { listGivenAnswers } from '@/model/ai/requests/ask-user-answers.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from '../ai-context.ts'
@@ -44,6 +45,25 @@ type ContinuationInput = PlanContinuationRequest['pending']
 
 const rejectOptionOf = ({ options }: PendingPermission) =>
   options.find(({ kind }) => kind === 'reject_once') ?? options.find(({ kind }) => kind.startsWith('reject'))
+
+/** What was answered already isn't lost with the questions: the text that is sent in their place begins with it. */
+function withGivenAnswers(
+  questions: readonly PendingQuestion[],
+  text: string,
+  { displaySegments, displayText = text, historyText = text, ...options }: PromptSendOptions,
+): PromptSendOptions & { text: string } {
+  const given = listGivenAnswers(questions)
+    .map(line => `${line}\n`)
+    .join('')
+  const before = given && `${given}\n`
+  return {
+    ...options,
+    text: before + text,
+    displayText: before + displayText,
+    historyText,
+    ...(displaySegments && { displaySegments: [{ kind: 'text', text: before }, ...displaySegments] }),
+  }
+}
 
 const isPending = (
   { pendingPermissions, pendingPlan, pendingQuestions }: PageAiSession,
@@ -255,6 +275,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         await respond(key, plan.requestId, 'decline', { optionId: plan.optionId, feedback: text })
         return true
       }
+      const { text: all, ...sent } = withGivenAnswers(session.pendingQuestions, text, options)
       const refusals = refuseAll(key, session)
       if (!refusals.length) return false
       await Promise.all(refusals)
@@ -262,7 +283,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       const status = state.aiSessions[key]?.status
       if (!status || status === 'awaiting-input' || status === 'error') return false
       const send = status === 'ready' ? ai.sendAiPrompt : ai.steerAiPrompt
-      return send(key, text, attachments, options)
+      return send(key, all, attachments, sent)
     },
   }
 }

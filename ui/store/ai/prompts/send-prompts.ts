@@ -120,7 +120,14 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     options: PromptSendOptions = {},
   ): Promise<boolean> {
     const session = await findSession(key, orElse(options.displayText, prompt), attachments, options)
-    if (!session) return false
+    return !!session && sendTo(session, prompt, attachments, options)
+  }
+  async function sendTo(
+    session: PageAiSession,
+    prompt: string,
+    attachments: AiAttachment[],
+    options: PromptSendOptions,
+  ): Promise<boolean> {
     const waits = options.waitsForAnswers && session.status === 'awaiting-input'
     if (waits || isSessionBusy(session))
       return join(session, submissionOf(prompt, attachments, options), 'queue')
@@ -137,7 +144,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       const displayText = orElse(options.displayText, prompt)
       const session = await findSession(key, displayText, attachments, options)
       if (!session) return false
-      if (!isSessionBusy(session)) return sendAiPrompt(key, prompt, attachments, options)
+      if (!isSessionBusy(session)) return sendTo(session, prompt, attachments, options)
       return join(session, submissionOf(prompt, attachments, options), interrupt ? 'interrupt' : 'steer')
     },
     stopWaitingPrompts,

@@ -9,6 +9,8 @@ import { showOptimisticTurn } from './thread-sender.ts'
 interface WaitingPrompt {
   threadId: string
   stop: () => void
+  /** Settles once its turn has begun, or it isn't sent. */
+  begun: Promise<void>
 }
 
 export interface WaitingPrompts {
@@ -68,16 +70,25 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
     async findSession(key, displayText, attachments, { displaySegments }) {
       if (!state.aiSessions[key]) await ai.hydrateAiSessionView(key)
       const held = state.aiSessions[key]
-      if (!held || isAiSessionView(held) || held.purpose !== 'default') return held ?? null
+      if (!held || held.purpose !== 'default') return held ?? null
+      const { threadId } = held
+      // Its thread may be there by now, with an earlier prompt still on its way to it.
+      const earlier = [...waitingPrompts].findLast(other => other.threadId === threadId)
+      if (isAiSessionView(held) && !earlier) return held
       const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }
       const takeBack = showWaitingPrompt(held, waiting)
-      const { threadId } = held
-      let entry: WaitingPrompt | undefined
-      const stopped = new Promise<null>(resolve => {
-        waitingPrompts.add((entry = { threadId, stop: () => resolve(null) }))
-      })
-      const thread = await Promise.race([bringThread(key, held), stopped])
-      waitingPrompts.delete(entry!)
+      let stop = () => {}
+      const stopped = new Promise<null>(resolve => (stop = () => resolve(null)))
+      const bringInTurn = async () => {
+        await earlier?.begun
+        return bringThread(key, held)
+      }
+      const thread = Promise.race([bringInTurn(), stopped])
+      const begun = thread.then(() => new Promise<void>(resolve => setTimeout(resolve)))
+      const entry: WaitingPrompt = { threadId, stop, begun }
+      waitingPrompts.add(entry)
+      void begun.then(() => waitingPrompts.delete(entry))
+      await thread
       takeBack()
       return thread
     },

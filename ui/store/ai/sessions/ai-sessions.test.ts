@@ -79,6 +79,22 @@ test('a prompt that is sent while the thread is on its way goes to the thread, o
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and then', queuePolicy: 'queue' })
 })
 
+test('prompts for a thread that is on its way arrive in their order, also one that is sent just as it comes', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  backend.answers.update_ai_session_settings = () => viewOf()
+  const settle = backend.hold('update_ai_session_settings')
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await store.applyAiSessionSettings(KEY, { mode: 'plan' })
+  const first = store.sendAiPrompt(KEY, 'one')
+  arrive()
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const second = store.steerAiPrompt(KEY, 'two')
+  await new Promise(resolve => setTimeout(resolve))
+  settle()
+  expect(await Promise.all([first, second])).toEqual([true, true])
+  expect(sentPrompts()).toMatchObject([{ prompt: 'one' }, { prompt: 'two', queuePolicy: 'steer' }])
+})
+
 test('a patch that does not fit brings the whole thread, and an older answer never wins', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
@@ -106,6 +122,30 @@ test('typed answers survive the views that arrive while the person types', async
   backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 4, ...asking }) })
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada' })
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(1)
+})
+
+test('a text in place of the answers says what was answered already, but not what was only proposed', async () => {
+  const options = [{ label: 'Red', value: 'r' }]
+  const questions = [
+    { id: 'colour', question: 'Which colour?', type: 'single-select', options },
+    { id: 'count', question: 'How many', type: 'integer', defaultValue: 3 },
+    { id: 'size', question: 'Size', type: 'text' },
+    { id: 'note', question: 'Anything else?', type: 'text' },
+  ]
+  const answers = { colour: 'r', count: 3, size: 'small', note: ' ' }
+  const question = { toolId: 'q', requestId: 'q', source: 'elicitation', message: null, questions, answers }
+  const asking = { status: 'awaiting-input', pendingQuestions: [question] } as unknown as AiSessionView
+  backend.answers.ensure_ai_session_view = () => viewOf({ ...asking, backendSessionId: 's1' })
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.respond_ai_pending_input = () =>
+    backend.emit('ai-session-view:changed', {
+      threadId: 't1',
+      view: viewOf({ revision: 2, status: 'streaming' }),
+    })
+  expect(await store.redirectPendingInput(KEY, { text: 'Ask Ada.', attachments: [] })).toBe(true)
+  const prompt = 'Which colour? Red\nSize: small\n\nAsk Ada.'
+  expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.' }])
 })
 
 test('a failed send keeps the text within reach, and a lost backend stops what it was doing', async () => {
