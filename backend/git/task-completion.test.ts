@@ -53,6 +53,14 @@ test('brings the changes into the project folder, but never over those of the pe
   expect([status(), repo.git('show', 'HEAD:file')]).toEqual([' M other\n', 'b\n'])
 })
 
+test('tells before a merge where it would conflict', async () => {
+  expect((await work()).conflict).toBeNull()
+  repo.write('file', 'mine\n')
+  repo.commit('mine')
+  const { conflict } = await work()
+  expect(conflict).toContain('conflict in file.')
+})
+
 test('brings bytes that are no UTF-8 as they are, whatever the person has diffs look like', async () => {
   repo.git('config', 'diff.noprefix', 'true')
   repo.git('config', 'color.ui', 'always')

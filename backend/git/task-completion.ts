@@ -2,6 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
+import { toErrorMessage } from '@shared/errors.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
@@ -11,7 +12,7 @@ import { exactPath, findCommit, requireCommit, requireRepository } from './repos
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
-import { captureState, mergeWorktree } from './worktrees/worktree-merge.ts'
+import { captureState, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** One that fits whatever the person's settings make of a diff. */
@@ -45,6 +46,8 @@ export interface FinishedWork {
   targetBranch: string | null
   /** A file with changes of somebody else in the project's folder that are in the way. */
   blockedBy: string | null
+  /** Why it can't be merged there. */
+  conflict: string | null
 }
 interface FolderChanges {
   /** Those of the given files that differ from the last commit. */
@@ -70,7 +73,7 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
     const { root } = await requireRepository(projectCwd)
     const { own, others } = await findFolderChanges(root, paths)
     const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
-    return { ...found, targetBranch, blockedBy: others[0] ?? null }
+    return { ...found, targetBranch, blockedBy: others[0] ?? null, conflict: null }
   }
   const [target, head, state] = await Promise.all([
     requireCommit(projectCwd, 'HEAD'),
@@ -86,8 +89,12 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const { root } = await requireRepository(projectCwd)
   // What the work doesn't touch stays as it is, also when it isn't committed.
   const { own } = await findFolderChanges(root, files)
+  const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, state === head).then(
+    () => null,
+    toErrorMessage,
+  )
   const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
-  return { ...found, targetBranch, blockedBy: own[0] ?? null }
+  return { ...found, targetBranch, blockedBy: own[0] ?? null, conflict }
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {

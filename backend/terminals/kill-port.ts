@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { readdir, readFile, readlink } from 'node:fs/promises'
+import { connect } from 'node:net'
 import { promisify } from 'node:util'
 
 const run = promisify(execFile)
@@ -77,6 +78,17 @@ const FINDERS: Partial<Record<NodeJS.Platform, (port: number) => Promise<Listene
   win32: findOnWindows,
 }
 
+/** Nobody is told what listens for somebody else, such as a container's port. */
+const isTaken = (port: number) =>
+  new Promise<boolean>(resolve => {
+    const socket = connect({ port, host: 'localhost' })
+    const answer = (taken: boolean) => () => {
+      resolve(taken)
+      socket.destroy()
+    }
+    socket.once('connect', answer(true)).once('error', answer(false)).setTimeout(GRACE_MS, answer(false))
+  })
+
 const isAlive = (pid: number) => {
   try {
     return process.kill(pid, 0)
@@ -92,6 +104,8 @@ export async function killProcessesOnPort(port: number): Promise<{ port: number;
   const found = await (FINDERS[process.platform] ?? findElsewhere)(port)
   const own = found.find(({ pid }) => pid === process.pid || pid === process.ppid || pid === 1)
   if (own) throw new Error(`Port ${port} belongs to Orvo itself (${own.name}).`)
+  if (!found.length && (await isTaken(port)))
+    throw new Error(`Port ${port} is used by a program of another user, which Orvo may not stop.`)
   for (const { pid } of found) process.kill(pid, 'SIGTERM')
   for (const end = Date.now() + GRACE_MS; Date.now() < end && found.some(({ pid }) => isAlive(pid));)
     await new Promise(resolve => setTimeout(resolve, 50))

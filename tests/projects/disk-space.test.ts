@@ -99,7 +99,7 @@ test('a worktree is finished once all that is worked on there is done, and nobod
   await move(part.id, 'done')
   expect(await stateNow()).toEqual(['finished', 'Whole'])
 
-  const shellIn = spawn('bash', ['-i'], { cwd: worktree.path, stdio: ['pipe', 'ignore', 'ignore'] })
+  const shellIn = spawn('bash', ['--norc', '-i'], { cwd: worktree.path, stdio: ['pipe', 'ignore', 'ignore'] })
   await expect
     .poll(async () => {
       const plan = await backend.invoke('plan_disk_cleanup', { itemIds: [worktree.path], logAsDryRun: false })

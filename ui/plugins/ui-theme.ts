@@ -223,7 +223,8 @@ export const uiTheme = {
       // Over a narrow explorer the description goes below: beside the title two letters of it would be left.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title: 'min-w-0 max-w-full flex-auto truncate font-normal @md:flex-none @md:not-only:max-w-64',
-      description: 'order-last mt-0 line-clamp-3 min-w-0 basis-full @md:order-none @md:flex-1 @md:basis-0',
+      description:
+        'order-last mt-0 line-clamp-3 min-w-0 basis-full wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
       icon: 'size-4',
       actions: 'mt-0 items-center',
       close: 'p-1',

@@ -70,7 +70,7 @@ const nameFew = (files: readonly string[]) =>
   files.slice(0, 5).join(', ') + (files.length > 5 ? ' and others' : '')
 
 /** The tree that both sides give together; conflicts are a failure, and nothing has changed. */
-async function mergeTrees(
+export async function mergeTrees(
   cwd: string,
   target: string,
   ours: string,
@@ -83,7 +83,7 @@ async function mergeTrees(
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
   throw new GitError(
-    `The merge would conflict in ${nameFew(files)}. Settle the conflicts in the worktree first: ${isCommitted ? '' : 'commit its changes, '}open a terminal there and run \`git merge ${target}\`. The conflicts then show here.`,
+    `The merge would conflict in ${nameFew(files)}. Settle the conflicts in the worktree first: ${isCommitted ? '' : 'commit its changes, '}open a terminal there and run \`git merge ${target}\`. The conflicts then show among its changes.`,
   )
 }
 

@@ -133,7 +133,7 @@ export class TaskCompletion {
       paths: this.changedFiles(task),
     })
     const { files, commits } = found
-    const { blockedBy, ...rest } = found
+    const { blockedBy, conflict, ...rest } = found
     const projectCwd = this.places.rootOf(task.projectId)
     const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null
     const left = files ? null : this.leftToDeliver(task)
@@ -156,6 +156,7 @@ export class TaskCompletion {
         (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
         (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
         (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
+        (merges && conflict) ||
         null,
     }
     return { preview: planned }

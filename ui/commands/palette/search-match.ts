@@ -95,6 +95,8 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
     if (inCompact === 0) return { kind: 'compact', score: BEST_PART_SCORE, start: 0, length }
     const start = words.find(({ text: own }) => own.startsWith(word))?.start
     if (start !== undefined) return { kind: 'plain', score: 80 - Math.min(start, 15), start, length }
+    // "ai" doesn't mean "main".
+    if (length < 3) return { kind: 'scattered', score: LOOSE_SCORE, start: inCompact, length }
     const inside = normalized.indexOf(word)
     if (inside >= 0) return { kind: 'plain', score: 55 - Math.min(inside, 15), start: inside, length }
     return { kind: 'compact', score: 55 - Math.min(inCompact, 15), start: inCompact, length }

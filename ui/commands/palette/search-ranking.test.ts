@@ -78,6 +78,9 @@ test.each([
   ['undo last', ['Undo last commit', 'Revert last commit…']],
   // A page of the settings is a thing of its own.
   ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
+  ['keyboard short', ['Keyboard shortcuts', 'Open settings']],
+  // Two letters in the middle of a word are no word.
+  ['rename ai', ['Shortcut: Rename AI thread']],
   // A command has further names.
   ['agent', ['New session…', 'Agent and terminal']],
 ])('%s among things and settings', (query, labels) => {
@@ -86,6 +89,8 @@ test.each([
     item('Begin again', { search: { fields: { context: 'getting started git' } } }),
     item('Open settings', { search: { fields: { context: 'config keyboard shortcuts' } } }),
     item('Keyboard shortcuts', { kind: 'setting', search: { isPage: true } }),
+    item('Rename branch…', { suffix: 'main' }),
+    item('Shortcut: Rename AI thread', { kind: 'setting', search: { isForKeys: true } }),
     item('Close other tabs', { search: { onlyFor: 'others' } }),
     item('Close current tab'),
     item('Open history', { search: { fields: { context: 'git commit graph' } } }),

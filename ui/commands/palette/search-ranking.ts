@@ -159,11 +159,16 @@ function scorePaletteItem(
   let holdsWhole = false
   /** Who types the first words of a command as they stand there means it. */
   let isBegun = false
+  /** The same, with the last word still being typed. */
+  let isBeginning = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
     if (!isLabel && (holdsWhole || words.length < 2)) break
     isExact ||= isLabel && text.compact === query.compact
-    isBegun ||= isLabel && words.length > 1 && `${text.normalized} `.startsWith(`${query.normalized} `)
+    if (isLabel && words.length > 1) {
+      isBegun ||= `${text.normalized} `.startsWith(`${query.normalized} `)
+      isBeginning ||= text.normalized.startsWith(query.normalized)
+    }
     const whole = query.normalized.length > 1 ? text.normalized.indexOf(query.normalized) : -1
     if (whole < 0) continue
     holdsWhole ||= !isLabel || !isAside(text, whole)
@@ -173,7 +178,7 @@ function scorePaletteItem(
     marks.push({ key, text, word: query.normalized, match })
   }
   const { isForKeys, isPage, onlyFor } = item.search ?? {}
-  const isSetting = item.kind === 'setting' && !(isPage && isExact)
+  const isSetting = item.kind === 'setting' && !(isPage && (isExact || isBeginning))
   if (isExact && !isSetting) total += 40
   if (holdsWhole) total += WHOLE_BONUS
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)

@@ -22,10 +22,13 @@ export type AiTreeNode =
 export const aiTreeGroupKey = ({ project }: Pick<AiHistoryProjectGroup, 'project'>): string =>
   project?.id ?? '__orphan__'
 
-export function sortThreadEntries(entries: readonly AiSessionHistoryEntry[]): AiSessionHistoryEntry[] {
-  return entries.toSorted(
-    (a, b) => Number(b.pinned) - Number(a.pinned) || (a.updatedAt < b.updatedAt ? 1 : -1),
-  )
+/** By `times` in place of when they say that they changed. */
+export function sortThreadEntries(
+  entries: readonly AiSessionHistoryEntry[],
+  times?: ReadonlyMap<string, string>,
+): AiSessionHistoryEntry[] {
+  const timeOf = ({ id, updatedAt }: AiSessionHistoryEntry) => times?.get(id) ?? updatedAt
+  return entries.toSorted((a, b) => Number(b.pinned) - Number(a.pinned) || (timeOf(a) < timeOf(b) ? 1 : -1))
 }
 
 export function buildAiTreeNodes(

@@ -76,7 +76,7 @@ export function createGitConflictSlot(
     async resolveGitConflictFile(resolution) {
       const { conflictEditor } = git
       const { projectId, cwd, path, submitting } = conflictEditor
-      if (!projectId || !cwd || !path || submitting || !hasBackend()) return false
+      if (!projectId || !cwd || !path || submitting) return false
       conflictEditor.submitting = true
       try {
         const known = await knowFile(resolution, cwd, path)

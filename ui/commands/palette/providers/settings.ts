@@ -18,7 +18,8 @@ export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPalet
       return {
         id: `setting:${id}`,
         kind: 'setting',
-        label,
+        // It only leads to the keys: without the word it would pass for the command itself.
+        label: command ? `Shortcut: ${label}` : label,
         description: place,
         suffix: changed.has(id) ? 'Changed' : undefined,
         icon: tab?.icon ?? 'i-lucide-settings',

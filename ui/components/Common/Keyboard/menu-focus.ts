@@ -223,7 +223,7 @@ export function useDialogFocus(): {
     onOpenAutoFocus(event) {
       const dialog = event.target as HTMLElement
       const control =
-        dialog.querySelector<HTMLElement>('[autofocus]') ??
+        dialog.querySelector<HTMLElement>('[autofocus]:not(:disabled)') ??
         dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
       if (!control) return
       event.preventDefault()

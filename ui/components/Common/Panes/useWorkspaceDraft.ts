@@ -15,6 +15,8 @@ export interface WorkspaceDraftHandle<T> {
   captureUnchanged: () => () => boolean
   /** For after sending: what was typed meanwhile stays. */
   captureClear: () => () => boolean
+  /** What stands there later, also when the component shows another draft by then. */
+  captureRead: () => () => T
   captureSet: () => (value: T) => boolean
   /** For work that ends late, such as an upload: changes the draft as it is then, unless it was cleared. */
   captureUpdate: () => (change: (value: T) => T) => boolean
@@ -49,6 +51,10 @@ export function useWorkspaceDraft<T>(
       parts,
     }
   }
+  function read(place: ReturnType<typeof locate>): T {
+    const draft = place.read()
+    return draft ? (draft.value as T) : initial()
+  }
   function store(place: ReturnType<typeof locate>, value: T): void {
     const { paneId, parts } = place
     place.write({ paneId, path: parts, value, lifetime: place.read()?.lifetime ?? {} })
@@ -67,16 +73,17 @@ export function useWorkspaceDraft<T>(
 
   return {
     value: computed({
-      get() {
-        const draft = locate().read()
-        return draft ? (draft.value as T) : initial()
-      },
+      get: () => read(locate()),
       set: value => isAlive && store(locate(), value),
     }),
     isRestored: () => locate().read() !== undefined,
     clear: () => locate().write(),
     captureUnchanged: () => captureUnchanged(() => {}),
     captureClear: () => captureUnchanged(place => place.write()),
+    captureRead() {
+      const place = locate()
+      return () => read(place)
+    },
     captureSet() {
       const set = captureUnchanged((place, value: T) => store(place, value))
       return value => isAlive && set(value)

@@ -37,17 +37,18 @@ export function useOnboardingHintQueue(): OnboardingHints {
     drop()
   }
 
-  /** The script was started again, or the question answered. */
+  /** The script was started again, the question answered, or the thread has gone on since somebody read it. */
   const isOver = computed(() => {
     const hint = head.value
     if (!hint) return false
-    if (!bounds.value && state.onboarding.hintsSeen.includes(hint.id)) return true
+    const isRead = state.onboarding.hintsSeen.includes(hint.id)
+    if (!bounds.value && isRead) return true
     if (hint.id === 'firstScriptFailure') {
       const status = state.paneStatuses[hint.target.paneKey]
       return !!status && status.displayStatus !== 'failed'
     }
-    if (hint.id === 'firstAgentEdit') return false
     const thread = store.getAiThreadSummary(hint.target.sessionKey.slice('ai:'.length))
+    if (hint.id === 'firstAgentEdit') return isRead && thread?.lastTurnId !== hint.target.turnId
     return !thread?.pending.some(
       request =>
         (request.kind === 'permission' || request.kind === 'question') &&

@@ -4,7 +4,6 @@ import { computed, type ComputedRef, type Ref, ref, shallowRef, watch, type Writ
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
-import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import type { DiffSide } from '@/model/git/diff-types.ts'
 import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
 import {
@@ -14,6 +13,7 @@ import {
 } from '@/model/pull-requests/review/review-anchors.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { draftLocation } from '@/model/pull-requests/review/review-drafts.ts'
+import { followSent } from '@/store/app/sent-text.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
@@ -232,12 +232,14 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       if (!release) return false
       composerError.value = null
       const [clear, update] = [composer.captureClear(), composer.captureUpdate()]
-      const sent = composer.value.value.body
+      const readComposer = composer.captureRead()
+      const settle = followSent(() => readComposer().body)
       const isSent = await send(
         () => store.createPullRequestReviewComment(...at, commitId, comment),
         message => (composerError.value = message),
       )
-      if (isSent && !clear()) update(draft => ({ ...draft, body: withoutSent(draft.body, sent) }))
+      const body = settle(isSent)
+      if (isSent && !clear()) update(draft => ({ ...draft, body }))
       release()
       return isSent
     },
@@ -264,7 +266,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       if (!release) return false
       replyThread.value.value = threadId
       const clearThread = replyThread.captureClear()
-      const sent = replyIn(replies.value.value, threadId)
+      const readReplies = replies.captureRead()
+      const settle = followSent(() => replyIn(readReplies(), threadId))
       const updateReplies = replies.captureUpdate()
       const updateOpen = openReplies.captureUpdate()
       replyError.value = null
@@ -273,14 +276,9 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         message => (replyError.value = { threadId, message }),
       )
       // What was typed meanwhile is the next reply.
-      let isUnchanged = true
-      if (isSent)
-        updateReplies(known => {
-          const text = replyIn(known, threadId)
-          isUnchanged = text === sent
-          return withEntry(known, threadId, withoutSent(text, sent))
-        })
-      if (isSent && isUnchanged) updateOpen(known => known.filter(id => id !== threadId))
+      const next = settle(isSent)
+      if (isSent) updateReplies(known => withEntry(known, threadId, next))
+      if (isSent && !next) updateOpen(known => known.filter(id => id !== threadId))
       clearThread()
       release()
       return isSent

@@ -162,6 +162,12 @@ test('a command that is sent where the shell has ended runs in the next one', ()
   expect([composer.text.value, written]).toEqual(['', []])
   startShell()
   expect(written).toEqual(['\x05\x15echo back\r'])
+  // Also one from the history, beside what is written.
+  endShell()
+  composer.text.value = 'draft'
+  expect(composer.submit('make')).toBe(true)
+  startShell()
+  expect([composer.text.value, written.at(-1)]).toEqual(['draft', '\x05\x15make\r'])
 })
 
 test('what is typed while the shell gives way to another follows what was written', () => {

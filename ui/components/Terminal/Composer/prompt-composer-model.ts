@@ -27,7 +27,7 @@ export interface PromptComposer {
   history: PromptHistoryNavigator
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** Whether anything was sent: only a shell that waits is sent a command. */
+  /** Whether the command was taken. It is sent once the shell waits for one. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
   /** Keys that were pressed beside the editor, such as before it was there. */
@@ -181,12 +181,13 @@ export function createPromptComposerModel({
     if (!line.trim()) return false
     // Until the shell has told that it has the last line, another one might become input of that.
     if (!stream.atPrompt.value || sent !== null) {
-      const isAhead = isShellRunning() ? typesAhead.value || !isRunning() : beginNextShell()
-      if (isAhead && line === text.value) {
-        ahead.push(line)
-        draft.clear()
-      }
-      return false
+      const isDraft = line === text.value
+      // The program that runs may still take what is typed, but no command that was picked elsewhere.
+      const isTaken = isShellRunning() ? isDraft && (typesAhead.value || !isRunning()) : beginNextShell()
+      if (!isTaken) return false
+      ahead.push(line)
+      if (isDraft) draft.clear()
+      return true
     }
     if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
     void askToSend(line).catch(onError)

@@ -1,4 +1,5 @@
-import { isAiRuntimeKey, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 interface LayoutStep {
@@ -12,15 +13,24 @@ interface LayoutStep {
   putBack: () => unknown
 }
 
-/** The panes, of those that left the page, whose script or command runs on out of sight. Threads tell of themselves. */
-export function listLeftRunning(
-  context: Pick<WorkspaceContext, 'getOpenPanesForScript' | 'isAtWork'>,
+/**
+ * Notes in the names of panes that left the page which of them run on out of sight, and adds the threads behind the one
+ * that a pane showed. Answers where it did so.
+ */
+export function noteLeftRunning(
+  context: Pick<WorkspaceContext, 'getOpenPanesForScript' | 'isAtWork' | 'state'>,
   gone: readonly PaneRuntime[],
+  names: Map<string, string>,
 ): string[] {
-  return gone.flatMap(({ key, paneId }) => {
-    const runsOn = key && !isAiRuntimeKey(key) && context.isAtWork(key)
-    return runsOn && !context.getOpenPanesForScript(key).length ? paneId : []
-  })
+  return gone.flatMap(pane =>
+    listRuntimeKeys(pane).flatMap(key => {
+      if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
+      const id = key === pane.key ? pane.paneId : key
+      const thread = context.state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']
+      names.set(id, `${names.get(id) ?? `“${thread?.title}”`} still runs`)
+      return id
+    }),
+  )
 }
 
 /** Offers to take a step back. What left with it is let go of once that is over. */

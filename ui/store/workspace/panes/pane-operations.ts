@@ -41,7 +41,7 @@ import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from '../tabs/tab-operations.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
-import { listLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
+import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 
 interface CloseOptions {
   /** False: the panes are gone at once, without a way back by a toast. */
@@ -183,10 +183,13 @@ export function createPaneOperations(
       // A pane that is only emptied stays as it is shown.
       if (listLayoutPanes(next).length < listLayoutPanes(tab.root).length)
         context.exitFullscreenBeforeTabMutation(tabId)
-      const title = context.getTabLabel(tabId)
+      const titles = [
+        context.getTabLabel(tabId),
+        ...listLayoutPanes(former).map(({ binding }) => binding && 'label' in binding && binding.label),
+      ]
       changeLayout(tab, next)
       // An empty tab isn't called after what it once showed.
-      if (!tab.root && tab.kind === 'workspace' && tab.name === title)
+      if (!tab.root && tab.kind === 'workspace' && titles.includes(tab.name))
         tab.name = nextWorkspaceName(state.tabs, tabId)
       if (focused && findLeaf(tab.root, focused)) return
       const paneId = resolveVisiblePaneId(tab.root)
@@ -195,7 +198,7 @@ export function createPaneOperations(
     })
     context.noteClosing(step)
     const gone = removed()
-    for (const paneId of listLeftRunning(context, gone)) names.set(paneId, `${names.get(paneId)} still runs`)
+    noteLeftRunning(context, gone, names)
     showUndoToastFor(context, {
       title,
       description: [...names.values()].join(', '),

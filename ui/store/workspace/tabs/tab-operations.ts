@@ -22,7 +22,7 @@ import { createWorkspaceTab } from '../../app/state.ts'
 import { undoOfferedSince } from '../../app/undo-toasts.ts'
 import type { Dashboards } from './dashboards.ts'
 import { withShellLabels } from '../base/layout-changes.ts'
-import { listLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
+import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 const CYCLE_MS = 1500
@@ -117,11 +117,11 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       takeOut(closing.map(({ id }) => id))
     })
     const gone = removed()
-    const running = listLeftRunning(context, gone)
+    const running = noteLeftRunning(context, gone, names)
     if (!running.length) return context.queuePaneDetach(gone)
     showUndoToastFor(context, {
       title: 'Closed while at work',
-      description: running.map(paneId => `${names.get(paneId)} still runs`).join(', '),
+      description: running.map(id => names.get(id)).join(', '),
       step,
       gone,
       putBack: () => closing.forEach(({ id }) => reopenClosedWorkspace(id)),
