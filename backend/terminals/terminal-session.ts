@@ -141,11 +141,15 @@ export class TerminalSession {
       this.blocks = new ShellBlocks({
         changed: () => this.events.blocksChanged(this),
         silent: () => this.noteSilence(),
-        ended: (block, isSubmitted) =>
-          this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, isSubmitted })),
+        ended: (block, origin) =>
+          this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin })),
       })
   }
 
+  /** A person worked in this shell, and would miss it. */
+  get wasUsed(): boolean {
+    return this.running && this.commands.size > 0
+  }
   get running(): boolean {
     return this.pty !== null
   }
