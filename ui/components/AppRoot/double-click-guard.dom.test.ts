@@ -93,6 +93,19 @@ test('a press that comes just as another button takes the place of the one that 
   await vi.advanceTimersByTimeAsync(1)
   tell(run, 'click', 9)
   expect(pressed).toEqual([])
+
+  // A new row has pushed the others down.
+  const [stage, other] = ['old.txt', 'new.txt'].map(file => {
+    const row = document.createElement('li')
+    row.append(file, add('Stage file'))
+    document.body.append(row)
+    return row.querySelector('button')!
+  })
+  point(stage!, 40)
+  vi.advanceTimersByTime(1000)
+  tell(other!, 'pointerover', 40)
+  tell(other!, 'click', 40)
+  expect(pressed).toEqual([])
   scope.stop()
   vi.useRealTimers()
 })
