@@ -141,8 +141,8 @@ export class TerminalSession {
       this.blocks = new ShellBlocks({
         changed: () => this.events.blocksChanged(this),
         silent: () => this.noteSilence(),
-        ended: (block, isSubmitted) =>
-          this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, isSubmitted })),
+        ended: (block, origin) =>
+          this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin })),
       })
   }
 

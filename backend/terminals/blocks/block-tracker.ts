@@ -7,6 +7,7 @@ import type {
 } from '@shared/contract/terminals.ts'
 import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
+import type { CommandOrigin } from './shell-command-run.ts'
 import {
   beginsEmptied,
   findCutSequence,
@@ -55,7 +56,7 @@ type Phase = 'starting' | 'running' | 'hooks' | 'ready' | 'waiting' | 'submitted
 
 interface TrackedBlock extends TerminalBlock {
   changedAt: number
-  isSubmitted: boolean
+  origin: CommandOrigin
 }
 export interface StoredBlocks {
   blocks: TerminalBlock[]
@@ -66,7 +67,7 @@ export interface StoredBlocks {
 }
 export interface BlockTrackerEvents {
   /** A command has ended. */
-  ended?: (block: TerminalBlock, isSubmitted: boolean) => void
+  ended?: (block: TerminalBlock, origin: CommandOrigin) => void
   /** The shell asks for the rest of a line, and nobody would see that. */
   unfinished?: (text: string) => void
 }
@@ -338,7 +339,7 @@ export class BlockTracker {
         outputStart: at,
         outputEnd: null,
         startedAt: readTime(rest),
-        isSubmitted: this.submitted !== null,
+        origin: this.submitted !== null ? 'composer' : isTypedAhead ? 'ahead' : 'other',
       })
       this.tail = ''
     }
@@ -364,11 +365,11 @@ export class BlockTracker {
     this.tail = last
     if (hasVisibleText(last.slice(last.lastIndexOf('\n') + 1))) block.lineCount++
     this.note(block)
-    const { isSubmitted } = block
+    const { origin } = block
     const isShort = block.outputEnd - block.outputStart < MAX_CLEARING
     if (isShort && beginsEmptied(last)) this.removeUpTo(this.blocks.length - Number(hasVisibleText(last)))
     this.enter('hooks', behind)
-    this.events.ended?.(block, isSubmitted)
+    this.events.ended?.(block, origin)
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
@@ -395,10 +396,10 @@ export class BlockTracker {
     const block = this.addPrinted(text, this.gapStart)
     if (!block) return
     block.command = this.submitted ?? ''
-    block.isSubmitted = this.submitted !== null
+    if (this.submitted !== null) block.origin = 'composer'
     block.status = 'failed'
     block.startedAt = block.endedAt = Date.now()
-    if (block.command) this.events.ended?.(block, block.isSubmitted)
+    if (block.command) this.events.ended?.(block, block.origin)
   }
 
   private addPrinted(text: string, at: number): TrackedBlock | null {
@@ -411,7 +412,7 @@ export class BlockTracker {
       outputStart: at + blank,
       outputEnd: at + text.length,
       startedAt: Date.now(),
-      isSubmitted: false,
+      origin: 'other',
     })
     block.lineCount = text.slice(blank).trimEnd().split('\n').length
     return block
@@ -419,7 +420,7 @@ export class BlockTracker {
   private add(
     block: Pick<
       TrackedBlock,
-      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'isSubmitted'
+      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'origin'
     >,
   ): TrackedBlock {
     const { outputStart: retainedStart } = block
@@ -536,7 +537,7 @@ export class BlockTracker {
   }
   /** What was stored ends at `endOffset` in the output that is there now. */
   restore(stored: StoredBlocks, endOffset: number): void {
-    this.blocks = stored.blocks.map(block => ({ ...block, changedAt: 0, isSubmitted: false }))
+    this.blocks = stored.blocks.map(block => ({ ...block, changedAt: 0, origin: 'other' }))
     const last = this.blocks.at(-1)
     if (last?.status === 'running') {
       last.status = 'interrupted'
@@ -549,9 +550,6 @@ export class BlockTracker {
   }
 }
 
-function describe(
-  { changedAt: _, isSubmitted: __, ...block }: TrackedBlock,
-  keptFrom: number,
-): TerminalBlock {
+function describe({ changedAt: _, origin: __, ...block }: TrackedBlock, keptFrom: number): TerminalBlock {
   return { ...block, retainedStart: Math.max(block.outputStart, keptFrom) }
 }

@@ -4,6 +4,7 @@ import type { OutputRing } from '../output-ring.ts'
 import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
+import type { CommandOrigin } from './shell-command-run.ts'
 
 /** Long enough for the marks of a prompt that is on its way. */
 const SILENT_MS = 500
@@ -12,7 +13,7 @@ const UNFINISHED_MS = 1000
 const CTRL_C = '\x03'
 
 interface ShellBlocksOptions {
-  ended: (block: TerminalBlock, isSubmitted: boolean) => void
+  ended: (block: TerminalBlock, origin: CommandOrigin) => void
   /** Something has changed without output that could bring it to the views. */
   changed: () => void
   /** The shell is back at its prompt and has told nothing of it: somebody has replaced its hooks, or the shell itself. */

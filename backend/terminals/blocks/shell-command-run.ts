@@ -1,6 +1,8 @@
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import type { TerminalBinding } from '../resolve-command.ts'
 
+/** Written at the prompt, in the composer, or typed while the command before it still ran. */
+export type CommandOrigin = 'composer' | 'ahead' | 'other'
 /** A command that has ended in a shell, for whoever keeps a history of them. */
 export interface ShellCommandRun {
   runtimeKey: string
@@ -12,6 +14,5 @@ export interface ShellCommandRun {
   endedAt: number | null
   exitCode: number | null
   status: TerminalBlock['status']
-  /** It was written at the prompt, in the composer. */
-  isSubmitted: boolean
+  origin: CommandOrigin
 }

@@ -12,13 +12,21 @@ export interface CommandHistoryService extends Service {
   query: (wanted: TerminalCommandHistoryQuery) => TerminalCommandHistory
 }
 
+/**
+ * What was typed ahead of a prompt may be a password that nobody asked for any more. The shell knows no such command, or takes
+ * it for a variable or a job.
+ */
+function wasMeant({ command, exitCode, origin }: ShellCommandRun): boolean {
+  if (origin !== 'ahead') return origin === 'composer'
+  return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
+}
+
 /** Remembers what was run in the composers of terminals. */
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
 
   function note(run: ShellCommandRun): void {
-    // What was typed ahead of a prompt may be a password that nobody asked for any more.
-    if (!run.isSubmitted || !mayBeKept(run.command)) return
+    if (!wasMeant(run) || !mayBeKept(run.command)) return
     try {
       const settings = readSettings(backend.database.documents)
       if (settings.terminalCommandHistoryEnabled === false) return

@@ -125,3 +125,15 @@ test('a key pressed twice means what stood there at first, and another one what 
   }
   expect([pressThen(false), pressThen(true)]).toEqual([false, true])
 })
+
+test('the second half of a press that led to a field sends nothing there', () => {
+  for (const before of ['button', 'input', '[data-pane-id="b"] textarea']) {
+    find(before).focus()
+    expect(type('Enter')).toBe(true)
+    find('[data-pane-id="a"] textarea').focus()
+    expect(type('Enter')).toBe(false)
+    vi.advanceTimersByTime(500)
+    expect([type('Enter'), type('Enter')]).toEqual([true, true])
+    vi.advanceTimersByTime(500)
+  }
+})

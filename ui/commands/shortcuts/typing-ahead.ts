@@ -59,6 +59,8 @@ let typedAt = 0
 let pressedAt = -Infinity
 let pressed = ''
 let isByPress = false
+/** Where the last key went, if it was one that sends or presses something. */
+let last = { press: '', at: 0, place: null as Element | null }
 /** When a letter was last typed on a button that has no use for it, as a menu has, which looks for its entry. */
 let writtenAt = -Infinity
 let getActivePaneId: () => string | null = () => null
@@ -217,6 +219,21 @@ function keepForLateField({ key }: KeyboardEvent): void {
   if (isEditableElement(document.activeElement)) give()
   else if (key.length > 1 && key !== 'Enter') typed = ''
 }
+/**
+ * Whether a press is the second half of one that led to this field, such as from a list to a prompt with a draft, which it
+ * would send. In a terminal two fields take turns.
+ */
+function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: KeyboardEvent): boolean {
+  const holder = findHolder()
+  const isInField = isEditableElement(holder)
+  const press = key === 'Enter' || key === ' ' ? `${ctrlKey || metaKey} ${key}` : ''
+  const place = isInField ? holder.closest(`[data-pane-id], ${DIALOGS}`) : holder
+  const isTwice = press !== '' && press === last.press && at - last.at < TWICE_MS
+  const isSecond = isInField && isTwice && place !== last.place
+  if (!isSecond) last = { press, at, place }
+  else if (repeat) last.at = at
+  return isSecond
+}
 /** Whether the key is kept, or means nothing any more. */
 function holds(event: KeyboardEvent): boolean {
   const { key } = event
@@ -271,7 +288,7 @@ function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event
   // Fingers on glass, and input methods, say what they wrote only afterwards.
   if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return
-  if (!holds(event)) return
+  if (!isSecondHalf(event) && !holds(event)) return
   noteWritten(event)
   event.preventDefault()
   event.stopImmediatePropagation()

@@ -12,6 +12,8 @@ export interface AddressField {
   isInvalid: Ref<boolean>
   /** The address to open; null when there is none in the text. */
   submit: () => string | null
+  /** That address has led somewhere, maybe back to the same page. */
+  arrive: (address: string) => void
   reset: () => void
 }
 
@@ -49,6 +51,10 @@ export function useAddressDraft(browserId: () => string, url: () => string): Add
       if (address === url()) clear()
       else draft.value = { text: shown.value, navigationFrom: url() }
       return address
+    },
+    arrive(address) {
+      const { navigationFrom = null, text = '' } = draft.value ?? {}
+      if (navigationFrom !== null && normalizeBrowserUrl(text) === address) clear()
     },
     reset() {
       isInvalid.value = false

@@ -1,4 +1,5 @@
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { findScrollContainer } from './scroll-container.ts'
 
 export interface ScrollIntentHandlers {
   /** A person scrolls or is about to; `unpins` when it leads upwards. */
@@ -9,6 +10,8 @@ export interface ScrollIntentHandlers {
   /** The mouse is on something that what grows above would push from under it. */
   onHold: (held: Element) => void
   onScroll: () => void
+  /** The key that leads to the end. What lies on the way has its size only once it is seen. */
+  onEndKey: () => void
 }
 /** Marks what stands below the growing end and is there to be pressed. */
 const HELD = '[data-held-under-pointer]'
@@ -26,7 +29,7 @@ const KEYS = new Map([
 
 /** Tells a person's scrolling from what grows by itself; the answer ends it. */
 export function bindScrollIntentListeners(scroller: HTMLElement, handlers: ScrollIntentHandlers): () => void {
-  const { onHold, onIntent, onPointerActive, onScroll, onTouchActive } = handlers
+  const { onEndKey, onHold, onIntent, onPointerActive, onScroll, onTouchActive } = handlers
   const controller = new AbortController()
   const { signal } = controller
   const listen = <K extends keyof HTMLElementEventMap>(
@@ -58,10 +61,16 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)
   listen(['touchmove'], () => onIntent(), passive)
   listen(['touchend', 'touchcancel'], () => onTouchActive(false))
-  listen(['keydown'], ({ key, target }) => {
+  listen(['keydown'], event => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event
     const unpins = KEYS.get(key)
     // In a text they move the caret.
-    if (unpins !== undefined && !isEditableElement(target)) onIntent(unpins)
+    if (unpins === undefined || isEditableElement(target)) return
+    onIntent(unpins)
+    if (key !== 'End' || defaultPrevented || altKey || ctrlKey || metaKey || shiftKey) return
+    if (findScrollContainer(target as Element) !== scroller) return
+    event.preventDefault()
+    onEndKey()
   })
   return () => controller.abort()
 }

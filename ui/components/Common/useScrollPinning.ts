@@ -140,6 +140,22 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     notifyContentChanged()
   }
 
+  function scrollToBottom(smooth = false): void {
+    // Who is there already goes on with the next frame.
+    if (smooth && isPinned.value && !isUserActive() && !held) return notifyContentChanged()
+    isPinned.value = true
+    held = null
+    endIntent()
+    const scroller = scrollRef.value
+    scroller?.scrollTo({ top: maximumOf(scroller), behavior: smooth ? 'smooth' : 'instant' })
+    isGliding = smooth
+    if (smooth) return
+    updateFar()
+    notifyContentChanged()
+    // What the same change still draws belongs to it.
+    void nextTick(notifyContentChanged)
+  }
+
   let unbind: (() => void) | undefined
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(keepAtBottom)
   // Sizes are told only with the frame. Until then what lies under the pointer would be lower down, and lose its hover.
@@ -156,6 +172,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       onHold,
       onIntent,
       onScroll,
+      onEndKey: () => scrollToBottom(),
       onPointerActive(active, onBar = false) {
         const isNew =
           !active && selectedBefore && readSelection().some((end, at) => end !== selectedBefore![at])
@@ -187,21 +204,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     isPinned: readonly(isPinned),
     isFarFromBottom: readonly(isFarFromBottom),
     notifyContentChanged,
-    scrollToBottom(smooth = false) {
-      // Who is there already goes on with the next frame.
-      if (smooth && isPinned.value && !isUserActive() && !held) return notifyContentChanged()
-      isPinned.value = true
-      held = null
-      endIntent()
-      const scroller = scrollRef.value
-      scroller?.scrollTo({ top: maximumOf(scroller), behavior: smooth ? 'smooth' : 'instant' })
-      isGliding = smooth
-      if (smooth) return
-      updateFar()
-      notifyContentChanged()
-      // What the same change still draws belongs to it.
-      void nextTick(notifyContentChanged)
-    },
+    scrollToBottom,
     scrollToOffset(offset, smooth = true) {
       isPinned.value = false
       endIntent()

@@ -9,6 +9,7 @@ import {
   ref,
   watch,
 } from 'vue'
+import { findScrollContainer } from '@/components/Common/scroll-container.ts'
 
 const DEFAULT_HEIGHT = 220
 const DEFAULT_LINE = 16
@@ -42,12 +43,6 @@ function observe(element: Element, tell: (size: Measured) => void): void {
 function stopObserving(element: Element): void {
   watched.delete(element)
   observer?.unobserve(element)
-}
-
-function findScrollContainer(element: Element): Element | null {
-  for (let around = element.parentElement; around; around = around.parentElement)
-    if (/auto|scroll/.test(getComputedStyle(around).overflowY)) return around
-  return null
 }
 
 export interface ClampedContent {

@@ -175,12 +175,11 @@ export function useIncrementalTurnRendering(options: {
     anchor.value = all[turnsBefore(all, own, 2)]!.id
     return false
   }
-  /** To where the thread begins and ends, not what is drawn of it. */
+  /** To where the thread begins, not what is drawn of it. */
   async function onKey({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent): Promise<void> {
     const scroller = scrollRef.value
     const isPlain = !(altKey || ctrlKey || metaKey || shiftKey) && !isEditableElement(target)
     if (!scroller || !isPlain || isPinned.value) return
-    if (key === 'End' && renderTo.value < Infinity) await goToEnd(scroller)
     if (key !== 'Home' || !renderFrom.value) return
     ensureTurnRendered(messages()[0]!.id)
     await nextTick()

@@ -1,0 +1,43 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openBackend } from '../../service.ts'
+import type { ShellCommandRun } from '../blocks/shell-command-run.ts'
+import { createCommandHistoryService } from './history-service.ts'
+
+test('a command typed ahead is remembered, and no password that nobody asked for any more', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'history-'))
+  vi.stubEnv('ORVO_DATA', folder)
+  const backend = openBackend(() => {})
+  onTestFinished(() => {
+    backend.close()
+    rmSync(folder, { recursive: true })
+  })
+  const history = createCommandHistoryService(backend)
+  const binding = { kind: 'customScript', command: '', cwd: '' } as const
+  const run = (command: string, origin: ShellCommandRun['origin'], exitCode: number | null) =>
+    history.note({
+      binding,
+      command,
+      exitCode,
+      origin,
+      runtimeKey: 'a',
+      cwd: '/',
+      startedAt: 1,
+      endedAt: command.length,
+      status: 'done',
+    })
+  run('gti', 'composer', 127)
+  run('make', 'ahead', 2)
+  run('hunter2', 'ahead', 127)
+  run('c2VjcmV0==', 'ahead', 0)
+  run('hunter2&', 'ahead', 0)
+  const { runtimeEntries } = history.query({
+    runtimeKey: 'a',
+    projectId: null,
+    includeGlobal: false,
+    limitPerTier: 9,
+  })
+  expect(runtimeEntries.map(({ command }) => command)).toEqual(['make', 'gti'])
+})
