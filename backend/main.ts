@@ -36,7 +36,7 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 /** Every area of the backend. Of two that answer one command the later one holds. */
 function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
-  const tasks = createTasksService(backend, ai.work)
+  const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder))
   ai.useTaskPlaces(tasks.goOn)
   const environmentIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
@@ -84,6 +84,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       stopThreadsIn: ai.stopThreadsIn,
       endIdleAgentsIn: ai.endIdleAgentsIn,
       stopTerminalsIn: terminals.stopIn,
+      isTerminalUsedIn: terminals.isUsedIn,
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),

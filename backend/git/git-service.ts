@@ -9,7 +9,7 @@ import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
-import { LinkedWorktrees } from './worktrees/linked-worktrees.ts'
+import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
 /** The repositories of projects. */
@@ -24,6 +24,7 @@ export function createGitService(
     stopThreadsIn,
     endIdleAgentsIn,
     stopTerminalsIn,
+    isTerminalUsedIn,
     leaveWorktree,
   }: {
     /** Those of the person's accounts at the remotes of a folder. */
@@ -38,6 +39,7 @@ export function createGitService(
     stopThreadsIn: (folder: string) => void
     endIdleAgentsIn: (folder: string) => Promise<void>
     stopTerminalsIn: (folder: string) => Promise<void>
+    isTerminalUsedIn: (folder: string) => boolean
     /** Hears which worktree is gone, and why. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
   },
@@ -54,8 +56,10 @@ export function createGitService(
     isAsked: boolean,
   ) {
     const worker = findWorkerIn(path)
-    if (worker && !isAsked)
-      return { kept: `“${worker}” works in it`, worktrees: await worktrees.list(projectCwd) }
+    const kept = worker
+      ? `“${worker}” works in it`
+      : reason === 'merged' && isTerminalUsedIn(path) && TERMINAL_IS_USED
+    if (kept && !isAsked) return { kept, worktrees: await worktrees.list(projectCwd) }
     if (worker) stopThreadsIn(path)
     // Windows keeps a folder in which a program works, be it an agent that does nothing.
     if (process.platform === 'win32')

@@ -47,11 +47,15 @@ interface TasksService extends Service {
 }
 
 /** The boards of the projects: what is to be done, in which order, what was said about it, and who does it. */
-export function createTasksService(backend: Backend, work: AgentWork): TasksService {
+export function createTasksService(
+  backend: Backend,
+  work: AgentWork,
+  isTerminalUsedIn: (folder: string) => boolean = () => false,
+): TasksService {
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
-  const places = new TaskPlaces(backend, records, folder => work.findWorkerIn(folder))
+  const places = new TaskPlaces(backend, records, folder => work.findWorkerIn(folder), isTerminalUsedIn)
   const settings = () => readSettings(backend.database.documents)
   const settingsOf = createTaskSettings(settings)
   const engine = new TaskEngine(records, work, places, settingsOf)

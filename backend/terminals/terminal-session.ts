@@ -146,6 +146,10 @@ export class TerminalSession {
       })
   }
 
+  /** A person worked in this shell, and would miss it. */
+  get wasUsed(): boolean {
+    return this.running && this.commands.size > 0
+  }
   get running(): boolean {
     return this.pty !== null
   }

@@ -11,6 +11,7 @@ import { createTerminalsService } from './terminals-service.ts'
 let folder: string
 let handlers: Required<Handlers>
 let backend: RunningBackend
+let service: ReturnType<typeof createTerminalsService>
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'terminals-'))
   vi.stubEnv('ORVO_DATA', folder)
@@ -18,7 +19,7 @@ beforeEach(() => {
   // Not the start-up files of whoever runs the tests: they may take longer than a test.
   vi.stubEnv('HOME', folder)
   backend = openBackend(() => {})
-  const service = createTerminalsService(backend)
+  service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>
   onTestFinished(async () => {
     vi.useRealTimers()
@@ -70,6 +71,16 @@ test('clearing a shell leaves the whole prompt, also one of two lines', async ()
   await handlers.clear_terminal_pane({ paneId: 'a' })
   expect(read()).toMatch(/place\s+> /)
   expect(read()).not.toContain('PS1=')
+})
+
+test('a shell keeps its folder once a command has run in it', async () => {
+  await attach('a', shell())
+  const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration
+  await expect.poll(isReady).toBe(true)
+  expect(service.isUsedIn(folder)).toBe(false)
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
+  await expect.poll(() => service.isUsedIn(folder)).toBe(true)
+  expect(service.isUsedIn(join(folder, 'other'))).toBe(false)
 })
 
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */

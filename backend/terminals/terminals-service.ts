@@ -62,6 +62,8 @@ export function createTerminalsService(
 ): Service & {
   /** Ends what runs in a folder. */
   stopIn: (folder: string) => Promise<void>
+  /** Whether a shell is open in a folder in which somebody worked. */
+  isUsedIn: (folder: string) => boolean
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
@@ -489,6 +491,8 @@ export function createTerminalsService(
         session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
       )
     },
+    isUsedIn: folder =>
+      [...sessions.values()].some(session => session.wasUsed && isPathInside(session.liveCwd, folder)),
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
       await Promise.all(there.map(session => session.stop()))

@@ -27,6 +27,9 @@ test('somebody new sets up projects and is led through a first script, which is 
   await setup.getByText('Welcome to Orvo').waitFor()
   await page.keyboard.press('Enter')
   await setup.getByRole('button', { name: 'Add 1 project' }).click()
+  await setup.getByRole('button', { name: 'Continue' }).waitFor()
+  // A hand needs a moment to see that the button is another.
+  await page.waitForTimeout(500)
   await setup.getByRole('button', { name: 'Continue' }).click()
   await setup.getByRole('radio', { name: 'Dark' }).click()
   await setup.getByRole('button', { name: 'Finish' }).click()

@@ -82,6 +82,8 @@ test('an undo is taken back until the next turn, but never over what was written
   write('new', 'made')
   note('2', 'new', true, { oldText: null, newText: 'made' })
   await files.summarize('turn')
+  // A double click.
+  await files.revert('turn')
   await files.revert('turn')
   await files.redo('turn')
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])

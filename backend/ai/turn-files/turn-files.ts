@@ -399,7 +399,9 @@ export class TurnFiles {
     }
     if (changed.length) throw changedSince(changed)
     await this.putBack(turnId, files)
-    this.undone = present.length === files.length ? { turnId, files: present } : null
+    // The second of two presses finds nothing left to put back.
+    if (files.length || this.undone?.turnId !== turnId)
+      this.undone = present.length === files.length ? { turnId, files: present } : null
     return { restored: files.length, left }
   }
   private async putBack(turnId: string, files: readonly OldFile[]): Promise<void> {

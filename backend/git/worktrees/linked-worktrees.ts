@@ -18,6 +18,8 @@ import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
 const MAX_NAME = 40
+/** Why a worktree stays. What was done in its terminal would vanish, and the next command run in the project's own folder. */
+export const TERMINAL_IS_USED = 'a terminal that you worked in is open there'
 
 /** What we know of a worktree beside git. */
 type Details = Pick<

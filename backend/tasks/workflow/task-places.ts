@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
+import { LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
@@ -22,6 +22,7 @@ export class TaskPlaces {
     private readonly backend: Backend,
     private readonly records: TaskRecords,
     private readonly findWorkerIn: (folder: string) => string | null,
+    private readonly isTerminalUsedIn: (folder: string) => boolean,
   ) {
     this.worktrees = new LinkedWorktrees(backend)
   }
@@ -71,6 +72,7 @@ export class TaskPlaces {
     if (other) return `#${other.number} is worked on there`
     const worker = this.findWorkerIn(path)
     if (worker) return `“${worker}” works there`
+    if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
     if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
     const { kept } = await this.worktrees.remove(projectCwd, path, true)
     if (!kept) this.leave(path, 'merged')

@@ -2,6 +2,7 @@ import { nextTick, watch } from 'vue'
 import { MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
+import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
@@ -60,6 +61,19 @@ export function useThreadKeys(options: {
     ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
 
+  /** Tab goes on from what is in sight: before that lies the whole conversation. */
+  function enterSight(event: KeyboardEvent): void {
+    const answers = transcript()
+    const top = answers?.getBoundingClientRect().top ?? 0
+    const controls = [...(answers?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])]
+    const first = controls.find(
+      control => canHoldFocus(control) && control.getBoundingClientRect().top >= top,
+    )
+    if (!first) return
+    event.preventDefault()
+    first.focus({ preventScroll: true })
+  }
+
   let answer = { key: '', at: -Infinity }
 
   return {
@@ -83,6 +97,7 @@ export function useThreadKeys(options: {
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
       if (defaultPrevented || isComposing || altKey || ctrlKey || metaKey) return
+      if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
       const isInPane = surface() === 'pane'
       const isOnAnswers = isInPane && (target === root() || target === transcript())
       // No text begins with a space, which scrolls on.

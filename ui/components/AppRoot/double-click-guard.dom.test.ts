@@ -54,15 +54,20 @@ test('a press that comes just as another button takes the place of the one that 
     document.body.append(button)
     return button
   }
-  const tell = (button: Element, type: string, clientX: number) =>
+  let under: Element | null = null
+  document.elementFromPoint = () => under
+  function tell(button: Element, type: string, clientX: number): void {
+    under = button
     button.dispatchEvent(new MouseEvent(type, { clientX, detail: 1, bubbles: true, cancelable: true }))
+  }
   const point = (button: Element, x: number) =>
     ['pointerover', 'pointermove'].forEach(type => tell(button, type, x))
   const [stop, send, run] = [add('Stop'), add('Send'), add('Run')]
 
   point(stop, 1)
   vi.advanceTimersByTime(1000)
-  tell(send, 'pointerover', 1)
+  // Hands tremble.
+  tell(send, 'pointerover', 3)
   vi.advanceTimersByTime(200)
   tell(send, 'click', 1)
   expect(pressed).toEqual([])
@@ -72,6 +77,13 @@ test('a press that comes just as another button takes the place of the one that 
   point(run, 9)
   tell(run, 'click', 9)
   expect(pressed.splice(0)).toEqual(['Send', 'Run'])
+
+  // An answer comes where there was only text.
+  point(document.body, 20)
+  vi.advanceTimersByTime(1000)
+  tell(run, 'pointerover', 20)
+  tell(run, 'click', 20)
+  expect(pressed).toEqual([])
 
   vi.advanceTimersByTime(1000)
   run.ariaLabel = 'Stop'

@@ -2,8 +2,10 @@ import { useEventListener } from '@vueuse/core'
 import { interactiveElementSelector } from '@/components/Common/card-click.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 
+/** So far a hand moves that holds still. */
+const TREMBLE_PX = 4
 /** What shows only under the pointer is there by then. */
-const REST_MS = 250
+const REST_MS = 120
 
 function findControl(target: EventTarget | null): Element | null {
   if (!(target instanceof Element)) return null
@@ -52,34 +54,44 @@ export function useDoubleClickGuard(): void {
 }
 
 /**
- * Who reaches for “Stop” just as it becomes “Send” doesn't mean that: a press on a button that has taken the place of another
- * under a resting pointer is left out until it could be seen.
+ * Who reaches for “Stop” just as it becomes “Send” doesn't mean that, nor the answer to a question that has come there: a press
+ * on a button that came under a resting pointer by itself is left out until it could be seen.
  */
 export function useReplacedButtonGuard(): void {
-  let place = ''
+  let [x, y] = [NaN, NaN]
   let button: Element | null = null
   let name: string | null = null
   let since = 0
   let replacedAt = -Infinity
   function rename(now: string | null): void {
     const at = performance.now()
-    if (name && now && name !== now && at - since > REST_MS) replacedAt = at
+    if (now && name !== now && at - since > REST_MS) replacedAt = at
     name = now
   }
   const whenRenamed = new MutationObserver(() => rename(nameOf(button)))
-  const placeOf = ({ clientX, clientY }: MouseEvent) => `${clientX} ${clientY}`
+  /** The pointer has not gone there: where it was before is something else by now, too. */
+  const hasComeBySelf = ({ clientX, clientY }: MouseEvent) =>
+    Math.hypot(clientX - x, clientY - y) <= TREMBLE_PX &&
+    findControl(document.elementFromPoint(x, y)) !== button
 
-  useEventListener(window, 'pointermove', event => (place = placeOf(event)), { capture: true, passive: true })
-  // What the person's own press leads to at once is no surprise.
-  useEventListener(window, 'pointerdown', () => (since = performance.now()), { capture: true })
+  useEventListener(window, 'pointermove', event => ([x, y] = [event.clientX, event.clientY]), {
+    capture: true,
+    passive: true,
+  })
+  // What the person's own press or turn of the wheel brings there at once is no surprise.
+  useEventListener(window, ['pointerdown', 'wheel'], () => (since = performance.now()), {
+    capture: true,
+    passive: true,
+  })
   useEventListener(
     window,
     'pointerover',
     event => {
       const control = findControl(event.target)
-      const isResting = placeOf(event) === place
+      if (control && control === button) return
+      const isResting = hasComeBySelf(event)
       // Between two of them there may be none.
-      if (control === button || (isResting && !nameOf(control))) return
+      if (isResting && !nameOf(control)) return
       button = control
       if (isResting) rename(nameOf(control))
       else [name, since, replacedAt] = [nameOf(control), performance.now(), -Infinity]

@@ -12,18 +12,27 @@ export function useReplacedText(): (text: string, bringBack: () => void) => void
   }
 }
 
-/** For a message that an agent writes: what the person types meanwhile stays, below it. */
+/** For a message that an agent writes: who writes one of their own meanwhile keeps that, and may still take the other. */
 export function keepTypedText(draft: Ref<string>): () => (message: string) => void {
-  const offerReplaced = useReplacedText()
+  const toasts = useToastQueue()
+  const offer = (title: string, description: string, label: string, onClick: () => void) =>
+    toasts.add({
+      title,
+      description: description.trim().split('\n')[0],
+      icon: 'i-lucide-sparkles',
+      actions: [{ label, color: 'neutral', variant: 'outline', onClick }],
+    })
+  function put(message: string): void {
+    const before = draft.value
+    draft.value = message
+    // In the field its own key takes it back: this is no step of the layout.
+    if (before.trim()) offer('Your text was replaced', before, 'Undo', () => (draft.value = before))
+  }
   return () => {
     const before = draft.value
     return message => {
-      if (draft.value !== before) {
-        draft.value = `${message}\n\n${draft.value}`
-        return
-      }
-      draft.value = message
-      offerReplaced(before, () => (draft.value = before))
+      if (draft.value === before) return put(message)
+      offer('Your own text stays', `The agent's: ${message}`, 'Use it', () => put(message))
     }
   }
 }

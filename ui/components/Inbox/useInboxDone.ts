@@ -5,29 +5,51 @@ import { noteUndoOffer } from '@/store/app/undo-toasts.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Marks several items done at once, which can be taken back for a while. */
-export function useInboxDone(): { done: (items?: readonly InboxItem[], noun?: string) => void } {
+/** Not answered by that: its agent stands still until it is. */
+const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
+
+export interface InboxDone {
+  /** Marks several items done at once, which can be taken back for a while. */
+  done: (items?: readonly InboxItem[], noun?: string) => void
+  /** The same for one, whose going says enough; but not while its agent waits. */
+  doneWith: (item: InboxItem) => void
+}
+export function useInboxDone(): InboxDone {
   const inbox = useInbox()
   const toasts = useToastQueue()
   const { state } = useVelmora()
+  function tell(items: readonly InboxItem[], noun: string): void {
+    const keys = items.map(({ key }) => key)
+    const id = crypto.randomUUID()
+    async function takeBack(): Promise<void> {
+      toasts.remove(id)
+      inbox.undoInboxDone(keys)
+    }
+    const asked = items.filter(isAsked).length
+    toasts.add({
+      id,
+      title: `${pluralizeCount(keys.length, noun)} marked done`,
+      ...(asked && {
+        description:
+          asked > 1
+            ? `${asked} agents still wait for your answers.`
+            : 'The agent still waits for your answer.',
+      }),
+      icon: 'i-lucide-check',
+      actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
+    })
+    noteUndoOffer(state, { isOpen: () => toasts.toasts.value.some(shown => shown.id === id), takeBack })
+  }
   return {
     done(items = inbox.inboxCheckedItems.value, noun = 'item') {
-      const keys = items.map(({ key }) => key)
-      if (!keys.length) return
+      if (!items.length) return
       inbox.markInboxDone(items)
       inbox.clearInboxChecked()
-      const id = crypto.randomUUID()
-      async function takeBack(): Promise<void> {
-        toasts.remove(id)
-        inbox.undoInboxDone(keys)
-      }
-      toasts.add({
-        id,
-        title: `${pluralizeCount(keys.length, noun)} marked done`,
-        icon: 'i-lucide-check',
-        actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
-      })
-      noteUndoOffer(state, { isOpen: () => toasts.toasts.value.some(shown => shown.id === id), takeBack })
+      tell(items, noun)
+    },
+    doneWith(item) {
+      inbox.markInboxDone([item])
+      if (isAsked(item)) tell([item], 'item')
     },
   }
 }

@@ -5,12 +5,14 @@ import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useInboxDone } from './useInboxDone.ts'
 import { useSnoozeMenuItems } from './useSnoozeMenuItems.ts'
 
 /** What can be done with one item; `row` is where it is shown. */
 export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => DropdownMenuItem[][] {
   const store = useVelmora()
   const inbox = useInbox()
+  const { doneWith } = useInboxDone()
   const kbdsOf = useShortcutKbds()
   const snoozeItems = useSnoozeMenuItems()
 
@@ -44,7 +46,7 @@ export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => Dropd
           label: 'Done',
           icon: 'i-lucide-check',
           kbds: kbdsOf('inboxDone'),
-          onSelect: () => inbox.markInboxDone([item]),
+          onSelect: () => doneWith(item),
         },
         isSnoozed
           ? {

@@ -4,7 +4,7 @@ import type { InboxCommand } from './useInboxListKeyboard.ts'
 
 /** Letters that follow each other quicker are a sentence. */
 const PAUSE_MS = 600
-/** So long the key for "done" may still turn out to begin a word. */
+/** So long a command may still turn out to begin a word. */
 const HOLD_MS = 300
 
 const PROMPT = '[data-inbox-overlay] [data-shortcut-scope="aiPanePrompt"] [contenteditable="true"]'
@@ -20,9 +20,9 @@ function writeInPrompt(text: string): void {
 }
 
 /**
- * Beside a request that waits stands the prompt of its thread, and who answers there may still have the keyboard in the list,
- * where letters are commands. A sentence is written in that prompt, and none of its letters puts the request away. Gives what
- * tells whether a key is dealt with; `act` does what its command says.
+ * Letters are commands in the list. Beside a request that waits stands the prompt of its thread, though, and who answers there
+ * may still have the keyboard in the list: a sentence is written in that prompt, and none of its letters does anything else.
+ * Gives what tells whether a key is dealt with; `act` does what its command says.
  */
 export function useWordsForThread(): (
   event: KeyboardEvent,
@@ -30,39 +30,54 @@ export function useWordsForThread(): (
   act: () => void,
 ) => boolean {
   const { inboxCheckedKeys, isInboxSelectionSettled, selectedInboxItem, selectedInboxKey } = useInbox()
-  let wroteAt = -Infinity
-  let held: { letter: string; act: () => void; timer: number } | null = null
+  let typedAt = -Infinity
+  /** What was typed since the last pause, as long as it may still be commands. */
+  let letters = ''
+  let isSentence = false
+  /** Another item is selected than the one for which the sentence was begun. */
+  let hasMoved = false
+  let held: (() => void)[] = []
+  let timer = 0
   function take(): typeof held {
     const taken = held
-    held = null
-    clearTimeout(taken?.timer)
+    held = []
+    clearTimeout(timer)
     return taken
   }
+  const runHeld = () => take().forEach(act => act())
   onScopeDispose(take)
 
   function isTaken(event: KeyboardEvent, command: InboxCommand | null, act: () => void): boolean {
     const { altKey, ctrlKey, isComposing, key, metaKey, repeat, timeStamp } = event
-    const item = selectedInboxItem.value
     const isText = key.length === 1 && !altKey && !ctrlKey && !metaKey && !isComposing
+    const isLetter = isText && /\p{L}/u.test(key)
+    const item = selectedInboxItem.value
     const isWaiting = item?.bucket === 'needsYou' && item.source.kind === 'ai' && !inboxCheckedKeys.value.size
-    if (isText && isWaiting && (timeStamp - wroteAt < PAUSE_MS || (!command && /\p{L}/u.test(key)))) {
-      wroteAt = timeStamp
-      writeInPrompt((take()?.letter ?? '') + key)
-      return true
+    if (isText) {
+      if (timeStamp - typedAt > PAUSE_MS) [letters, isSentence, hasMoved] = ['', false, false]
+      typedAt = timeStamp
+      isSentence ||= isLetter && !command
+      if (isSentence) {
+        take()
+        if (isWaiting && !hasMoved) writeInPrompt(letters + key)
+        letters = ''
+        return true
+      }
+      letters += key
     }
-    const before = command && take()
-    if (before) {
-      before.act()
+    const isMove = command === 'inboxNext' || command === 'inboxPrevious'
+    hasMoved ||= isMove
+    // No word begins with the same letter twice.
+    if (held.length && command && (isMove || !isLetter || letters === key.repeat(letters.length))) {
+      runHeld()
       // By then the next item is selected.
       void nextTick(act)
       return true
     }
-    if (!isText || !isWaiting || command !== 'inboxDone' || repeat || !isInboxSelectionSettled()) return false
-    held = {
-      letter: key,
-      act: () => selectedInboxKey.value === item.key && act(),
-      timer: window.setTimeout(() => take()?.act(), HOLD_MS),
-    }
+    if (!isLetter || !isWaiting || isMove || repeat || !isInboxSelectionSettled()) return false
+    held.push(() => selectedInboxKey.value === item.key && act())
+    clearTimeout(timer)
+    timer = window.setTimeout(runHeld, HOLD_MS)
     return true
   }
   return (event, command, act) => {

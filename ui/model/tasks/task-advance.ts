@@ -2,7 +2,7 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
 import { type FlatTaskSettings, listStepModeRows, usesTaskSlices } from '@shared/tasks/effective-settings.ts'
 import type { TaskAction, TaskActionContext } from '@shared/tasks/task-permissions.ts'
-import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 
 export type TaskAdvanceKind =
   | 'move'
@@ -26,6 +26,16 @@ export interface TaskAdvanceAction {
 }
 type Statuses = readonly TaskStatus[]
 type Wording = [label: string, icon: string]
+
+export const AGENT_STARTS = 'An agent starts on it'
+/** Whether an agent begins with a task by itself once it stands there. */
+export function startsAgentIn(
+  status: string,
+  task: Task,
+  of: { statuses: Statuses; project: FlatTaskSettings | null },
+): boolean {
+  return task.status !== status && taskStepEffect(of, { ...task, status }, task.facts) === 'step'
+}
 
 const TASK_MOVE_ADVANCES: Partial<Record<TaskStatusRole, Wording>> = {
   planned: ['Mark planned', 'i-lucide-list-checks'],

@@ -47,9 +47,14 @@ export function createInboxDetail(
   { selectedInboxKey }: InboxListModel,
 ): InboxDetail {
   const { state, inboxOpen } = store
-  const selected = computed(() =>
-    inboxOpen.value ? (inboxItems.value.find(({ key }) => key === selectedInboxKey.value) ?? null) : null,
-  )
+  const selected = computed<InboxItem | null>(before => {
+    const selectedKey = selectedInboxKey.value
+    if (!inboxOpen.value) return null
+    // It may have left the list under the hands of somebody who writes there.
+    return (
+      inboxItems.value.find(({ key }) => key === selectedKey) ?? (before?.key === selectedKey ? before : null)
+    )
+  })
   const shown = shallowRef<InboxDetailPane | null>(null)
   const shownKey = shallowRef<string | null>(null)
   /** What the pane was made for that belongs to the inbox. */

@@ -84,6 +84,21 @@ test('an item that was dealt with elsewhere leaves, and no key that was meant fo
   expect(inbox.triage.value.resolved['ai:a']).toMatchObject({ reason: 'answered', title: 'a' })
 })
 
+test('who writes to a thread stays with it when it leaves the list, until they go elsewhere', async () => {
+  await tell('a', 'q')
+  await tell('b', 'q')
+  store.setInboxOpen(true)
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:a')
+  inbox.keepInboxSelection(true)
+  await tell('a')
+  await nextTick()
+  expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['b'], 'ai:a'])
+  inbox.keepInboxSelection(false)
+  await nextTick()
+  expect(inbox.selectedInboxItem.value?.key).toBe('ai:b')
+})
+
 test('a question that came under a key, an open menu or a tick stays', async () => {
   await tell('a', 'q1')
   await tell('b', 'q')

@@ -39,6 +39,8 @@ export interface InboxListModel {
   selectedInboxKey: ComputedRef<string | null>
   /** Only what is in the list can be selected; then it counts as seen. */
   setSelectedInboxKey: (key: string) => void
+  /** Somebody writes to what is selected: it stays before them, also once it has left the list. */
+  keepInboxSelection: (isKept: boolean) => void
   /** False right after another item, or another question, took the place of the selected one by itself: a key may still be meant for that. */
   isInboxSelectionSettled: () => boolean
   /** The same for rows: false right after they moved by themselves under a pointer. */
@@ -119,13 +121,14 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     if (!isOpen || !only || key !== held.value?.key) held.value = null
   })
 
+  const isKept = shallowRef(false)
   const hasWaited = shallowRef(false)
   let waiting: ReturnType<typeof setTimeout> | undefined
   watch(
     inboxOpen,
     isOpen => {
       clearTimeout(waiting)
-      hasWaited.value = false
+      isKept.value = hasWaited.value = false
       if (isOpen) waiting = setTimeout(() => (hasWaited.value = true), MAX_WAIT_MS)
     },
     { immediate: true, flush: 'sync' },
@@ -154,15 +157,17 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         list.value,
         selectedKey.value,
         hasWaited.value || items.loadedSources.value,
+        isKept.value,
         filter.value,
         projectFilter.value,
         kindFilter.value,
         unreadOnly.value,
       ] as const,
-    ([isOpen, now, key, , ...filters], before) => {
+    ([isOpen, now, key, , isWrittenTo, ...filters], before) => {
       if (!isOpen) return
-      const [, previous = [], , , ...filtersBefore] = before ?? []
+      const [, previous = [], , , , ...filtersBefore] = before ?? []
       const hasOtherFilters = !sameList(filters, filtersBefore)
+      if (isWrittenTo && key !== null && !hasOtherFilters && !positions.value.has(key)) return
       const at = previous.findIndex(item => item.key === key)
       if (
         key !== null &&
@@ -218,6 +223,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     inboxListItems: list,
     selectedInboxKey: selectedKey,
     setSelectedInboxKey: select,
+    keepInboxSelection: kept => void (isKept.value = kept),
     isInboxSelectionSettled: () => performance.now() - surprisedAt > SETTLE_MS,
     areInboxRowsSettled: () => performance.now() - movedAt > SETTLE_MS,
     revealInboxKey(key) {

@@ -3,6 +3,7 @@ import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
+import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
 
@@ -23,6 +24,7 @@ export function useGitChangeHostActions(options: {
   unstaged: () => readonly GitWorktreeChange[] | null
 }) {
   const store = useVelmora()
+  const { tell } = useGitOutcomeToasts()
   const running = ref(0)
 
   async function run(change: (host: GitChangeHost) => Promise<void>): Promise<void> {
@@ -34,6 +36,27 @@ export function useGitChangeHostActions(options: {
     } finally {
       running.value--
     }
+  }
+  /** Those of the listed files that are still what the person was asked about; the others stay, and are told. */
+  async function keepChanged(
+    { projectId, worktreePath }: GitChangeHost,
+    listed: readonly GitWorktreeChange[],
+  ): Promise<string[]> {
+    const now = worktreePath
+      ? await store.refreshGitLinkedWorktree(projectId, worktreePath)
+      : await store.refreshGitWorktree(projectId)
+    const keys = new Map(now?.unstaged.map(({ path, contentKey }) => [path, contentKey]))
+    const isChanged = ({ path, contentKey }: GitWorktreeChange) =>
+      (keys.get(path) ?? contentKey) !== contentKey
+    const changed = listed.filter(isChanged)
+    const [first] = changed
+    if (first) {
+      const [what, them] =
+        changed.length === 1 ? [`${first.path} was`, 'it'] : [`${changed.length} files were`, 'them']
+      const reason = `${what} changed while you were asked. Look again before you discard ${them}.`
+      tell('warning', 'file-diff', 'Not discarded', reason)
+    }
+    return listed.filter(change => !changed.includes(change)).map(({ path }) => path)
   }
   /** Asks before changes are lost. What an agent writes while the question stands isn't among them. */
   async function discard(
@@ -58,8 +81,11 @@ export function useGitChangeHostActions(options: {
       confirmLabel: question.confirmLabel,
       confirmColor: 'error',
     })
-    const only = listed?.map(({ path }) => path)
-    if (isSure === true) await run(now => send(now, only))
+    if (isSure === true)
+      await run(async now => {
+        const only = listed && (await keepChanged(now, listed))
+        if (!only || only.length) await send(now, only)
+      })
   }
 
   return {

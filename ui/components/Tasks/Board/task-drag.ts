@@ -1,21 +1,23 @@
+import { shallowRef } from 'vue'
+
 /** What a card's drag carries. */
 export interface TaskDragData {
   taskId: string
   projectId: string
 }
 const TYPE = 'application/x-velmora-task'
-let current: TaskDragData | null = null
+const current = shallowRef<TaskDragData | null>(null)
 
 export function setTaskDragData(data: DataTransfer, { taskId, projectId }: TaskDragData): void {
-  current = { taskId, projectId }
-  data.setData(TYPE, JSON.stringify(current))
+  current.value = { taskId, projectId }
+  data.setData(TYPE, JSON.stringify(current.value))
   // It moves on its board; elsewhere a pane shows it.
   data.effectAllowed = 'copyMove'
 }
 /** While a drag goes on its data can't be read, so it is remembered here. */
-export const currentTaskDrag = (): TaskDragData | null => current
+export const currentTaskDrag = (): TaskDragData | null => current.value
 export function clearTaskDrag(): void {
-  current = null
+  current.value = null
 }
 export const hasTaskDragData = (data: DataTransfer | null): boolean => !!data?.types.includes(TYPE)
 export function readTaskDragData(data: DataTransfer | null): TaskDragData | null {
@@ -30,4 +32,6 @@ export function readTaskDragData(data: DataTransfer | null): TaskDragData | null
 if (typeof window !== 'undefined') {
   window.addEventListener('dragend', clearTaskDrag, { capture: true })
   window.addEventListener('drop', () => queueMicrotask(clearTaskDrag), { capture: true })
+  // The pointer says nothing of itself while it drags.
+  window.addEventListener('pointermove', clearTaskDrag, { capture: true, passive: true })
 }

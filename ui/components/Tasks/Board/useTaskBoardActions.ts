@@ -2,7 +2,6 @@ import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
-import { taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import { type Ref, ref } from 'vue'
 import { copyText } from '@/platform/clipboard.ts'
 import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
@@ -11,6 +10,7 @@ import {
   type TaskAdvanceAction,
   taskActionForAdvance,
   resolveTaskAdvance,
+  startsAgentIn,
 } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
@@ -190,11 +190,7 @@ export function useTaskBoardActions(of: {
     },
     dropStartsAgent(status) {
       const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
-      if (!task || task.status === status) return false
-      const placed = { ...task, status }
-      return (
-        taskStepEffect({ statuses: tasks.statuses, project: of.project() }, placed, task.facts) === 'step'
-      )
+      return !!task && startsAgentIn(status, task, { statuses: tasks.statuses, project: of.project() })
     },
     advanceActionOf(task) {
       const action = resolveTaskAdvance(task, tasks.statuses, of.project())

@@ -12,7 +12,12 @@ import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
-import { resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
+import {
+  AGENT_STARTS,
+  resolveSecondaryTaskAdvances,
+  resolveTaskAdvance,
+  startsAgentIn,
+} from '@/model/tasks/task-advance.ts'
 import { canStopCompletion } from '@/model/tasks/task-work-state.ts'
 import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -169,7 +174,14 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
         ...submenu(
           'Move to',
           'i-lucide-columns-3',
-          statuses.map(({ id, label }) => choice(label, task.status === id, { type: 'move', status: id })),
+          statuses.map(({ id, label }) =>
+            choice(
+              label,
+              task.status === id,
+              { type: 'move', status: id },
+              startsAgentIn(id, task, { statuses, project: settings }) ? { description: AGENT_STARTS } : {},
+            ),
+          ),
         ),
         ...submenu('Size', 'i-lucide-ruler', sizeItems, SIZE_MENU),
       ],

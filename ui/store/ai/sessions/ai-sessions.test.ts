@@ -380,3 +380,12 @@ test('what is chosen while a thread is on its way holds for its first prompt', a
   expect(sentPrompts()).toMatchObject([{ prompt: 'hello', mode: 'plan' }])
   expect(session().mode).toBe('plan')
 })
+
+test('a double click on Undo undoes the changes of a turn once', async () => {
+  const fileChanges = { fileList: [], reverted: false } as unknown as AiTurn['fileChanges']
+  const turns = [{ ...turn('a', 'assistant', 'done'), fileChanges }]
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ turns }) })
+  backend.answers.revert_turn_files = () => null
+  await Promise.all([store.revertTurnFiles(KEY, 'a'), store.revertTurnFiles(KEY, 'a')])
+  expect(backend.countCalls('revert_turn_files')).toBe(1)
+})

@@ -46,6 +46,8 @@ export const attachmentPayload = ({
 
 export function createSessionMarks({ state, ai, inflight }: AiContext): SessionMarks {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
+  /** Turns whose changes are being undone: once is enough. */
+  const reverting = new Set<string>()
   function markSeen(threadId: string): void {
     invokeBackend('mark_ai_session_seen', { threadId }).catch((error: unknown) =>
       console.warn('[ai-session] mark seen failed:', error),
@@ -84,14 +86,17 @@ export function createSessionMarks({ state, ai, inflight }: AiContext): SessionM
     async revertTurnFiles(key, turnId) {
       const session = state.aiSessions[key]
       const changes = session?.turns.find(({ id }) => id === turnId)?.fileChanges
-      if (!session || !changes || changes.reverted) return
+      if (!session || !changes || changes.reverted || reverting.has(turnId)) return
       const files = changes.fileList.map(({ path, oldText }) => ({ path, oldText }))
       const { cwd, threadId } = session
+      reverting.add(turnId)
       try {
         await invokeBackend('revert_turn_files', { cwd, files, threadId, turnId })
       } catch (error) {
         console.error('[ai-session] revert_turn_files failed:', error)
         throw error
+      } finally {
+        reverting.delete(turnId)
       }
       const now = state.aiSessions[key]
       if (now)

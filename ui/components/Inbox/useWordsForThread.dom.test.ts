@@ -1,0 +1,52 @@
+import { effectScope, ref } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useWordsForThread } from './useWordsForThread.ts'
+
+const selected = ref('a')
+vi.mock('@/store/inbox/inbox.ts', () => ({
+  useInbox: () => ({
+    inboxCheckedKeys: ref(new Set()),
+    isInboxSelectionSettled: () => true,
+    selectedInboxItem: ref({ key: 'a', bucket: 'needsYou', source: { kind: 'ai' } }),
+    selectedInboxKey: selected,
+  }),
+}))
+const COMMANDS: Record<string, 'inboxDone' | 'inboxSnooze' | 'inboxNext' | 'inboxToggleChecked'> = {
+  e: 'inboxDone',
+  h: 'inboxSnooze',
+  j: 'inboxNext',
+  x: 'inboxToggleChecked',
+}
+let written = ''
+const scope = effectScope()
+beforeEach(() => {
+  vi.useFakeTimers()
+  written = ''
+  document.body.innerHTML =
+    '<div data-inbox-overlay><div data-shortcut-scope="aiPanePrompt"><p contenteditable="true"></p></div></div>'
+  document.querySelector('p')!.checkVisibility = () => true
+  document.execCommand = (_, __, text) => ((written += text), true)
+})
+afterEach(() => vi.useRealTimers())
+
+test.each([
+  ['a command', 'e', 'e', ''],
+  ['the same command twice', 'ee', 'ee', ''],
+  ['a sentence that begins with commands', 'exact', '', 'exact'],
+  ['another one', 'help me', '', 'help me'],
+  // What is selected by then isn't what it was meant for.
+  ['a sentence that has led elsewhere', 'jute', 'j', ''],
+])('letters beside a request: %s', async (_, keys, commands, text) => {
+  let run = ''
+  const isForThread = scope.run(useWordsForThread)!
+  for (const key of keys) {
+    const event = new KeyboardEvent('keydown', { key, cancelable: true })
+    Object.defineProperty(event, 'timeStamp', { value: performance.now() })
+    const command = COMMANDS[key] ?? null
+    const act = () => (run += key)
+    if (!isForThread(event, command, act) && command) act()
+    await vi.advanceTimersByTimeAsync(150)
+  }
+  await vi.advanceTimersByTimeAsync(400)
+  expect([run, written]).toEqual([commands, text])
+})
