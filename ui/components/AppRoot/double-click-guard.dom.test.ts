@@ -26,6 +26,8 @@ test('the second half of a double click does not press what has slid under the p
   press(first, 1)
   press(second, 2)
   expect(pressed).toEqual(['click first'])
+  const again = new MouseEvent('mousedown', { detail: 2, bubbles: true, cancelable: true })
+  expect(second!.dispatchEvent(again)).toBe(false)
   // Who goes on works down a list, and keys aren't the pointer's.
   press(third, 3)
   second!.click()

@@ -39,7 +39,8 @@ export function useDoubleClickGuard(): void {
   )
   useEventListener(
     window,
-    ['click', 'dblclick'],
+    // The arrows of a number hear no click.
+    ['mousedown', 'click', 'dblclick'],
     event => {
       if (event.detail !== 2) return
       const control = findControl(event.target)
