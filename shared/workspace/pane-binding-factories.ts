@@ -48,7 +48,9 @@ export function createPackageShellBinding(
 /** A separate terminal at the same place. */
 export function createShellBindingInstance(binding: FieldsOf<ShellBinding>): ShellBinding {
   const { scope, projectId, groupId, label, cwd } = binding
-  return { kind: 'shell', scope, projectId, groupId, label, cwd, instanceId: createThreadId() }
+  // Terminals of one place are numbered in the order of these.
+  const instanceId = `${Date.now()}-${createThreadId()}`
+  return { kind: 'shell', scope, projectId, groupId, label, cwd, instanceId }
 }
 export function createCustomScriptBinding(
   fields: Omit<FieldsOf<CustomScriptBinding>, 'command'> & { command?: string },

@@ -39,6 +39,7 @@ beforeEach(async () => {
       '/sign-in': SIGN_IN,
       '/account': '<title>Account</title>Who are you?',
     }
+    if (url === '/old') return void response.writeHead(302, { location: '/' }).end()
     const file = url === '/report.csv' && { 'content-disposition': 'attachment; filename="report.csv"' }
     response.writeHead(200, { 'content-type': 'text/html', ...file })
     response.end(file ? 'a,b' : (pages[url!] ?? SHOP))
@@ -91,6 +92,9 @@ async function press(y: number): Promise<void> {
 
 test('a page asks, opens a window and gives a file in plain sight, and what was typed survives a move', async () => {
   await openShop()
+  await address().fill(`${web}old`)
+  await address().press('Enter')
+  await expect.poll(() => address().inputValue()).toBe(web)
   await press(20)
   await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
   await page.keyboard.type('Ada')

@@ -26,13 +26,13 @@ export function mayLeadBackToPanes(target: EventTarget | null): boolean {
   return isKept && resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
 /**
- * Whether the key is Tab on a button, or in a field of a form: it leads on from there, with Shift back, whatever else it may
- * mean. Prompts are no such fields.
+ * Whether the key is Tab on a button, in a field of a form or on a text that is read: it leads on from there, with Shift
+ * back, whatever else it may mean. Prompts are no such fields.
  */
 export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   const isOnControl =
     target instanceof HTMLElement &&
-    target.tabIndex >= 0 &&
+    (target.tabIndex >= 0 || target.matches('[data-ai-transcript]')) &&
     !target.closest('[contenteditable="true"], [role="textbox"]')
   return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
 }

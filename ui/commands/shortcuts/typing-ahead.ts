@@ -307,6 +307,8 @@ export function useTypingAhead({
   getActivePaneId = () => activePaneId.value
   const options = { capture: true }
   useEventListener(window, 'keydown', hear, options)
+  // Also what was pasted or spoken is written there.
+  useEventListener(window, 'input', () => (last.press = ''), options)
   useEventListener(window, 'focusin', settleSoon, options)
   // Who goes on by hand begins anew there.
   useEventListener(window, 'pointerdown', giveUp, options)

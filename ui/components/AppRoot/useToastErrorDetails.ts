@@ -60,6 +60,7 @@ export function useToastErrorDetails(): void {
               [MARKER]: '',
               icon: 'i-lucide-text-search',
               'aria-label': 'Show error details',
+              title: 'Show error details',
               color: 'neutral' as const,
               variant: 'ghost' as const,
               onClick: (event?: Event) => {

@@ -18,7 +18,7 @@ function flash(element: HTMLElement): void {
 function focusControl(field: HTMLElement): void {
   const control =
     field.querySelector<HTMLElement>(
-      '[role="switch"], [role="slider"], input, [role="combobox"], [aria-haspopup="listbox"], [role="radio"][tabindex="0"]',
+      '[role="switch"], [role="slider"], input, textarea, [role="combobox"], [aria-haspopup="listbox"], [role="radio"][tabindex="0"]',
     ) ?? field.querySelector('button')
   control?.focus({ preventScroll: true })
 }

@@ -1,4 +1,5 @@
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { markRaw } from 'vue'
@@ -8,6 +9,7 @@ import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { createPaneStatusSync } from './pane-status-sync.ts'
 
@@ -134,7 +136,23 @@ export function createTerminalSessionsSlice(
     stopScript,
     runAllInActiveTab: forActiveTab(runScript),
     restartAllInActiveTab: forActiveTab(restartScript),
-    stopAllInActiveTab: forActiveTab(stopScript),
+    async stopAllInActiveTab() {
+      const threads = listLayoutPanes(getTab(state, state.activeTabId).root).flatMap(({ binding }) =>
+        binding?.kind === 'ai' ? paneThreadTabs(binding) : [],
+      )
+      await forActiveTab(stopScript)()
+      const names = threads.flatMap(id => {
+        const thread = state.aiThreadSummaries[id]
+        return thread?.busy ? `“${thread.title}”` : []
+      })
+      // Whoever stops all may believe that it ends them, too.
+      if (names.length)
+        useToastQueue().add({
+          title: 'Agents work on',
+          description: names.join(', '),
+          icon: 'i-lucide-bot',
+        })
+    },
     handleTerminalState: event => apply(event.state),
 
     async loadTerminalHistories() {

@@ -332,6 +332,19 @@ test('what was closed last within a tab comes back by the same key as a tab', as
   expect(store.state.tabs).toHaveLength(2)
 })
 
+test('words in a thread that was never sent can be had back after its tab was closed', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const pane = await openShell()
+  store.reuseAiPaneForThread(active().id, pane, 'claude', '/p', 'p', { threadId: 't1' })
+  store.addAiThreadTab(active().id, pane)
+  const { threadId } = store.getPaneBinding(pane) as AiBinding
+  store.state.aiSessions[`ai:${threadId}`] = { composer: { text: 'half a thought' } } as never
+  store.closeAiThreadTabs(active().id, pane, [threadId!])
+  expect(toasts.shown.at(-1)).toMatchObject({ title: 'Closed, not sent', description: '“half a thought”' })
+  toasts.shown.at(-1)!.actions![0]!.onClick()
+  await expect.poll(() => (store.getPaneBinding(pane) as AiBinding).threadId).toBe(threadId)
+})
+
 test('a thread that comes back from the archive is shown again, unless its pane went on with another', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   backend.answers.snapshot_ai_session_state = () => null

@@ -150,9 +150,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })
   const named = computed(() => [...panes.value.values()].flatMap(ownNameOf))
-  /** In the order in which they came: who looks for “shop 2” finds it, wherever the next one opens. */
+  /** In the order in which they came, also after a restart: who looks for “shop 2” finds it, wherever the next one opens. */
   const known = computed<ReadonlySet<string>>(
-    before => new Set([...(before ?? []), ...named.value.map(({ key }) => key)]),
+    before => new Set([...(before ?? []), ...named.value.map(({ key }) => key).toSorted()]),
   )
   const distinct = computed(() => {
     const order = new Map([...known.value].map((key, place) => [key, place]))

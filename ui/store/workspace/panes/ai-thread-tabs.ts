@@ -14,6 +14,7 @@ import {
 } from '@/model/ai/threads/pane-threads.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -232,16 +233,24 @@ export function createAiThreadTabs(
         return left && switchPaneThread(binding, left.threadId, findSession, left.threads)
       })
       context.noteClosing(step)
-      const atWork = threadIds.filter(id => context.isAtWork(aiThreadSessionKey(id)))
-      if (!atWork.length) return
-      const description = atWork.map(id => `“${state.aiThreadSummaries[id]!.title}”`).join(', ')
+      const isAtWork = (id: string) => context.isAtWork(aiThreadSessionKey(id))
+      const missed = threadIds.flatMap(id => {
+        const thread = state.aiThreadSummaries[id]
+        const words = state.aiSessions[aiThreadSessionKey(id)]?.composer?.text.trim()
+        if (isAtWork(id)) return { id, name: thread!.title }
+        // One without a turn is in no list.
+        return words && !thread?.turnCount ? { id, name: truncateAtWord(words, 60) } : []
+      })
+      if (!missed.length) return
+      const title = threadIds.some(isAtWork) ? 'Closed while at work' : 'Closed, not sent'
+      const description = missed.map(({ name }) => `“${name}”`).join(', ')
       const putBack = () =>
         edit(tabId, paneId, binding =>
-          switchPaneThread(binding, atWork[0]!, findSession, [
+          switchPaneThread(binding, missed[0]!.id, findSession, [
             ...new Set([...paneThreadTabs(binding), ...threadIds]),
           ]),
         )
-      showUndoToastFor(context, { title: 'Closed while at work', description, step, gone: [], putBack })
+      showUndoToastFor(context, { title, description, step, gone: [], putBack })
     },
     closeArchivedAiThreads(threadIds) {
       const shown = state.tabs.flatMap(tab =>
