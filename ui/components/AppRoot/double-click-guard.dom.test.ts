@@ -26,6 +26,8 @@ test('the second half of a double click does not press what has slid under the p
   press(first, 1)
   press(second, 2)
   expect(pressed).toEqual(['click first'])
+  const again = new MouseEvent('mousedown', { detail: 2, bubbles: true, cancelable: true })
+  expect(second!.dispatchEvent(again)).toBe(false)
   // Who goes on works down a list, and keys aren't the pointer's.
   press(third, 3)
   second!.click()
@@ -90,6 +92,19 @@ test('a press that comes just as another button takes the place of the one that 
   run.setAttribute('aria-label', 'Stop')
   await vi.advanceTimersByTimeAsync(1)
   tell(run, 'click', 9)
+  expect(pressed).toEqual([])
+
+  // A new row has pushed the others down.
+  const [stage, other] = ['old.txt', 'new.txt'].map(file => {
+    const row = document.createElement('li')
+    row.append(file, add('Stage file'))
+    document.body.append(row)
+    return row.querySelector('button')!
+  })
+  point(stage!, 40)
+  vi.advanceTimersByTime(1000)
+  tell(other!, 'pointerover', 40)
+  tell(other!, 'click', 40)
   expect(pressed).toEqual([])
   scope.stop()
   vi.useRealTimers()

@@ -39,7 +39,8 @@ export function useDoubleClickGuard(): void {
   )
   useEventListener(
     window,
-    ['click', 'dblclick'],
+    // The arrows of a number hear no click.
+    ['mousedown', 'click', 'dblclick'],
     event => {
       if (event.detail !== 2) return
       const control = findControl(event.target)
@@ -51,6 +52,13 @@ export function useDoubleClickGuard(): void {
     },
     { capture: true },
   )
+}
+
+const ROWS = 'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"]'
+/** What a button says, and of what: all rows have the same ones. */
+function meaningOf(control: Element | null): string | null {
+  const name = nameOf(control)
+  return name && `${name} ${control!.closest(ROWS)?.textContent ?? ''}`
 }
 
 /**
@@ -68,7 +76,7 @@ export function useReplacedButtonGuard(): void {
     if (now && name !== now && at - since > REST_MS) replacedAt = at
     name = now
   }
-  const whenRenamed = new MutationObserver(() => rename(nameOf(button)))
+  const whenRenamed = new MutationObserver(() => rename(meaningOf(button)))
   /** The pointer has not gone there: where it was before is something else by now, too. */
   const hasComeBySelf = ({ clientX, clientY }: MouseEvent) =>
     Math.hypot(clientX - x, clientY - y) <= TREMBLE_PX &&
@@ -93,8 +101,8 @@ export function useReplacedButtonGuard(): void {
       // Between two of them there may be none.
       if (isResting && !nameOf(control)) return
       button = control
-      if (isResting) rename(nameOf(control))
-      else [name, since, replacedAt] = [nameOf(control), performance.now(), -Infinity]
+      if (isResting) rename(meaningOf(control))
+      else [name, since, replacedAt] = [meaningOf(control), performance.now(), -Infinity]
       whenRenamed.disconnect()
       if (control) whenRenamed.observe(control, { attributeFilter: ['aria-label'] })
     },

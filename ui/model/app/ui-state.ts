@@ -47,6 +47,7 @@ export function buildUiState(
       projectSpaces,
       aiRail: state.aiRail,
       gitCommitMessageDrafts: state.git.commitMessageDrafts,
+      gitConflictDraft: state.git.conflictDraft,
       recentlyClosedWorkspaces: state.recentlyClosedWorkspaces,
       paneDrafts: state.paneDrafts,
       taskDrafts: storeTaskDrafts(state.tasks),
@@ -73,6 +74,8 @@ export function restoreUiState(
   state.envSidePane = restoreSidePane(workspace.envSidePane)
   state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
+  const { before, cwd, path, text } = textMap(workspace.gitConflictDraft)
+  state.git.conflictDraft = cwd && path && before && text !== undefined ? { before, cwd, path, text } : null
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
   state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
   Object.assign(state.tasks, restoreTaskDrafts(workspace.taskDrafts, projectIds))

@@ -22,6 +22,7 @@ export type AutomationIssueCode =
   | 'taskStepOutcomeInForEach'
   | 'taskWorkflowOverlap'
   | 'unknownTaskSize'
+  | 'unknownTaskStatus'
 
 export interface AutomationIssue {
   /** Null for an issue of the whole graph. */

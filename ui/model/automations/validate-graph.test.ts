@@ -101,6 +101,12 @@ it.each<[string, Step[], string, string[]]>([
     'start>loop loop:each>a a>loop loop:done>b start>b',
     ['a unusedOutputVariable', 'b unusedOutputVariable'],
   ],
+  [
+    'a status that there is none',
+    [['a', 'taskStatusTrigger', { from: 'human Review', to: 'Finished' }]],
+    '',
+    ['a unknownTaskStatus to'],
+  ],
   ['an impossible schedule', [['a', 'cronTrigger', { cron: '61 * * * *' }]], '', ['a invalidCron cron']],
 ])('finds what is wrong with %s', (_name, steps, links, expected) => {
   const nodes = steps.map(([id, type, data]) => {
@@ -117,7 +123,12 @@ it.each<[string, Step[], string, string[]]>([
     })
   const issues = validateAutomationGraph(
     { nodes, edges, viewport: null },
-    { projects: [], globalVariables: [], sizes: [{ id: 'm', label: 'M' }] },
+    {
+      projects: [],
+      globalVariables: [],
+      sizes: [{ id: 'm', label: 'M' }],
+      statuses: [{ id: 'humanReview', label: 'Human review', role: 'humanReview', colorKey: 'stopped' }],
+    },
   )
   const told = issues.map(({ code, field, nodeId }) => [nodeId, code, field].filter(Boolean).join(' '))
   expect(told).toEqual(expected)

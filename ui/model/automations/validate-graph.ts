@@ -2,6 +2,7 @@ import { groupEdgesBySource, isTriggerNode, reachableFrom } from '@shared/automa
 import { isTaskNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
+import type { TaskStatus } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { TaskSize } from '@shared/task-sizes.ts'
 import {
@@ -17,6 +18,7 @@ import {
   checkMissingFields,
   checkTaskNodes,
   checkTaskSizes,
+  checkTaskStatuses,
   checkWorkflowOverlap,
 } from './workflow-checks.ts'
 
@@ -25,6 +27,8 @@ interface Known {
   globalVariables: readonly Pick<GlobalVariable, 'name'>[]
   /** Of tasks. */
   sizes?: readonly TaskSize[]
+  /** Of tasks. Empty while they aren't known. */
+  statuses?: readonly TaskStatus[]
   /** The one that is checked, and all there are. */
   automation?: Automation | null
   automations?: readonly Automation[]
@@ -74,7 +78,8 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
   }
   checkForEachNodes(graph, issues)
   checkTaskNodes(graph, issues)
-  const { automation, automations = [], sizes } = known
+  const { automation, automations = [], sizes, statuses } = known
+  if (statuses?.length) checkTaskStatuses(nodes, statuses, issues)
   if (sizes) checkTaskSizes(nodes, sizes, issues)
   if (automation) checkWorkflowOverlap(nodes, automation, automations, sizes ?? [], issues)
   const edges = groupEdgesBySource(graph.edges)

@@ -1,7 +1,10 @@
 import { forEachBodyNodes, isTaskWorkflowTrigger, needsTaskContext } from '@shared/automations/graph.ts'
 import { isTaskNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
+import type { TaskStatus } from '@shared/contract/task-records.ts'
 import type { TaskSize } from '@shared/task-sizes.ts'
+import { findStatusByName } from '@shared/tasks/workflow-rules.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
 import { type AutomationIssue, missingFieldIssue } from './issues.ts'
 import { listSeeds } from './template-variables.ts'
 import { findMissingFields } from './missing-fields.ts'
@@ -90,6 +93,26 @@ export function checkTaskSizes(
         field,
       })
   }
+}
+
+const STATUS_FIELDS: Partial<Record<AutomationNode['type'], readonly string[]>> = {
+  taskStatusTrigger: ['from', 'to'],
+  createTaskAction: ['status'],
+  moveTaskAction: ['status'],
+}
+/** A trigger with such a status would never fire, and nobody would know why. */
+export function checkTaskStatuses(
+  nodes: readonly AutomationNode[],
+  statuses: readonly TaskStatus[],
+  issues: AutomationIssue[],
+): void {
+  for (const { data, id: nodeId, type } of nodes)
+    for (const field of STATUS_FIELDS[type] ?? []) {
+      const name = trimmedText((data as Record<string, unknown>)[field])
+      if (!name || name.includes('{{') || findStatusByName(statuses, name)) continue
+      const message = `There is no status “${name}”. There are ${statuses.map(({ label }) => label).join(', ')}.`
+      issues.push({ nodeId, severity: 'error', code: 'unknownTaskStatus', message, field })
+    }
 }
 
 /** What a task workflow takes: each of its steps for tasks of each of its sizes. */

@@ -64,6 +64,15 @@ export interface GitDialogState extends GitDialogSlots {
   }
 }
 
+/** What a person made of a file in conflict and hasn't saved yet. */
+export interface ConflictDraft {
+  cwd: string
+  path: string
+  /** As the file was then: another text has other conflicts. */
+  before: string
+  text: string
+}
+
 /** Git repositories of the projects. Large records are replaced whole and never looked into. */
 export interface GitAreaState {
   git: GitDialogState & {
@@ -110,6 +119,7 @@ export interface GitAreaState {
     pendingCommitMessageRestores: ByKey<string>
     /** Unsent commit messages by project. */
     commitMessageDrafts: ByKey<string>
+    conflictDraft: ConflictDraft | null
     /** The clone that runs, if one does, and why the last one failed. */
     clonePicker: CloneForgesState & {
       cloning: boolean
@@ -144,6 +154,7 @@ export function defaultGitAreaState(): GitAreaState {
       branchNameDialog: defaultBranchNameDialog(),
       conflictEditor: defaultConflictEditor(),
       ...defaultDialogSlots(),
+      conflictDraft: null,
       pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
       repoSnapshots: {},
       readFailures: {},

@@ -13,6 +13,7 @@ export const findGraphIssues = (graph: AutomationGraph): AutomationIssue[] =>
     projects: state.data.projects,
     globalVariables: state.settings.globalVariables,
     sizes: state.settings.tasks.sizes,
+    statuses: state.tasks.statuses,
   })
 
 /** Lets an agent change a graph as somebody asks for it; null when nothing came of it, which is told. */

@@ -26,7 +26,10 @@ export function createGitConflictSlot(
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
 ): GitConflictSlot {
   const { git } = state
-  const closeGitConflictEditor = () => void Object.assign(git.conflictEditor, defaultConflictEditor())
+  function closeGitConflictEditor(): void {
+    Object.assign(git.conflictEditor, defaultConflictEditor())
+    git.conflictDraft = null
+  }
 
   async function loadGitConflictFile(
     cwd: string,

@@ -3,6 +3,7 @@ import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
@@ -41,6 +42,15 @@ export function useGitActions(): GitActions {
   const readLastCommit = async (id: string) => {
     const left = { includeBranches: false, includeWorktrees: false }
     return (await store.refreshGitProject(id, left))?.recentCommits[0]
+  }
+
+  /** Others may have the last commit by now. */
+  async function mayRewrite(id: string, subject: string, confirmLabel: string): Promise<boolean> {
+    const { ahead = 0, upstream } = summaryOf(id) ?? {}
+    if (!upstream || ahead) return true
+    const description = `"${subject}" is on ${upstream} already. Without it, or with another in its place, a push would be refused.`
+    const question = { title: 'Change a published commit?', description, confirmLabel }
+    return (await askConfirmation({ ...question, confirmColor: 'error' })) === true
   }
 
   /** What moved is read from the repository before and after: the counts known before may be old. */
@@ -95,6 +105,7 @@ export function useGitActions(): GitActions {
         tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
         return
       }
+      if (!(await mayRewrite(projectId, commit.subject, 'Undo commit'))) return
       const { sha } = commit
       const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
         title: 'Undo failed',
@@ -122,6 +133,7 @@ export function useGitActions(): GitActions {
         tell('warning', 'edit-3', 'No staged changes', hint)
         return
       }
+      if (!(await mayRewrite(projectId, commit.subject, 'Amend commit'))) return
       const { sha } = commit
       const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
         title: 'Amend failed',
@@ -159,7 +171,12 @@ export function useGitActions(): GitActions {
       return true
     },
     async openAmendMessageDialog(projectId) {
-      if (await readLastCommit(projectId)) return store.openGitAmendMessageDialog(projectId)
+      const commit = await readLastCommit(projectId)
+      if (commit) {
+        if (await mayRewrite(projectId, commit.subject, 'Amend message'))
+          store.openGitAmendMessageDialog(projectId)
+        return
+      }
       const text = `${nameOf(projectId)} has no commits yet.`
       tell('warning', 'message-square-text', 'Nothing to amend', text)
     },

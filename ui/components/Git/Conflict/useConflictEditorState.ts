@@ -17,6 +17,7 @@ import {
 export interface ConflictEditorState {
   editorText: Ref<string>
   activeHunkIndex: Readonly<Ref<number | null>>
+  loadedText: ComputedRef<string>
   /** Another file, another number. */
   session: Readonly<Ref<number>>
   dirty: ComputedRef<boolean>
@@ -36,7 +37,11 @@ export interface ConflictEditorState {
 }
 
 /** The text that becomes of a file in conflict, and the conflicts that are left in it. */
-export function useConflictEditorState(file: () => GitConflictFile | null): ConflictEditorState {
+export function useConflictEditorState(
+  file: () => GitConflictFile | null,
+  /** What was made of such a text before the window was closed. */
+  findDraft: (loaded: string) => string | null = () => null,
+): ConflictEditorState {
   const editorText = ref('')
   const activeHunkIndex = ref<number | null>(null)
   const session = ref(0)
@@ -44,14 +49,13 @@ export function useConflictEditorState(file: () => GitConflictFile | null): Conf
     const { worktreeText, oursText, theirsText } = file() ?? {}
     return worktreeText ?? oursText ?? theirsText ?? ''
   })
-  const loadedHunks = computed(() => parseConflictHunks(loadedText.value))
   const hunks = computed(() => parseConflictHunks(editorText.value))
 
   watch(
     file,
     () => {
-      editorText.value = loadedText.value
-      activeHunkIndex.value = loadedHunks.value.length ? 0 : null
+      editorText.value = findDraft(loadedText.value) ?? loadedText.value
+      activeHunkIndex.value = hunks.value.length ? 0 : null
       session.value++
     },
     { immediate: true },
@@ -69,6 +73,7 @@ export function useConflictEditorState(file: () => GitConflictFile | null): Conf
   return {
     editorText,
     activeHunkIndex: readonly(activeHunkIndex),
+    loadedText,
     session: readonly(session),
     dirty: computed(() => editorText.value !== loadedText.value),
     hunks,

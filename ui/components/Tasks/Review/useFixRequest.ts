@@ -28,10 +28,6 @@ export interface FixRequest {
   updatePick: (reportId: string, index: number, patch: Partial<FixPick>) => void
   send: () => Promise<boolean>
 }
-interface FixDraft {
-  picks: FixPicks
-  instructions: string
-}
 const KEY: InjectionKey<FixRequest> = Symbol('taskFixRequest')
 export const injectTaskFixRequest = (): FixRequest | null => inject(KEY, null)
 
@@ -42,12 +38,18 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
   const path = computed(() => {
     const { id, projectId } = task()
     const ids = reports().map(report => report.id)
-    return ['task', id, projectId, 'fix-request', ids.join(' ')]
+    return ['task', id, projectId, 'fix-picks', ids.join(' ')]
   })
-  const draft = useWorkspaceDraft<FixDraft>(
+  const picksDraft = useWorkspaceDraft<FixPicks>(
     () => path.value,
-    () => ({ picks: initialFixPicks(reports()), instructions: '' }),
+    () => initialFixPicks(reports()),
   )
+  // The person's own words are for the next round, whichever that is.
+  const instructionsDraft = useWorkspaceDraft<string>(
+    () => ['task', task().id, task().projectId, 'fix-instructions'],
+    () => '',
+  )
+  const [picks, instructions] = [picksDraft.value, instructionsDraft.value]
   const gate = useKeyedPendingGate(() => [...path.value, 'pending'])
   const error = ref<string | null>(null)
   let generation = 0
@@ -56,10 +58,8 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
     generation++
     error.value = null
   })
-  const selectedCount = computed(
-    () => Object.values(draft.value.value.picks).filter(({ selected }) => selected).length,
-  )
-  const count = computed(() => selectedCount.value + (draft.value.value.instructions.trim() ? 1 : 0))
+  const selectedCount = computed(() => Object.values(picks.value).filter(({ selected }) => selected).length)
+  const count = computed(() => selectedCount.value + (instructions.value.trim() ? 1 : 0))
   const overLimit = computed(() => count.value > MAX_FIXES)
   const canSend = computed(() => count.value > 0 && !overLimit.value)
 
@@ -70,32 +70,27 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
         canRequestTaskFixes(task(), store.state.tasks.statuses) &&
         access.allows('requestFixes'),
     ),
-    instructions: computed({
-      get: () => draft.value.value.instructions,
-      set: instructions => (draft.value.value = { ...draft.value.value, instructions }),
-    }),
+    instructions,
     selectedCount,
     overLimit,
     canSend,
     pending: computed(() => gate.pending.value),
     error,
-    pickOf: (reportId, index) => draft.value.value.picks[fixPickKey(reportId, index)] ?? null,
+    pickOf: (reportId, index) => picks.value[fixPickKey(reportId, index)] ?? null,
     updatePick(reportId, index, patch) {
-      const { picks, instructions } = draft.value.value
       const key = fixPickKey(reportId, index)
-      const pick = picks[key]
-      if (pick) draft.value.value = { instructions, picks: { ...picks, [key]: { ...pick, ...patch } } }
+      const pick = picks.value[key]
+      if (pick) picks.value = { ...picks.value, [key]: { ...pick, ...patch } }
     },
     async send() {
       const release = canSend.value ? gate.start() : null
       if (!release) return false
       const own = generation
-      const { picks, instructions } = draft.value.value
-      const clear = draft.captureClear()
+      const clears = [picksDraft.captureClear(), instructionsDraft.captureClear()]
       error.value = null
       try {
-        await store.requestTaskFixes(task().id, buildFixFindings(reports(), picks, instructions))
-        if (own === generation) clear()
+        await store.requestTaskFixes(task().id, buildFixFindings(reports(), picks.value, instructions.value))
+        for (const clear of clears) clear()
         return true
       } catch (failure) {
         if (own === generation) error.value = toErrorMessage(failure)

@@ -40,6 +40,13 @@ export function createEnvAiPanes(
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
   /** Where something was said one can read on, and the next prompt gives the thread another worktree. */
   const goesOn = (threadId: string) => !!findSession(threadId)?.turns.length
+  /** One that was only begun on the way to another environment, and would stay behind as an empty tab. */
+  function isUnused(threadId: string): boolean {
+    const session = findSession(threadId)
+    if (!session || goesOn(threadId)) return false
+    const { composer, queuedPrompts } = session
+    return !!composer && !composer.text.trim() && !composer.attachments.length && !queuedPrompts?.length
+  }
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
     const label = `AI · ${project.name}`
     const place = { cwd, label, projectRootPath: project.path, target: 'local' as const }
@@ -53,14 +60,15 @@ export function createEnvAiPanes(
       const { binding } = leaf
       const there = threadKeysInEnv(binding, env.id, envs)
       if (binding.threadId && there.includes(binding.threadId)) return leaf
+      const kept = paneThreadTabs(binding).filter(id => id !== binding.threadId || !isUnused(id))
       const timeOf = (id: string) => state.aiThreadSummaries[id]?.updatedAt ?? ''
       const latest = there.reduce<string | null>(
         (best, id) => (best !== null && timeOf(best) > timeOf(id) ? best : id),
         null,
       )
       return latest
-        ? { ...leaf, binding: switchPaneThread(binding, latest, findSession) }
-        : begin(leaf, project, env.rootPath, paneThreadTabs(binding))
+        ? { ...leaf, binding: switchPaneThread(binding, latest, findSession, kept) }
+        : begin(leaf, project, env.rootPath, kept)
     },
     leaveFolders(leaf, project, folders, envs) {
       const { binding } = leaf
