@@ -265,6 +265,18 @@ test('stashes are told apart though their places change, and a reset can keep wh
   expect(status()).toEqual([' M file', '?? new'])
 })
 
+test('a branch that is renamed while its remote takes it is not called published', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.commit('first')
+  repo.git('branch', 'one')
+  const rename = `unset $(git rev-parse --local-env-vars)\ngit -C '${cwd}' branch -m one two`
+  writeFileSync(join(remote, 'hooks/post-receive'), `#!/bin/sh\n${rename}\n`, { mode: 0o755 })
+  await expect(remoteChanges.publishBranch({ cwd, name: 'one' })).rejects.toThrow('another name')
+  expect(repo.git('config', '--list')).not.toContain('branch.one')
+})
+
 test('branches go to the remote, come from it, and are not lost by accident', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)

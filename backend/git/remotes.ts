@@ -1,7 +1,7 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
-import { requireRepository } from './repository.ts'
+import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch } from './worktrees/worktrees.ts'
@@ -81,6 +81,10 @@ async function runPush(root: string, args: readonly string[]): Promise<void> {
 export async function publish(root: string, branch: string): Promise<void> {
   const ref = `refs/heads/${branch}`
   await runPush(root, ['--set-upstream', await findMainRemote(root), `${ref}:${ref}`])
+  if (await findCommit(root, ref)) return
+  // Git noted the remote for a name that was given up while the push waited.
+  await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
+  throw new GitError(`${branch} has another name here by now. Publish it under that one.`)
 }
 
 /** Fetches that nobody has asked for, by repository. A remote that doesn't answer must not hold up who asks for something. */

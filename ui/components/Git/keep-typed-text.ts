@@ -13,7 +13,11 @@ export function useReplacedText(): (text: string, bringBack: () => void) => void
 }
 
 /** For a message that an agent writes: who writes one of their own meanwhile keeps that, and may still take the other. */
-export function keepTypedText(draft: Ref<string>): () => (message: string) => void {
+export function keepTypedText(
+  draft: Ref<string>,
+  /** Nobody misses what was only proposed. */
+  isOwn: (text: string) => boolean = () => true,
+): () => (message: string) => void {
   const toasts = useToastQueue()
   const offer = (title: string, description: string, label: string, onClick: () => void) =>
     toasts.add({
@@ -26,7 +30,8 @@ export function keepTypedText(draft: Ref<string>): () => (message: string) => vo
     const before = draft.value
     draft.value = message
     // In the field its own key takes it back: this is no step of the layout.
-    if (before.trim()) offer('Your text was replaced', before, 'Undo', () => (draft.value = before))
+    if (before.trim() && isOwn(before))
+      offer('Your text was replaced', before, 'Undo', () => (draft.value = before))
   }
   return () => {
     const before = draft.value

@@ -44,8 +44,11 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
     return value.length > 0 && value.every(path.at(-1) === 'replies' ? isReply : isId)
   }
   if (Array.isArray(value)) return value.length > 0 && value.every(isText)
-  return isText(value) || (kind === 'task' && isPlainRecord(value) && isText(value.instructions))
+  return isText(value)
 }
+/** It belongs to what it is about, and waits there for whoever opens that again. */
+export const outlivesPane = (draft: StoredPaneDraft): boolean =>
+  TEXTS.includes(draft.path[0]) && outlivesWindow(draft)
 
 /** Files that were on their way to a forge when the window closed never arrive. */
 function withoutUploads(value: unknown): unknown {

@@ -18,6 +18,8 @@ import { forgetMergePreviews } from './linked-worktrees.ts'
 export interface WorktreeEnvsSlice {
   /** Reads a project's worktrees and where its own checkout stands. */
   refreshProjectEnvs: (projectId: string) => Promise<void>
+  /** Only where its own checkout stands, for when nothing but files changed. */
+  refreshProjectCheckout: (projectId: string) => Promise<void>
   /** The same for the projects that a tab shows in a worktree. */
   loadUsedEnvs: () => Promise<void>
   /** Takes the list that came with the answer to a change. */
@@ -113,6 +115,13 @@ export function createWorktreeEnvsSlice(
     publishLinkedWorktrees: publish,
     applyLinkedWorktrees: publishChange,
     refreshProjectEnvs,
+    async refreshProjectCheckout(projectId) {
+      const cwd = store.getProjectById(projectId)?.path
+      if (!cwd || !git.checkouts[projectId]) return
+      const isCurrent = createStaleResultGuard(state)
+      const checkout = await invokeBackend('get_git_status', { cwd }).catch(() => null)
+      if (checkout && isCurrent() && git.checkouts[projectId]) git.checkouts[projectId] = checkout
+    },
     async loadUsedEnvs() {
       const used = new Set(
         state.tabs.flatMap(({ activeEnvByProject }) => Object.keys(activeEnvByProject ?? {})),

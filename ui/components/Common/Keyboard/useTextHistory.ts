@@ -5,7 +5,7 @@ import { nextTick, type Ref, ref, watch } from 'vue'
  * written as if it were typed while the person is in the field; else the field begins anew. Gives the field's key.
  */
 export function useTextHistory(
-  find: () => HTMLTextAreaElement | undefined,
+  find: () => HTMLTextAreaElement | HTMLInputElement | undefined,
   text: () => string,
   /** Where the text belongs: another place has another history. */
   place: () => string,

@@ -5,6 +5,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { paneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { clearWorkspaceDraftsForResource } from '@/store/workspace/drafts/shared-drafts.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from './useWorkspaceDraft.ts'
 
@@ -19,11 +20,14 @@ beforeEach(async () => {
 })
 
 /** A view in the pane with the draft of one comment. */
-function open(paneId = pane.id): { draft: WorkspaceDraftHandle<string>; close: () => void } {
+function open(
+  paneId = pane.id,
+  path: DraftPath = ['comment', 7],
+): { draft: WorkspaceDraftHandle<string>; close: () => void } {
   let draft: WorkspaceDraftHandle<string>
   const View = defineComponent(() => {
     draft = useWorkspaceDraft(
-      () => ['comment', 7],
+      () => path,
       () => '',
     )
     return () => null
@@ -57,6 +61,19 @@ test('what was written is there again in a new view, also after the pane moved, 
   state.tabs = []
   await nextTick()
   expect([second.draft.isRestored(), second.draft.value.value]).toEqual([false, ''])
+})
+
+test('what was written about a task is there in the next pane that shows it', async () => {
+  const [first, other] = [open(pane.id, ['task', 't', 'body']), open(pane.id, ['task', 'u', 'body'])]
+  first.draft.value.value = 'Half a sentence'
+  other.draft.value.value = 'Of another'
+  await nextTick()
+  state.tabs = [state.tabs[1]!]
+  await nextTick()
+  const next = open(state.tabs[0]!.root!.id, ['task', 't', 'body'])
+  expect(next.draft.value.value).toBe('Half a sentence')
+  next.draft.clear()
+  expect(next.draft.isRestored()).toBe(false)
 })
 
 test('what ends late leaves alone what was written meanwhile', () => {

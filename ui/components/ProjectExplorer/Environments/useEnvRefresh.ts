@@ -1,15 +1,18 @@
-import { watchDebounced } from '@vueuse/core'
+import { useThrottleFn, watchDebounced } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
-import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
+import { type GitWorktreeChangedNotice, subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+
+const LOOK_MS = 1000
 
 /** Keeps the environments of projects up to date while they are on screen, without asking again and again; gives what reads them at once. */
 export function useEnvRefresh(
   projectIds: () => readonly string[],
   isShown: () => boolean,
 ): () => Promise<void> {
-  const { state, activeTab, getProjectById, getTabEnvProjects, refreshProjectEnvs } = useVelmora()
+  const { state, activeTab, getProjectById, getTabEnvProjects, refreshProjectCheckout, refreshProjectEnvs } =
+    useVelmora()
   // One after another: each starts several programs.
   async function refresh(wanted: readonly string[]): Promise<void> {
     for (const id of wanted) if (isShown()) await refreshProjectEnvs(id)
@@ -19,16 +22,18 @@ export function useEnvRefresh(
     () => void refresh(projectIds()),
     { immediate: true },
   )
-  // A branch that was changed in a terminal or by an agent.
+  // A branch or a file that was changed in a terminal or by an agent.
   watch(
     () => (isShown() ? projectIds().join('\n') : ''),
     (shown, _, onCleanup) => {
       const ends = shown.split('\n').flatMap(id => {
         const path = getProjectById(id)?.path
         const follow = () => void refreshProjectEnvs(id)
-        return path
-          ? [subscribeGitWorktreeChanges(path, ({ refsChanged }) => refsChanged !== false && follow())]
-          : []
+        // An agent may write files all the time.
+        const look = useThrottleFn(() => refreshProjectCheckout(id), LOOK_MS, true)
+        const hear = ({ refsChanged }: GitWorktreeChangedNotice) =>
+          void (refsChanged === false ? look() : follow())
+        return path ? [subscribeGitWorktreeChanges(path, hear)] : []
       })
       onCleanup(() => ends.forEach(end => end()))
     },

@@ -1,6 +1,11 @@
 import { shallowReactive, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { type DraftPath, outlivesWindow, type StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
+import {
+  type DraftPath,
+  outlivesPane,
+  outlivesWindow,
+  type StoredPaneDraft,
+} from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
 
@@ -9,6 +14,7 @@ export interface WorkspaceDraftEntry extends StoredPaneDraft {
   /** The same from the first writing to the clearing. */
   lifetime: object
 }
+const MAX_LEFT = 50
 export interface WorkspaceDraftCatalog {
   get: (paneId: string, path: DraftPath) => WorkspaceDraftEntry | undefined
   set: (draft: WorkspaceDraftEntry) => void
@@ -19,11 +25,14 @@ export interface WorkspaceDraftCatalog {
 
 /**
  * What people are writing in panes. It outlives the components, which come and go. A pane that moves takes its drafts along,
- * and one that was closed finds them again when it comes back while its tab is still there. What lies over a pane writes into
+ * and one that was closed finds them again when it comes back while its tab is still there. What was said about something, such
+ * as a task, is there again in the next pane that shows it. What lies over a pane writes into
  * that pane: it is another pane each time it is opened, yet goes on with what was left half-written there.
  */
 export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   const drafts = shallowReactive(new Map<string, WorkspaceDraftEntry>())
+  /** Of panes that are gone, by what they are about; the latest last. */
+  const left = shallowReactive(new Map<string, WorkspaceDraftEntry>())
   const homes = new Map<string, string>()
   /** The panes that lay over others, with the pane beneath; known also after they are gone or got a tab of their own. */
   const keepers = new Map<string, string>()
@@ -37,21 +46,34 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
     return keeper
   }
   const idOf = (paneId: string, path: DraftPath) => JSON.stringify([keeperOf(paneId), ...path])
+  const aboutOf = (path: DraftPath) => JSON.stringify(path)
+  function leave(draft: WorkspaceDraftEntry): void {
+    const about = aboutOf(draft.path)
+    left.delete(about)
+    left.set(about, draft)
+    if (left.size > MAX_LEFT) left.delete(left.keys().next().value!)
+  }
   const hasWriter = (keeper: string) =>
     [...keepers].some(([paneId, pane]) => pane === keeper && findPaneNode(state, paneId))
 
   function forgetClosed(): void {
-    for (const [id, { paneId }] of drafts) {
+    for (const [id, draft] of drafts) {
+      const { paneId } = draft
       const tabId = findPaneNode(state, paneId)?.tab.id ?? homes.get(paneId)
       if (tabId && findTab(state, tabId)) homes.set(paneId, tabId)
       else if (!hasWriter(paneId)) {
         drafts.delete(id)
         homes.delete(paneId)
+        if (outlivesPane(draft)) leave(draft)
       }
     }
   }
   watch(() => [state.tabs, state.glances, state.paneOverlays, state.inboxPreview], forgetClosed, { deep: 3 })
-  onAppStateReset(state, () => drafts.clear(), { detached: true })
+  function forgetAll(): void {
+    drafts.clear()
+    left.clear()
+  }
+  onAppStateReset(state, forgetAll, { detached: true })
   watch(
     () => state.ready,
     ready => {
@@ -62,24 +84,29 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
     { immediate: true, flush: 'sync' },
   )
   watch(
-    () => [...drafts.values()].filter(outlivesWindow),
+    () => [...left.values(), ...drafts.values()].filter(outlivesWindow),
     written => {
       if (state.ready) state.paneDrafts = written.map(({ paneId, path, value }) => ({ paneId, path, value }))
     },
   )
 
   return {
-    get: (paneId, path) => drafts.get(idOf(paneId, path)),
+    get: (paneId, path) => drafts.get(idOf(paneId, path)) ?? left.get(aboutOf(path)),
     set(draft) {
       const paneId = keeperOf(draft.paneId)
       const home = findPaneNode(state, paneId)?.tab.id
       if (home) homes.set(paneId, home)
       drafts.set(idOf(paneId, draft.path), { ...draft, paneId })
+      left.delete(aboutOf(draft.path))
     },
-    delete: (paneId, path) => drafts.delete(idOf(paneId, path)),
+    delete(paneId, path) {
+      drafts.delete(idOf(paneId, path))
+      left.delete(aboutOf(path))
+    },
     clear(path) {
-      for (const [id, draft] of drafts)
-        if (path.every((part, index) => draft.path[index] === part)) drafts.delete(id)
+      for (const known of [drafts, left])
+        for (const [id, draft] of known)
+          if (path.every((part, index) => draft.path[index] === part)) known.delete(id)
     },
   }
 }
