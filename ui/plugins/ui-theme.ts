@@ -222,7 +222,8 @@ export const uiTheme = {
       root: '@container items-center gap-2 bg-float py-2 ps-3 pe-2',
       // Over a narrow explorer the description goes below: beside the title two letters of it would be left.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
-      title: 'min-w-0 max-w-full flex-auto truncate font-normal @md:flex-none @md:not-only:max-w-64',
+      title:
+        'min-w-0 max-w-full flex-auto font-normal wrap-anywhere @md:flex-none @md:truncate @md:not-only:max-w-64',
       description:
         'order-last mt-0 line-clamp-3 min-w-0 basis-full wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
       icon: 'size-4',

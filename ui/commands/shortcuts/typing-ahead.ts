@@ -55,12 +55,9 @@ let typed = ''
 /** The keyboard came to something whose field is still to come. */
 let isForField = (_: Element) => true
 let typedAt = 0
-/** The last key outside of fields that presses something, and whether it led to what came. */
-let pressedAt = -Infinity
-let pressed = ''
-let isByPress = false
-/** Where the last key went, if it was one that sends or presses something. */
+/** Where the last key went, if it was one that sends or presses something, and whether it led to what came. */
 let last = { press: '', at: 0, place: null as Element | null }
+let isByPress = false
 /** When a letter was last typed on a button that has no use for it, as a menu has, which looks for its entry. */
 let writtenAt = -Infinity
 let getActivePaneId: () => string | null = () => null
@@ -124,7 +121,7 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
   // What was typed for the way there is meant for its end.
   if (!awaited) {
     typed = ''
-    isByPress = performance.now() - pressedAt < TWICE_MS
+    isByPress = last.press !== '' && performance.now() - last.at < TWICE_MS
   }
   takeKeyboardFromPage()
   awaited = place
@@ -220,8 +217,8 @@ function keepForLateField({ key }: KeyboardEvent): void {
   else if (key.length > 1 && key !== 'Enter') typed = ''
 }
 /**
- * Whether a press is the second half of one that led to this field, such as from a list to a prompt with a draft, which it
- * would send. In a terminal two fields take turns.
+ * Whether a press is the second half of one that led here, such as from a list to a prompt with a draft, which it would send.
+ * In a terminal two fields take turns.
  */
 function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: KeyboardEvent): boolean {
   const holder = findHolder()
@@ -229,9 +226,13 @@ function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: Keyboard
   const press = key === 'Enter' || key === ' ' ? `${ctrlKey || metaKey} ${key}` : ''
   const place = isInField ? holder.closest(`[data-pane-id], ${DIALOGS}`) : holder
   const isTwice = press !== '' && press === last.press && at - last.at < TWICE_MS
-  const isSecond = isInField && isTwice && place !== last.place
-  if (!isSecond) last = { press, at, place }
-  else if (repeat) last.at = at
+  const isSecond = isTwice && (isInField ? place !== last.place : isByPress)
+  if (isSecond) {
+    if (repeat) last.at = at
+  } else {
+    last = { press, at, place }
+    if (press) isByPress = false
+  }
   return isSecond
 }
 /** Whether the key is kept, or means nothing any more. */
@@ -245,10 +246,6 @@ function holds(event: KeyboardEvent): boolean {
   writtenAt = isWritingOn ? event.timeStamp : -Infinity
   if (isWritingOn) return true
   if (!awaited) {
-    const press = `${event.ctrlKey || event.metaKey} ${key}`
-    const isTwice = press === pressed && event.timeStamp - pressedAt < TWICE_MS
-    if (isPress && !isInField && isByPress && isTwice) return true
-    if (isPress) [pressed, pressedAt, isByPress] = [press, event.timeStamp, false]
     keepForLateField(event)
     return false
   }

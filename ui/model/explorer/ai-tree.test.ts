@@ -10,11 +10,11 @@ const threads = (count: number) => Array.from({ length: count }, (_, index) => e
 
 test.each([
   [
-    'cuts the threads of one among several projects',
-    [2, 7],
+    'cuts the threads of one among several projects, but for one at work',
+    [2, 8],
     [],
     false,
-    ['t0', 't1', '…', 't0 t1 t2 t3 t4 Show 2 more'],
+    ['t0', 't1', '…', 't0 t1 t2 t3 t4 t6 Show 2 more'],
   ],
   ['shows them whole on request', [0, 6], ['p1'], false, ['New session', '…', 't0 t1 t2 t3 t4 t5 Show less']],
   ['shows the threads of the only project whole', [7], [], false, ['t0 t1 t2 t3 t4 t5 t6']],
@@ -27,6 +27,7 @@ test.each([
   const nodes = buildAiTreeNodes(groups, {
     limit: 5,
     shownWhole: new Set(whole),
+    isAtWork: id => id === 't6',
     isMissing: () => false,
     inSpace,
   })

@@ -38,18 +38,21 @@ export function buildAiTreeNodes(
     limit: number
     /** The groups that are shown whole. */
     shownWhole: ReadonlySet<string>
+    /** Such threads are always shown. */
+    isAtWork: (threadId: string) => boolean
     isMissing: (projectId: string) => boolean
     inSpace: boolean
   },
 ): readonly AiTreeNode[] {
-  const { inSpace, isMissing, limit, shownWhole } = options
+  const { inSpace, isAtWork, isMissing, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
     const { entries, project } = group
     const key = aiTreeGroupKey(group)
     const base = { project, projectId: project?.id ?? null }
-    const isCut = groups.length > 1 && entries.length > limit
+    const first = entries.filter(({ id }, index) => index < limit || isAtWork(id))
+    const isCut = groups.length > 1 && entries.length > first.length
     const isWhole = shownWhole.has(key)
-    const children: AiTreeNode[] = (isCut && !isWhole ? entries.slice(0, limit) : entries).map(entry => ({
+    const children: AiTreeNode[] = (isCut && !isWhole ? first : entries).map(entry => ({
       ...base,
       id: entry.id,
       kind: 'entry',
@@ -61,7 +64,7 @@ export function buildAiTreeNodes(
         ...base,
         id: `${key}__show-more`,
         kind: 'show-more',
-        label: isWhole ? 'Show less' : `Show ${entries.length - limit} more`,
+        label: isWhole ? 'Show less' : `Show ${entries.length - first.length} more`,
         groupKey: key,
       })
     if (!inSpace && project && !entries.length)

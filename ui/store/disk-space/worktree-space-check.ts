@@ -115,6 +115,8 @@ export function worktreeSpaceCheckFor(
   return check
 }
 
+/** What the person has cancelled is no failure to them. */
+export const WORKTREE_CANCELLED = 'Worktree creation cancelled'
 export const isHardDiskRefusal = (error: unknown): boolean => toErrorMessage(error).includes(HARD_REFUSAL)
 
 /**
@@ -134,7 +136,7 @@ export async function runWithWorktreeSpaceCheck<Reply>(
       title,
       asks,
     )
-    if (!proceed) throw new Error('Worktree creation cancelled')
+    if (!proceed) throw new Error(WORKTREE_CANCELLED)
     isLowAccepted = allowLowDisk
     return create(allowLowDisk ? { allowLowDisk: true } : {})
   }

@@ -2,6 +2,7 @@ import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement, isTabOnControl } from '@/commands/shortcuts/scope-resolution.ts'
+import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { state } from '@/store/app/state.ts'
 
@@ -99,9 +100,17 @@ export function useComposerKeys(actions: {
         return false
     }
   }
+  let choseAt = -Infinity
+  /** The second half of a double Enter that chose a suggestion. */
+  function isSecondHalf({ key, timeStamp }: KeyboardEvent): boolean {
+    if (key !== 'Enter') return false
+    if (actions.isSuggesting()) choseAt = timeStamp
+    else if (timeStamp - choseAt < SETTLE_MS) return true
+    return false
+  }
   return {
     handleCapture(event) {
-      if (event.defaultPrevented || event.isComposing || !run(event)) return
+      if (event.defaultPrevented || event.isComposing || !(isSecondHalf(event) || run(event))) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -30,8 +30,8 @@ import { toggleListItem } from '@/model/app/lists.ts'
 import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
-/** Nobody has read the next question sooner. */
-const READ_MS = 1000
+/** Nobody has read the next question sooner; an unhurried hand goes from a choice to "Next" in that time. */
+const READ_MS = 1500
 
 export interface AskUserForm {
   count: ComputedRef<number>

@@ -114,12 +114,18 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     next.focus()
   }
 
+  /** The list has the keyboard a moment before the message goes. */
+  function leaveMessages(): void {
+    const { activeElement: list } = document
+    if (!(list instanceof HTMLElement) || !list.matches(NO_MESSAGES)) return
+    list.blur()
+    returnToPane()
+  }
+
   useEventListener(document, 'focusin', ({ target }) => {
     lost = null
     if (target !== refuge?.place) forget()
-    if (!(target as Element).matches(NO_MESSAGES)) return
-    ;(target as HTMLElement).blur()
-    returnToPane()
+    if ((target as Element).matches(MESSAGES)) setTimeout(leaveMessages)
   })
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return

@@ -12,6 +12,10 @@ import { getBindingEnvId } from './pane-environments.ts'
 type FindScript = (id: string) => ProjectScript | null
 type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppState) => string | null }
 
+const folderName = (path: string | null | undefined) => path?.split(/[/\\]/).findLast(Boolean) ?? ''
+const worktreeNameOf = (binding: PaneBinding | null) =>
+  folderName(worktreePathOfEnvId(getBindingEnvId(binding)))
+
 /** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
 const liveTitles: LiveTitles = {
   automation: ({ automationId }, { data }) =>
@@ -19,6 +23,11 @@ const liveTitles: LiveTitles = {
   pullRequest: (binding, state) => findPullRequestTabLabel(state, binding),
   pullRequestDiff: (binding, state) => findPullRequestTabLabel(state, binding),
   extension: (binding, state) => findDeclaredPane(state, binding)?.title ?? null,
+  // Also when it is the only one: a command for the project itself must not go there.
+  shell(binding) {
+    const worktree = worktreeNameOf(binding)
+    return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
+  },
   // Several agents of one project would all have its name.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }
@@ -39,6 +48,5 @@ export function paneTitle(state: AppState, pane: LayoutLeaf | undefined, findScr
 /** What tells two things of one name apart: the package of a script, its folder, the worktree in which it runs. */
 export function listBindingDetails(binding: PaneBinding | null, findScript: FindScript): string[] {
   const script = binding?.kind === 'script' ? findScript(binding.scriptId) : null
-  const folders = [script?.cwd, worktreePathOfEnvId(getBindingEnvId(binding))]
-  return [script?.sourceName ?? '', ...folders.map(path => path?.split(/[/\\]/).findLast(Boolean) ?? '')]
+  return [script?.sourceName ?? '', folderName(script?.cwd), worktreeNameOf(binding)]
 }

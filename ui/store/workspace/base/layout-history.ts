@@ -88,7 +88,7 @@ export function createLayoutHistory(
   focus: TabFocus,
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
-  { getScriptRuntime, isAtWork }: Pick<WorkspaceSelectors, 'getScriptRuntime' | 'isAtWork'>,
+  { isInUse }: Pick<WorkspaceSelectors, 'isInUse'>,
 ): LayoutHistory {
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
@@ -179,18 +179,12 @@ export function createLayoutHistory(
     runtimes.queuePaneDetach(removed())
     return true
   }
-  /** Since it was opened, a command has ended there. */
-  function isUsedTerminal(key: string): boolean {
-    const runtime = getScriptRuntime(key)
-    return runtime?.sessionKind === 'shell' && runtime.lastExitSuccess !== null
-  }
-  const mustStay = (key: string) => isAtWork(key) || isUsedTerminal(key)
   /** The panes whose work would be in none. */
   function listPanesToKeep(target: LayoutHistorySnapshot): string[] {
     const [now, then] = [state.tabs, target.tabs].map(tabs => getPaneBindingMap(tabs.map(({ root }) => root)))
     const stays = new Set([...then!.values()].flatMap(listRuntimeKeys))
     return [...now!.values()].flatMap(runtime =>
-      listRuntimeKeys(runtime).some(key => !stays.has(key) && mustStay(key)) ? runtime.paneId : [],
+      listRuntimeKeys(runtime).some(key => !stays.has(key) && isInUse(key)) ? runtime.paneId : [],
     )
   }
   async function travel(from: typeof undoStack, to: typeof undoStack): Promise<readonly string[]> {

@@ -46,6 +46,8 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   getScriptDisplayStatus: (key: string) => string
   /** A command that runs, or an agent in a turn, also one that waits for an answer. */
   isAtWork: (runtimeKey: string) => boolean
+  /** Something runs there, or in a shell something did: another one in its place would be empty. */
+  isInUse: (runtimeKey: string) => boolean
   /** Of everything that runs or ran, by both spellings of its key. */
   listKeysWithStatus: (status: string) => string[]
   /** Of all terminals at one place. */
@@ -168,6 +170,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       .map(alias => openPanesByKey.value.get(alias))
       .find(panes => panes) ?? []
 
+  const getScriptRuntime = (key: string) =>
+    state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null
+  const isAtWork = (key: string) => openStatus(key) === 'running'
   const getShellStatus = (locationKey: string) =>
     aggregateScriptStatus((shellKeysByPlace.value.get(locationKey) ?? []).map(getScriptDisplayStatus))
   function getDashboardStatus(dashboardId: string): string {
@@ -213,9 +218,13 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus,
-    isAtWork: key => openStatus(key) === 'running',
+    isAtWork,
+    isInUse(key) {
+      const runtime = getScriptRuntime(key)
+      return isAtWork(key) || (runtime?.sessionKind === 'shell' && runtime.lastExitSuccess !== null)
+    },
     listKeysWithStatus,
-    getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
+    getScriptRuntime,
     getShellStatus,
     getDashboardStatus,
     getTabLabel(tabId) {

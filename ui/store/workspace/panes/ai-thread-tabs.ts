@@ -114,14 +114,18 @@ export function createAiThreadTabs(
     const envId = getBindingEnvId(binding, context.getProjectEnvs(project.id))
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
-  /** The thread goes elsewhere by itself: no pane changes its folder under the hands of who writes in it. */
-  function keepPaneWrittenIn(tab: WorkspaceTab, thread: AiBinding): void {
-    const leaf = findLeaf(tab.root, findPaneWrittenIn() ?? '')
+  /** The thread goes elsewhere by itself: what somebody writes, or did in a terminal, stays where it is. */
+  function keepPanesInUse(tab: WorkspaceTab, thread: AiBinding): void {
     const project = getProjectForBinding(thread)
-    if (!leaf || leaf.binding?.kind === 'ai' || leaf.pinnedEnvId || !project) return
+    if (!project) return
     const envId = context.getActiveEnvId(tab.id, project.id)
-    const isLeft = getBindingEnvId(thread, context.getProjectEnvs(project.id)) !== envId
-    if (isLeft && getProjectForBinding(leaf.binding)?.id === project.id) pinPaneEnv(tab.id, leaf.id, envId)
+    if (getBindingEnvId(thread, context.getProjectEnvs(project.id)) === envId) return
+    const writtenIn = findPaneWrittenIn()
+    for (const { binding, id, pinnedEnvId } of listLayoutPanes(tab.root)) {
+      if (binding?.kind === 'ai' || pinnedEnvId || getProjectForBinding(binding)?.id !== project.id) continue
+      const isInUse = binding?.kind === 'shell' && context.isInUse(getBindingRuntimeKey(binding, id)!)
+      if (id === writtenIn || isInUse) pinPaneEnv(tab.id, id, envId)
+    }
   }
   function preCreateFreshAiSession(
     paneId: string,
@@ -213,7 +217,7 @@ export function createAiThreadTabs(
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
       commitHistoryMutation(() => {
-        keepPaneWrittenIn(tab, binding)
+        keepPanesInUse(tab, binding)
         followShownThread(tabId, binding)
       })
     },

@@ -5,6 +5,11 @@ import { buildUiState } from '@/model/app/ui-state.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
+vi.mock('@/platform/toast-queue.ts', async () => {
+  const { ref } = await import('vue')
+  return { useToastQueue: () => ({ toasts: ref([]), add: () => {}, remove: () => {} }) }
+})
+
 const [SHOP, BLOG] = ['id:/shop', 'id:/blog']
 let store: Velmora
 let backend: FakeBackend

@@ -111,20 +111,23 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const removed = context.snapshotPaneBindings()
     const panes = closing.flatMap(({ root }) => listLayoutPanes(root))
     const names = new Map(panes.map(({ id }) => [id, `“${context.getPaneTitle(id)}”`]))
+    // An empty tab has nothing to come back for.
+    const filled = closing.filter(({ root }) => root)
+    const labels = filled.map(({ id }) => `“${context.getTabLabel(id)}”`)
     const step = commitHistoryMutation(() => {
-      // An empty tab has nothing to come back for.
-      recordClosedWorkspaces(closing.filter(({ root }) => root))
+      recordClosedWorkspaces(filled)
       takeOut(closing.map(({ id }) => id))
     })
     const gone = removed()
     const running = noteLeftRunning(context, gone, names)
-    if (!running.length) return context.queuePaneDetach(gone)
+    if (!filled.length) return context.queuePaneDetach(gone)
+    const title = filled.length > 1 ? 'Tabs closed' : 'Tab closed'
     showUndoToastFor(context, {
-      title: 'Closed while at work',
-      description: running.map(id => names.get(id)).join(', '),
+      title: running.length ? 'Closed while at work' : title,
+      description: (running.length ? running.map(id => names.get(id)) : labels).join(', '),
       step,
       gone,
-      putBack: () => closing.forEach(({ id }) => reopenClosedWorkspace(id)),
+      putBack: () => filled.forEach(({ id }) => reopenClosedWorkspace(id)),
     })
   }
   function takeOut(ids: readonly string[]): void {

@@ -4,6 +4,7 @@ import { findTab, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findWorkspaceTemplate, hasExtensionPane } from '@/model/workspace/templates.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
+import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 import type { TabOperations } from '../tabs/tab-operations.ts'
 import { stampWorkspaceTemplate, withStateError } from './template-calls.ts'
 import type { TemplateRecords } from './template-records.ts'
@@ -66,13 +67,30 @@ export function createTemplateApplication(
       const tab = findWorkspaceTab(state, tabId)
       if (!made || !tab) return
       const removed = context.snapshotPaneBindings()
-      context.commitHistoryMutation(() => {
+      const former = tab.root
+      const panes = listLayoutPanes(former)
+      const names = new Map(panes.map(({ id }) => [id, `“${context.getPaneTitle(id)}”`]))
+      const step = context.commitHistoryMutation(() => {
         context.exitFullscreenBeforeTabMutation(tabId)
         if (tab.kind === 'dashboard' && made.workspaceName) tab.name = made.workspaceName
         context.changeLayout(tab, made.root)
         show(tabId)
       })
-      context.queuePaneDetach(removed())
+      const gone = removed()
+      if (!former) return context.queuePaneDetach(gone)
+      noteLeftRunning(context, gone, names)
+      showUndoToastFor(context, {
+        title: panes.length > 1 ? 'Panes replaced' : 'Pane replaced',
+        description: [...names.values()].join(', '),
+        step,
+        gone,
+        putBack: () =>
+          context.commitHistoryMutation(() => {
+            const { tabId: own } = newWorkspace()
+            context.changeLayout(findTab(state, own)!, former)
+            show(own)
+          }),
+      })
     },
     instantiateTemplateAsNewWorkspace,
     canApplyDefaultTemplateToProject: projectId => usableDefault(projectId) !== null,
