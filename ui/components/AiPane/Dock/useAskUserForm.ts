@@ -31,7 +31,9 @@ import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** Nobody has read the next question sooner; an unhurried hand goes from a choice to "Next" in that time. */
-const READ_MS = 1500
+const READ_MS = 2500
+/** Who presses once more after a pause means the question that is there. */
+const PAUSE_MS = 500
 
 export interface AskUserForm {
   count: ComputedRef<number>
@@ -134,7 +136,12 @@ export function useAskUserForm(
   /** When a choice led on by itself: who presses "Next" for it then means the question before. */
   let ledOnAt = -Infinity
   function handlePrimary(): void {
-    if (!row.value || performance.now() - ledOnAt < READ_MS) return
+    const now = performance.now()
+    if (!row.value) return
+    if (now - ledOnAt < READ_MS) {
+      ledOnAt = Math.min(ledOnAt, now - READ_MS + PAUSE_MS)
+      return
+    }
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
