@@ -4,10 +4,15 @@ import { worktreeEnvId } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
+
+vi.mock('@/platform/toast-queue.ts', async () => {
+  const { ref } = await import('vue')
+  return { useToastQueue: () => ({ toasts: ref([]), add() {}, remove() {} }) }
+})
 
 const worktree = (path: string): GitLinkedWorktree => ({
   path,

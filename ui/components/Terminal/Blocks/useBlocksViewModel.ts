@@ -134,7 +134,8 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   )
   let resizing: ReturnType<typeof setTimeout> | undefined
   watch(
-    () => size()?.cols,
+    // A program that fills the screen has more room than the list has beside its scroll bar.
+    () => (live.screen.value.alternate ? null : size()?.cols),
     next => {
       clearTimeout(resizing)
       // While a pane is pulled wider, each width would be drawn for nothing.

@@ -1,5 +1,4 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
-import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -108,24 +107,20 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  function followShownThread(tabId: string, binding: AiBinding): void {
-    const project = getProjectForBinding(binding)
-    if (!project) return
-    const envId = getBindingEnvId(binding, context.getProjectEnvs(project.id))
-    setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
-  }
-  /** The thread goes elsewhere by itself: what somebody writes, or did in a terminal, stays where it is. */
-  function keepPanesInUse(tab: WorkspaceTab, thread: AiBinding): void {
+  /** The tab shows the thread's environment. No terminal changes its folder by that, nor a pane in which somebody writes. */
+  function followShownThread(tabId: string, thread: AiBinding): void {
     const project = getProjectForBinding(thread)
     if (!project) return
-    const envId = context.getActiveEnvId(tab.id, project.id)
-    if (getBindingEnvId(thread, context.getProjectEnvs(project.id)) === envId) return
+    const from = context.getActiveEnvId(tabId, project.id)
+    const envId = getBindingEnvId(thread, context.getProjectEnvs(project.id))
+    if (envId === from) return
     const writtenIn = findPaneWrittenIn()
-    for (const { binding, id, pinnedEnvId } of listLayoutPanes(tab.root)) {
-      if (binding?.kind === 'ai' || pinnedEnvId || getProjectForBinding(binding)?.id !== project.id) continue
-      const isInUse = binding?.kind === 'shell' && context.isInUse(getBindingRuntimeKey(binding, id)!)
-      if (id === writtenIn || isInUse) pinPaneEnv(tab.id, id, envId)
+    for (const { binding, id, pinnedEnvId } of listLayoutPanes(getTab(state, tabId).root)) {
+      const stays = binding?.kind === 'shell' || (id === writtenIn && binding?.kind !== 'ai')
+      if (stays && !pinnedEnvId && getProjectForBinding(binding)?.id === project.id)
+        pinPaneEnv(tabId, id, from)
     }
+    setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
   function preCreateFreshAiSession(
     paneId: string,
@@ -216,10 +211,7 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      commitHistoryMutation(() => {
-        keepPanesInUse(tab, binding)
-        followShownThread(tabId, binding)
-      })
+      commitHistoryMutation(() => followShownThread(tabId, binding))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,

@@ -4,7 +4,6 @@ import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
@@ -48,15 +47,15 @@ test('a thread that is to have a new worktree never joins the one in which the p
   expect(panes().at(-1)!.binding).toMatchObject({ target: 'newWorktree', cwd: '/p', projectRootPath: '/p' })
 })
 
-test('a used terminal stays where it is when the thread beside it gets a worktree', async () => {
-  for (let count = 0; count < 2; count++) await store.newTerminalInActiveTab()
+test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
+  await store.newTerminalInActiveTab()
+  await store.newGitCommitPaneInActiveTab()
   await store.newAiWorktreePaneInActiveTab()
-  const [used, , thread] = panes()
-  const runtime = { sessionKind: 'shell', lastExitSuccess: true, status: 'running' }
-  store.state.scriptRuntime[getBindingRuntimeKey(used!.binding, used!.id)!] = runtime as never
-  Object.assign(thread!.binding!, { cwd: '/w' })
-  store.followShownAiThread(store.state.activeTabId, thread!.id)
-  expect(panes().map(({ binding }) => binding && 'cwd' in binding && binding.cwd)).toEqual(['/p', '/w', '/w'])
+  const thread = panes().at(-1)!
+  Object.assign(thread.binding!, { cwd: '/w' })
+  store.followShownAiThread(store.state.activeTabId, thread.id)
+  const folders = panes().map(({ binding }) => [binding!.kind, 'cwd' in binding! && binding.cwd])
+  expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/w', ai: '/w' })
 })
 
 test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
