@@ -103,6 +103,16 @@ it('has a schedule that is new or changed begin with now', () => {
   expect(fired).toEqual([])
 })
 
+it('goes on with the automations of a project that was away', () => {
+  open('a')
+  const own = automations
+  automations = []
+  vi.advanceTimersByTime(15 * 60_000)
+  automations = own
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(names()).toEqual(['often'])
+})
+
 it('lets an automation answer a thread once, and not its own prompts for ever', () => {
   automations = [startedBy('aiThreadTrigger', 'answers'), startedBy('aiThreadTrigger', 'notifies')]
   open('a')

@@ -110,9 +110,8 @@ export class Triggers {
     for (const { enabled, graph } of this.known.automations())
       for (const { data, type } of enabled ? graph.nodes : [])
         if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), since)?.getTime() ?? Infinity)
-    const next = Math.min(...dates)
-    if (next === Infinity) return
-    const wait = Math.min(LOOK_MS, Math.max(0, next - Date.now()))
+    // Also without any: a project that is added brings its automations along.
+    const wait = Math.min(LOOK_MS, Math.max(0, Math.min(...dates) - Date.now()))
     this.timer = setTimeout(() => {
       this.runDue()
       this.plan()

@@ -4,6 +4,7 @@ import { NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { currentBranch } from './worktrees/worktrees.ts'
 
 /** As many commits as the page shows when it doesn't say. */
 const USUAL_LIMIT = 10
@@ -100,13 +101,22 @@ const MAX_TOLD = 8
 /** Tells the commits that no other branch and no tag holds; null when there are none. */
 async function describeOwnCommits(root: string, branch: string): Promise<string | null> {
   const others = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags', 'HEAD']
-  const args = ['log', '--format=%h %s', `refs/heads/${branch}`, ...others, '--']
-  const commits = (await runGit(root, args)).split('\n').filter(Boolean)
+  return await tellCommits(root, [`refs/heads/${branch}`, ...others], `on no branch but ${branch}`)
+}
+async function tellCommits(root: string, which: readonly string[], where: string): Promise<string | null> {
+  const commits = (await runGit(root, ['log', '--format=%h %s', ...which, '--'])).split('\n').filter(Boolean)
   const { length } = commits
   if (!length) return null
-  const head = `${length === 1 ? 'One commit is' : `${length} commits are`} on no branch but ${branch}:`
+  const head = `${length === 1 ? 'One commit is' : `${length} commits are`} ${where}:`
   const more = length > MAX_TOLD ? [`and ${length - MAX_TOLD} more`] : []
   return [head, ...commits.slice(0, MAX_TOLD), ...more].join('\n')
+}
+
+/** Tells the commits that only a checkout without a branch holds; null when there are none. */
+export async function describeDetachedCommits({ cwd }: InFolder): Promise<string | null> {
+  const { root } = await requireRepository(cwd)
+  if (await currentBranch(root)) return null
+  return await tellCommits(root, ['HEAD', '--not', '--branches', '--remotes', '--tags'], 'on no branch')
 }
 
 /** A branch with commits that no other has goes only when told so. */

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
+import { describeDetachedCommits } from './branches.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { listStashes } from './refs.ts'
 import { stopAtRemote } from './remote-stops.ts'
@@ -263,6 +264,15 @@ test('stashes are told apart though their places change, and a reset can keep wh
   expect(status()).toEqual([''])
   await gitChanges.popStash({ cwd, stashId: (await listStashes({ cwd }))[0]!.id })
   expect(status()).toEqual([' M file', '?? new'])
+})
+
+test('commits that were made without a branch are named before they are left', async () => {
+  const first = repo.commit('first')
+  expect(await describeDetachedCommits({ cwd })).toBeNull()
+  repo.git('checkout', '-q', first)
+  expect(await describeDetachedCommits({ cwd })).toBeNull()
+  repo.commit('only here')
+  expect(await describeDetachedCommits({ cwd })).toMatch(/^One commit is on no branch:\n\w+ only here$/)
 })
 
 test('a branch that is renamed while its remote takes it is not called published', async () => {

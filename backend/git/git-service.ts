@@ -128,6 +128,7 @@ export function createGitService(
       create_git_branch: request => gitClient.run('createBranch', request),
       rename_git_branch: request => gitClient.run('renameBranch', request),
       publish_git_branch: request => atRemote('publishBranch', request),
+      describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
       delete_git_remote_branch: request => atRemote('deleteRemoteBranch', request),
       merge_git_branch: request => gitClient.run('mergeBranch', request),

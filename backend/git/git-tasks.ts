@@ -18,6 +18,7 @@ import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
 import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
+import { describeDetachedCommits } from './branches.ts'
 import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -88,6 +89,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     commitFiles: alone(commitFiles),
     captureChanges: alone(captureChanges),
     captureStaged: alone(captureStaged),
+    describeDetachedCommits,
     checkSplit,
     cloneRepository: (request: Parameters<typeof cloneRepository>[0]) =>
       whileStoppable(request.url, () => cloneRepository(request)),

@@ -175,6 +175,8 @@ export interface GitCommands {
   >
   rename_git_branch: Command<InFolder & { oldName: string; newName: string }, GitRepoSnapshot | null>
   publish_git_branch: Command<InFolder & { name: string }, GitRepoSnapshot | null>
+  /** The commits that only a checkout without a branch holds, in words. */
+  describe_detached_git_commits: Command<{ cwd: string }, string | null>
   delete_git_branch: Command<
     InFolder & { name: string; force: boolean },
     { status: 'deleted' | 'notMerged'; message: string }

@@ -277,6 +277,7 @@ export const COMMAND_RIGHTS = {
   create_git_branch: 'allowGitMutations',
   rename_git_branch: 'allowGitMutations',
   publish_git_branch: 'allowGitMutations',
+  describe_detached_git_commits: 'read',
   delete_git_branch: 'allowGitMutations',
   delete_git_remote_branch: 'allowGitMutations',
   merge_git_branch: 'allowGitMutations',

@@ -110,11 +110,12 @@ export function useReplacedButtonGuard(): void {
   )
   useEventListener(
     window,
-    'click',
+    ['mousedown', 'click'],
     event => {
       if (event.detail !== 1 || performance.now() - replacedAt > SETTLE_MS) return
+      // Nor does the keyboard go there.
       event.preventDefault()
-      event.stopImmediatePropagation()
+      if (event.type === 'click') event.stopImmediatePropagation()
     },
     { capture: true },
   )

@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, shallowRef } from 'vue'
+import { markMenuRow } from '@/components/Common/Keyboard/list-menu.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { expandableDescendantIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
 import type { TreeExpansion } from './tree-expansion.ts'
@@ -70,6 +71,7 @@ export function useTreeMenu(
       opened.value = offered
       offered = null
       if (!items.value.length) event.preventDefault()
+      markMenuRow(event)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { isPathInside } from '@shared/paths.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 
@@ -39,6 +40,15 @@ export function describeAgentAtWork(
 export function addAgentAtWork(projectId: string, told: string = ''): string {
   const who = nameAgentsAtWork(projectId, null)
   return who ? `${told} ${who}, from now on with the new files.`.trim() : told
+}
+
+/** The commits that were made without a branch, and that nobody would find again; null when there are none. */
+export async function describeCommitsLeft(projectId: string): Promise<string | null> {
+  const { getGitRepoSnapshot, getProjectById } = useVelmora()
+  const cwd = getProjectById(projectId)?.path
+  if (!cwd || !getGitRepoSnapshot(projectId)?.summary.detached) return null
+  const commits = await invokeBackend('describe_detached_git_commits', { cwd }).catch(() => null)
+  return commits && `${commits}\n\nMake a branch first to keep ${commits.startsWith('One') ? 'it' : 'them'}.`
 }
 
 /**

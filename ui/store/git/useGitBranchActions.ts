@@ -1,7 +1,7 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { addAgentAtWork, mayMoveCheckout } from './agent-at-work.ts'
+import { addAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
@@ -49,13 +49,14 @@ export function useGitBranchActions(): GitBranchActions {
     if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return null
     return `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`
   }
-  const maySwitch = (projectId: string, name: string, confirmLabel: string) =>
-    mayMoveCheckout(projectId, { title: `Switch to ${name}?`, confirmLabel, goesOn: `in ${name}` })
+  const maySwitch = (projectId: string, name: string, confirmLabel: string, reason: string | null = null) =>
+    mayMoveCheckout(projectId, { title: `Switch to ${name}?`, confirmLabel, goesOn: `in ${name}`, reason })
 
   return {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
-      if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch')))
+      const left = await describeCommitsLeft(projectId)
+      if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch', left)))
         return false
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',

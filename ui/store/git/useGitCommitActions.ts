@@ -2,7 +2,7 @@ import type { GitLogCommit, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { describeAgentAtWork, mayMoveCheckout } from './agent-at-work.ts'
+import { describeAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
@@ -38,6 +38,10 @@ export function useGitCommitActions(): GitCommitActions {
   const ask = async (question: ConfirmationOptions) =>
     (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
+  const operationIn = (projectId: string, cwd: string) =>
+    (store.getGitLinkedWorktreeSnapshot(projectId, cwd) ?? store.getGitRepoSnapshot(projectId))?.summary
+      .operation
+
   async function control(
     verb: 'continue' | 'skip' | 'abort',
     run: typeof store.continueGitOperation,
@@ -60,10 +64,23 @@ export function useGitCommitActions(): GitCommitActions {
   }
   return {
     continueOperation: (...place) => control('continue', store.continueGitOperation, ...place),
-    skipOperation: (...place) => control('skip', store.skipGitOperation, ...place),
+    async skipOperation(projectId, cwd) {
+      const operation = operationIn(projectId, cwd)
+      // Any other one leaves the commit where it comes from.
+      if (operation?.kind === 'rebase') {
+        const from = operation.headName ?? 'the branch'
+        const isSure = await ask({
+          title: 'Skip this commit?',
+          description: `${describeGitOperation(operation)}: your commit and what it changes will be gone from ${from}.`,
+          confirmLabel: 'Skip commit',
+        })
+        if (!isSure) return false
+      }
+      return control('skip', store.skipGitOperation, projectId, cwd)
+    },
     async abortOperation(projectId, cwd) {
       const worktree = store.getGitLinkedWorktreeSnapshot(projectId, cwd)
-      const operation = (worktree ?? store.getGitRepoSnapshot(projectId))?.summary.operation
+      const operation = operationIn(projectId, cwd)
       const name = operation ? describeGitOperation(operation) : 'The operation'
       const what = `${name} will be undone and the repository restored to where it started.`
       const atWork = describeAgentAtWork(projectId, 'with the restored files', worktree && cwd)
@@ -117,9 +134,11 @@ export function useGitCommitActions(): GitCommitActions {
       return isDone
     },
     async checkoutCommit(projectId, { sha, shortSha }, { label = shortSha } = {}) {
+      const left = await describeCommitsLeft(projectId)
+      const detached = 'The repository will not be on a branch until you check one out again.'
       const isSure = await mayMoveCheckout(projectId, {
         title: `Detach HEAD at ${label}?`,
-        reason: 'The repository will not be on a branch until you check one out again.',
+        reason: [left, detached].filter(Boolean).join('\n\n'),
         goesOn: `at ${label}`,
         confirmLabel: 'Checkout',
       })

@@ -1,4 +1,5 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import {
   filterRecentlyClosedWorkspaces,
   listUnopenedDashboards,
@@ -22,7 +23,10 @@ function tabItem(
   const isDashboard = tab.kind === 'dashboard'
   const label = store.getTabLabel(tab.id) ?? tab.name
   const kind = isDashboard ? 'Dashboard tab' : 'Workspace tab'
-  const suffix = script && script.label !== label ? script.label : kind
+  const panes = listLayoutPanes(tab.root)
+  // Its label then only counts them.
+  const several = panes.length > 1 && !isDashboard ? panes.map(({ id }) => store.getPaneTitle(id)) : null
+  const suffix = several?.join(', ') ?? (script && script.label !== label ? script.label : kind)
   const command = script?.scriptContent ?? script?.command ?? kind
 
   const spaceProject =

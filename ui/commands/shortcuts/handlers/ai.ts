@@ -2,6 +2,7 @@ import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
@@ -38,7 +39,12 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         : [],
     )
     const first = waiting.toSorted((a, b) => a.at - b.at)[0]
-    if (!first || areShortcutsBlockedByModal()) return false
+    if (areShortcutsBlockedByModal()) return false
+    if (!first) {
+      // It may have been answered elsewhere a moment ago.
+      useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
+      return true
+    }
     return openingAction(store, async () => {
       await focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
       // The person may have waited for what the thread before them is about to ask.

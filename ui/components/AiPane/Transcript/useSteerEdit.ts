@@ -1,4 +1,5 @@
 import { type Ref, watch, computed, type ComputedRef } from 'vue'
+import { tellLostEdit } from '@/components/AiPane/Composer/Queue/tell-lost-edit.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
 import type { PendingPrompt } from '@/model/ai/ui-message.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -24,21 +25,27 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     const prompt = pending()
     if (prompt) void act(`ai:${prompt.threadId}`, prompt.queueId)
   }
+  let begun = { sessionKey: '', text: '' }
+  async function save(id: string, text: string): Promise<void> {
+    const { sessionKey, text: before } = begun
+    if (text === before || (await editQueuedPrompt(sessionKey, id, text)).ok) return
+    state.error = 'The steer was already sent, so your edit was not applied.'
+    tellLostEdit(sessionKey, { text, attachments: [], contexts: [] })
+  }
   const edit = useInlineEdit({
-    save: (_, text) => isEditable() && withPrompt((key, id) => editQueuedPrompt(key, id, text)),
+    save,
     remove: () => isEditable() && withPrompt(removeQueuedPrompt),
   })
   const editing = computed(() => edit.editingId.value !== null && edit.editingId.value === pending()?.queueId)
-  watch(isEditable, can => {
-    if (can || edit.editingId.value === null) return
-    edit.cancelEdit()
-    state.error = 'The steer was already sent, so your edit was not applied.'
-  })
+  watch(isEditable, can => can || edit.commitEdit())
   return {
     editing,
     draftText: edit.draftText,
     startEditing(text) {
-      if (isEditable()) edit.startEditing(pending()!.queueId, text)
+      const prompt = pending()
+      if (!prompt || !isEditable()) return
+      begun = { sessionKey: `ai:${prompt.threadId}`, text }
+      edit.startEditing(prompt.queueId, text)
     },
     commitEdit: edit.commitEdit,
     cancelEdit: edit.cancelEdit,

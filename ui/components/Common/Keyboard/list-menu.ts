@@ -10,6 +10,16 @@ export function useListMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }
 
+const ROW = '[role="treeitem"], [role="option"], [role="listitem"], [data-task-card]'
+let marked: Element | null = null
+/** Shows which row a menu is for: another one may be selected. `app.css` draws it while the menu is open. */
+export function markMenuRow({ currentTarget: list, target }: Event): void {
+  if (list instanceof Element) list.setAttribute('data-menu-list', '')
+  marked?.removeAttribute('data-menu-row')
+  marked = target instanceof Element ? target.closest(ROW) : null
+  marked?.setAttribute('data-menu-row', '')
+}
+
 /** One menu for all rows of a list, so that a long one stays light. */
 export function provideListMenu(): {
   items: ShallowRef<MenuItems>
@@ -24,6 +34,7 @@ export function provideListMenu(): {
       items.value = offered
       offered = []
       if (!items.value.length) event.preventDefault()
+      markMenuRow(event)
     },
   }
 }

@@ -6,9 +6,11 @@ import { useTaskPaneHandles } from '@/commands/shortcuts/registries.ts'
 import {
   resolveSecondaryTaskAdvances,
   resolveTaskAdvance,
+  startsAgentIn,
   type TaskAdvanceAction,
   taskActionForAdvance,
 } from '@/model/tasks/task-advance.ts'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import type { TaskActionAccess } from '../Common/task-action-access.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
 import { useTaskCommentActions } from './useTaskCommentActions.ts'
@@ -35,9 +37,21 @@ export function useTaskAdvance(of: {
   const settings = computed(() => inheritedTaskSettings(resolution.value))
   const isAllowed = (action: TaskAdvanceAction) =>
     of.access.allows(...taskActionForAdvance(action, of.task()))
-  const action = computed(() => {
+  const isEditing = (['body', 'plan'] as const).map(
+    part =>
+      useWorkspaceDraft<boolean>(
+        () => ['task', of.task().id, of.task().projectId, part, 'editing'],
+        () => false,
+      ).value,
+  )
+  const action = computed<TaskAdvanceAction | null>(() => {
     const found = resolveTaskAdvance(of.task(), of.statuses(), settings.value)
-    return found && isAllowed(found) ? found : null
+    if (!found || !isAllowed(found)) return null
+    const project = settings.value
+    const isForAgent = startsAgentIn(found.status, of.task(), { statuses: of.statuses(), project })
+    // It reads what is saved.
+    const isHeld = isForAgent && isEditing.some(part => part.value)
+    return isHeld ? { ...found, disabledReason: 'Save or cancel what you are editing first' } : found
   })
   const canAdvance = () => !!action.value && !action.value.disabledReason && !pending.value
   function advanceTask(): boolean {

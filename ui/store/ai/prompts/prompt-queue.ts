@@ -25,7 +25,7 @@ export type QueueResult = { ok: true } | { ok: false; error: string }
 /** What can be done with prompts that wait for the end of a turn. */
 export interface PromptQueueActions {
   removeQueuedPrompt: (key: string, promptId: string) => void
-  editQueuedPrompt: (key: string, promptId: string, text: string) => void
+  editQueuedPrompt: (key: string, promptId: string, text: string) => Promise<QueueResult>
   /** Right before or after another one. */
   moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
@@ -82,11 +82,12 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
         offerBack(key, removed)
       }
     },
-    editQueuedPrompt(key, id, text) {
+    async editQueuedPrompt(key, id, text) {
       const session = state.aiSessions[key]
-      if (isAiSessionView(session)) void mutate(session.threadId, { kind: 'edit', id, text })
-      else if (session)
+      if (isAiSessionView(session)) return mutate(session.threadId, { kind: 'edit', id, text })
+      if (session)
         change(session, id, ({ displaySegments: _, ...prompt }) => ({ ...prompt, text, modelText: null }))
+      return { ok: true }
     },
     moveQueuedPrompt(key, id, targetId, placement) {
       const session = state.aiSessions[key]
