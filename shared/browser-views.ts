@@ -20,6 +20,8 @@ export interface BrowserViewState {
   url: string
   title: string
   loading: boolean
+  /** It crashed or didn't load: nothing is there that could load itself anew. */
+  lost: boolean
   canGoBack: boolean
   canGoForward: boolean
 }

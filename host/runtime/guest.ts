@@ -38,8 +38,6 @@ export class Guest implements GuestPage {
   readonly destroyed: Promise<void>
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
-  /** It crashed or didn't load: nothing is there that could load itself anew. */
-  private isLost = false
   private origin = ''
   /** The file to which the page is on its way because somebody asked for it, and not a page. */
   ledTo = ''
@@ -53,6 +51,7 @@ export class Guest implements GuestPage {
     url: '',
     title: '',
     loading: false,
+    lost: false,
     canGoBack: false,
     canGoForward: false,
   }
@@ -80,7 +79,7 @@ export class Guest implements GuestPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
       if (frameId !== targetId) return
-      this.isLost = Boolean(unreachableUrl)
+      this.change({ lost: Boolean(unreachableUrl) })
       this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
@@ -95,8 +94,7 @@ export class Guest implements GuestPage {
     })
     session.on('Page.javascriptDialogClosed', () => this.endDialog())
     session.on('Inspector.targetCrashed', () => {
-      this.isLost = true
-      this.change({ loading: false })
+      this.change({ loading: false, lost: true })
       events.emit('gone', undefined)
     })
     session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
@@ -221,7 +219,7 @@ export class Guest implements GuestPage {
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   async reload(): Promise<void> {
-    if (this.isLost) await this.navigate(this.current.url)
+    if (this.current.lost) await this.navigate(this.current.url)
     // The browser's own command for it loads the window anew in which the page is embedded.
     else await this.evaluate('location.reload()')
   }

@@ -94,6 +94,8 @@ export interface GuestState {
   url: string
   title: string
   loading: boolean
+  /** It crashed or didn't load: nothing is there that could load itself anew. */
+  lost: boolean
   canGoBack: boolean
   canGoForward: boolean
 }

@@ -42,6 +42,8 @@ export interface TerminalAttachSinks {
   onPhase?: (phase: TerminalAttachPhase) => void
   onError?: (error: unknown) => void
   onInputRejected?: (reason: NonNullable<TerminalInputResult['reason']>) => void
+  /** What was sent last never got there, as the backend had just gone. */
+  onInputLost?: () => void
 }
 
 const DEFAULTS = {
@@ -151,8 +153,7 @@ export class TerminalAttachClient {
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
     if (!text.startsWith('\x1b') && performance.now() - this.lostAt < PAUSE_MS) {
-      this.lostAt = performance.now()
-      return
+      return this.loseInput()
     }
     this.typed += text
     // At once: what the page has yet to draw for a key would hold up its echo.
@@ -305,6 +306,11 @@ export class TerminalAttachClient {
     this.transport.resize(size.cols, size.rows)
   }
 
+  private loseInput(): void {
+    this.lostAt = performance.now()
+    // Whoever sends it has yet to note that it went.
+    queueMicrotask(() => this.sinks.onInputLost?.())
+  }
   /** One write at a time, so that what is refused can go first again. */
   private async flushInput(): Promise<void> {
     if (this.writing || !this.typed || (this.current !== 'live' && this.current !== 'seeding')) return
@@ -316,7 +322,7 @@ export class TerminalAttachClient {
       reply = await this.transport.write(text)
     } catch (error) {
       this.typed = ''
-      this.lostAt = performance.now()
+      this.loseInput()
       if (!this.disposed) this.sinks.onError?.(error)
     }
     this.writing = false

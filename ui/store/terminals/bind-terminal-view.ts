@@ -27,6 +27,7 @@ interface TerminalViewOptions {
   onState: (state: TerminalPaneState) => void
   onPhase: (phase: TerminalAttachPhase) => void
   onBytes?: TerminalAttachSinks['onBytes']
+  onInputLost?: () => void
   onError: (error: unknown) => void
 }
 export interface TerminalViewBinding {
@@ -82,6 +83,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onAttached: ({ state }) => onState(state),
       onPhase: options.onPhase,
       onBytes: options.onBytes,
+      onInputLost: options.onInputLost,
       onError,
       onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),
     })

@@ -132,6 +132,8 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     if (!readRange()) return
     event.preventDefault()
     void copyText(readListText())
+    // The second Ctrl+C is for the command that runs.
+    if (model.live.blockId.value !== null) getSelection()?.removeAllRanges()
   })
   useEventListener(
     area,

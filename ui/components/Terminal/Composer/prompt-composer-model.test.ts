@@ -170,6 +170,16 @@ test('a command that is sent where the shell has ended runs in the next one', ()
   expect([composer.text.value, written.at(-1)]).toEqual(['draft', '\x05\x15make\r'])
 })
 
+test('a command that never arrived is written there again, before what came since', () => {
+  const { composer, startShell } = open()
+  composer.text.value = 'make'
+  composer.submit()
+  composer.text.value = 'ls'
+  composer.takeBack()
+  startShell()
+  expect(composer.text.value).toBe('make\nls')
+})
+
 test('what is typed while the shell gives way to another follows what was written', () => {
   const { composer, leavePrompt, startShell, typedAhead } = open()
   composer.text.value = 'gi'

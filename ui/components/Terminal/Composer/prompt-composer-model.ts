@@ -30,6 +30,8 @@ export interface PromptComposer {
   /** Whether the command was taken. It is sent once the shell waits for one. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
+  /** The line that was sent last never arrived. */
+  takeBack: () => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
   /** The plain terminal comes to the front: the draft goes on at the shell's own prompt, as what is typed there does here. */
@@ -193,6 +195,13 @@ export function createPromptComposerModel({
     void askToSend(line).catch(onError)
     return false
   }
+  /** With what was written since. */
+  function takeBack(): void {
+    if (sent === null) return
+    text.value = [sent, ...ahead, text.value].filter(Boolean).join('\n')
+    ahead = []
+    sent = null
+  }
   // What was typed since goes on with the line.
   watch(
     stream.unfinished,
@@ -234,6 +243,7 @@ export function createPromptComposerModel({
     projectId,
     submit,
     fill,
+    takeBack,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()

@@ -23,6 +23,7 @@ const RECENT_ROWS = 200
 export interface TerminalEmulatorOptions {
   paneId: string
   container: Readonly<Ref<HTMLElement | null>>
+  onInputLost?: () => void
   onError: (error: unknown) => void
   onLive?: () => void
   onLinksChanged: (links: TerminalLink[]) => void
@@ -123,6 +124,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     get onBytes() {
       return options.onBytes
     },
+    onInputLost: options.onInputLost,
     onError,
   })
 
