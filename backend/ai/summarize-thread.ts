@@ -56,9 +56,24 @@ function activityOf(view: AiSessionView): AiThreadActivity | null {
   return view.unreadBadge === 'completion' ? 'completion' : null
 }
 
+/** Of a call that only runs a command: that, as a person would read it. */
+function commandOf(rawInput: string | null | undefined): string | null {
+  try {
+    const { command, description: _, ...others } = JSON.parse(rawInput ?? '{}') as Record<string, unknown>
+    return typeof command === 'string' && !Object.keys(others).length ? command : null
+  } catch {
+    return null
+  }
+}
 function detailOf({ detail, toolContent }: PendingPermission): string {
   const { diffs = [], locations = [], rawInput } = detail ?? {}
-  return rawInput || [...diffs, ...locations].map(({ path }) => path).join('\n') || toolContent || ''
+  return (
+    commandOf(rawInput) ||
+    rawInput ||
+    [...diffs, ...locations].map(({ path }) => path).join('\n') ||
+    toolContent ||
+    ''
+  )
 }
 /** Whoever allows it elsewhere sees one line; it must hold all that happens. */
 function isWholeIn(line: string, { detail }: PendingPermission): boolean {

@@ -103,7 +103,7 @@ test('merges into a branch that nobody has checked out', async () => {
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge('add new', 'release')
   expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
-  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'velmora/fix' into release\n")
+  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe('add new\n')
   expect(existsSync(join(cwd, 'new'))).toBe(false)
 })
 

@@ -162,7 +162,8 @@ export async function mergeWorktree(
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  const text = mergeMessage || `Merge ${name} into ${target}`
+  // Where both a commit and a merge are needed, the person's words are for what they asked for, too.
+  const text = (isWritten && message.trim()) || mergeMessage || `Merge ${name} into ${target}`
   if (place) {
     const { root } = await requireRepository(place.path)
     const how = needsCommit ? ['--no-ff'] : []

@@ -135,7 +135,8 @@ function scorePaletteItem(
       const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
       if (best && most + WEIGHTS[key] <= best.value) continue
       const match = matchText(word, place, text)
-      if (!match) continue
+      // Among so many words that nobody sees, some are always like the one typed.
+      if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
       const value =
         match.score +

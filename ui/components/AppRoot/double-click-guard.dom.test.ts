@@ -73,7 +73,7 @@ test('a press that comes just as another button takes the place of the one that 
   vi.advanceTimersByTime(200)
   tell(send, 'click', 1)
   expect(pressed).toEqual([])
-  vi.advanceTimersByTime(300)
+  vi.advanceTimersByTime(500)
   tell(send, 'click', 1)
   // Who goes to it means it.
   point(run, 9)
@@ -83,9 +83,14 @@ test('a press that comes just as another button takes the place of the one that 
   // An answer comes where there was only text.
   point(document.body, 20)
   vi.advanceTimersByTime(1000)
+  for (let time = 0; time < 2; time++) {
+    tell(run, 'pointerover', 20)
+    tell(run, 'click', 20)
+    expect(pressed).toEqual([])
+    tell(document.body, 'pointerover', 20)
+    vi.advanceTimersByTime(1000)
+  }
   tell(run, 'pointerover', 20)
-  tell(run, 'click', 20)
-  expect(pressed).toEqual([])
 
   vi.advanceTimersByTime(1000)
   run.ariaLabel = 'Stop'

@@ -1,9 +1,10 @@
 import { useEventListener } from '@vueuse/core'
 import { interactiveElementSelector } from '@/components/Common/card-click.ts'
-import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 
 /** So far a hand moves that holds still. */
 const TREMBLE_PX = 4
+/** Who presses later than that after something came under their pointer has seen it. */
+const SEEN_MS = 600
 /** What shows only under the pointer is there by then. */
 const REST_MS = 120
 
@@ -98,8 +99,6 @@ export function useReplacedButtonGuard(): void {
       const control = findControl(event.target)
       if (control && control === button) return
       const isResting = hasComeBySelf(event)
-      // Between two of them there may be none.
-      if (isResting && !nameOf(control)) return
       button = control
       if (isResting) rename(meaningOf(control))
       else [name, since, replacedAt] = [meaningOf(control), performance.now(), -Infinity]
@@ -112,7 +111,7 @@ export function useReplacedButtonGuard(): void {
     window,
     ['mousedown', 'click'],
     event => {
-      if (event.detail !== 1 || performance.now() - replacedAt > SETTLE_MS) return
+      if (event.detail !== 1 || performance.now() - replacedAt > SEEN_MS) return
       // Nor does the keyboard go there.
       event.preventDefault()
       if (event.type === 'click') event.stopImmediatePropagation()

@@ -28,6 +28,15 @@ type Statuses = readonly TaskStatus[]
 type Wording = [label: string, icon: string]
 
 export const AGENT_STARTS = 'An agent starts on it'
+/** What the rules look at in a task that isn't there yet. */
+export const newTaskIn = (size: string | null): Task =>
+  ({
+    size,
+    status: '',
+    overrides: null,
+    workflow: { pendingProposalId: null, acceptedProposalId: null },
+    facts: { blocked: false, childTotal: 0, childDone: 0 },
+  }) as unknown as Task
 /** Whether an agent begins with a task by itself once it stands there. */
 export function startsAgentIn(
   status: string,

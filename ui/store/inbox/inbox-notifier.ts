@@ -221,12 +221,15 @@ export function createInboxNotifier(
     const isThread = item.source.kind === 'ai'
     // What the item says of itself stands in the title already.
     const isToldByTitle = body === item.subtitle
+    const said = isToldByTitle ? '' : toPlainExcerpt(body, 160)
+    // Of several agents at work, which one.
+    const description = isThread ? [item.title, said].filter(Boolean).join(' · ') : said
     toasts.add({
       id,
       color: 'neutral',
       title: drawTitle({ item, title: null }),
-      description: isToldByTitle ? undefined : toPlainExcerpt(body, 160),
-      ui: isToldByTitle ? TITLE_ALONE : STACKED,
+      description: description || undefined,
+      ui: description ? STACKED : TITLE_ALONE,
       actions: isThread
         ? [
             { ...neutral, label: 'Open', onClick: toThread },

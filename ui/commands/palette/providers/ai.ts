@@ -22,12 +22,15 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     icon: string,
     {
       context = `ai ${label}`,
+      detail,
       names = [],
       onlyFor,
       projectId,
       ...shown
     }: Partial<CommandPaletteItem> & {
       context?: string
+      /** A text that it holds. */
+      detail?: string
       /** What else it is called. */
       names?: string[]
       onlyFor?: string
@@ -39,7 +42,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     kind: 'ai',
     label,
     icon: `i-lucide-${icon}`,
-    search: { onlyFor, projectId, fields: { label: [label, ...names], context } },
+    search: { onlyFor, projectId, fields: { label: [label, ...names], context, detail } },
   })
 
   const active =
@@ -131,10 +134,10 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const groups = store.listAiThreadGroups(projects, true)
   function threadItem(entry: AiSessionHistoryEntry, shown: Partial<CommandPaletteItem>, projectId?: string) {
     const title = threadDisplayTitle(entry)
-    const context = ['ai thread', title, entry.label, entry.firstPrompt ?? ''].join(' ')
     return buildAiPaletteItem(`rail-thread:${entry.id}`, title, 'messages-square', {
       ...shown,
-      context,
+      context: ['ai thread', title, entry.label].join(' '),
+      detail: entry.firstPrompt ?? undefined,
       projectId,
     })
   }

@@ -21,6 +21,8 @@ export function useComposerKeys(actions: {
   canStop: () => boolean
   recallHistory: (event: KeyboardEvent) => boolean
   submit: () => unknown
+  /** For after the turn, also while that waits for an answer. */
+  queue: () => unknown
   steer: (interrupt: boolean) => unknown
   stop: () => unknown
   acceptNextStep: () => boolean
@@ -119,9 +121,10 @@ export function useComposerKeys(actions: {
       if (actions.recallHistory(event)) return true
       if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
       // The pane's own command has the same key: with nothing written it means the proposal.
-      const { acceptAiNextStep } = actions.bindings()
+      const { acceptAiNextStep, steerAiGeneration } = actions.bindings()
       const accepts = !!acceptAiNextStep && keyEventMatchesBinding(event, acceptAiNextStep)
-      if (!accepts || !actions.acceptNextStep()) actions.submit()
+      // Where this is the only key that sends, it does all.
+      if (!accepts || !actions.acceptNextStep()) (steerAiGeneration ? actions.queue : actions.submit)()
       event.preventDefault()
       return true
     },

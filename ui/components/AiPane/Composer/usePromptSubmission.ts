@@ -21,6 +21,8 @@ export interface PromptSubmission {
   hasContent: () => boolean
   /** With the agent that was chosen to get a thread of its own for it. */
   handleSubmit: (agentId?: string) => Promise<void>
+  /** Leaves alone what the agent waits for. */
+  handleQueue: () => Promise<void>
   handleSteer: (interrupt?: boolean) => Promise<void>
   /** Sends or steers once more what failed. */
   retryLastSend: () => boolean
@@ -34,7 +36,7 @@ interface PromptPayload {
   /** As it was when the prompt was sent: what is asked later wasn't meant. */
   dock: ComposerDock | null
 }
-type Action = 'send' | 'steer'
+type Action = 'send' | 'queue' | 'steer'
 
 /** Null for any other prompt; empty when the objective is still to be written. */
 function goalOf(text: string): string | null {
@@ -130,7 +132,7 @@ export function usePromptSubmission(options: {
     const { attachments, dock, sessionKey, text } = payload
     // The numbers stand on the buttons, so people type them here, too.
     if (dock && !attachments.length && /^[1-9]$/.test(text) && options.answerByNumber(text)) return true
-    const launched = action === 'send' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
+    const launched = action !== 'steer' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
     if (launched) {
       await launched
       return true
@@ -144,8 +146,9 @@ export function usePromptSubmission(options: {
     }
     const objective = goalOf(text)
     if (objective) return store.startAiThreadGoal(sessionKey, objective, attachments, sent)
-    if (dock) return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
-    if (action === 'send') return store.sendAiPrompt(sessionKey, text, attachments, sent)
+    if (dock && action !== 'queue')
+      return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
+    if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })
   }
   async function run(action: Action, how: { agentId?: string; interrupt?: boolean } = {}): Promise<void> {
@@ -173,6 +176,7 @@ export function usePromptSubmission(options: {
     notice,
     hasContent,
     handleSubmit: agentId => run('send', { agentId }),
+    handleQueue: () => run('queue'),
     handleSteer: (interrupt = false) => run('steer', { interrupt }),
     retryLastSend() {
       if (!hasContent()) return false

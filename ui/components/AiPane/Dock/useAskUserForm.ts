@@ -31,7 +31,9 @@ import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** Nobody has read the next question sooner; an unhurried hand goes from a choice to "Next" in that time. */
-const READ_MS = 1500
+const READ_MS = 2500
+/** Who presses once more after a pause means the question that is there. */
+const PAUSE_MS = 700
 
 export interface AskUserForm {
   count: ComputedRef<number>
@@ -131,10 +133,15 @@ export function useAskUserForm(
     touch(rows.value[place]!)
     goTo(place)
   }
-  /** When a choice led on by itself: who presses "Next" for it then means the question before. */
-  let ledOnAt = -Infinity
+  /** From when on "Next" means the question that is there: a choice may have led on by itself. */
+  let heardFrom = -Infinity
   function handlePrimary(): void {
-    if (!row.value || performance.now() - ledOnAt < READ_MS) return
+    const now = performance.now()
+    if (!row.value) return
+    if (now < heardFrom) {
+      heardFrom = Math.min(heardFrom, now + PAUSE_MS)
+      return
+    }
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
@@ -147,7 +154,7 @@ export function useAskUserForm(
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
     if (!row.value) return
-    ledOnAt = -Infinity
+    heardFrom = -Infinity
     touched.add(keyOf(field))
     handlers.updateAnswers(setAskUserAnswer(row.value, field, answer), requestIdOf(row.value))
   }
@@ -157,7 +164,7 @@ export function useAskUserForm(
     updateAnswer(chosen.question, askUserOptionValue(option))
     if (!isLast.value) {
       goTo(step.value + 1)
-      ledOnAt = performance.now()
+      heardFrom = performance.now() + READ_MS
     } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {
@@ -175,7 +182,12 @@ export function useAskUserForm(
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing) return
     const commands: Record<string, () => void> = {
-      submitAiQuestion: handlePrimary,
+      submitAiQuestion() {
+        const before = step.value
+        handlePrimary()
+        // Who presses it twice hasn't seen the next one.
+        if (step.value !== before) heardFrom = performance.now() + PAUSE_MS
+      },
       nextAiQuestion: () => goTo(step.value + 1),
       previousAiQuestion: () => goTo(step.value - 1),
     }
