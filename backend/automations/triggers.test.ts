@@ -118,7 +118,15 @@ it('lets an automation answer a thread once, and not its own prompts for ever', 
   open('a')
   const finishTurn = () => {
     for (const busy of [true, false]) {
-      const summary = { threadId: 't', projectRootPath: '/p', title: 'T', status: 'ready', pending: [], busy }
+      const summary = {
+        threadId: 't',
+        cwd: '/p',
+        projectRootPath: null,
+        title: 'T',
+        status: 'ready',
+        pending: [],
+        busy,
+      }
       listeners.get('ai-thread-summary:changed')!({ summary })
     }
   }
