@@ -5,9 +5,9 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PullRequestHappening } from '@shared/pull-requests/polling.ts'
-import { findFolderProject } from '../workspace/templates/binding-project.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
+import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /** Timers stand still while the machine sleeps, so the clock is looked at this often. */
 const LOOK_MS = 20_000
@@ -139,8 +139,8 @@ export class Triggers {
 
   private noteThread(summary: AiThreadSummary): void {
     const { busy, cwd, error, pending, projectRootPath, status, threadId, title } = summary
-    // A thread in the project's own folder names no other.
-    const project = findFolderProject(this.known.projects(), projectRootPath ?? cwd)
+    const projects = this.known.projects()
+    const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
     const wasBusy = this.busy.get(threadId) ?? false
     this.busy.set(threadId, busy)
     const asked = pending.map(({ kind }) => kind).join()
