@@ -1,7 +1,7 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, mergeProps } from 'vue'
-import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
+import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -39,10 +39,15 @@ export default defineComponent({
       if (isMeant === true) emit('update:open', open)
     }
     let shownAt = -Infinity
-    /** The second press of a double click is meant for what opened the dialog. */
-    const isHasty = ({ isTrusted, timeStamp }: PointerEvent) => isTrusted && timeStamp - shownAt < SETTLE_MS
+    /** Who presses again at once means what opened the dialog. */
+    const isHasty = ({ isTrusted, timeStamp }: Event) => isTrusted && timeStamp - shownAt < SETTLE_MS
     const content = {
       onOpenAutoFocus: () => void (shownAt = performance.now()),
+      onKeydownCapture(event: KeyboardEvent) {
+        if (!isPressKey(event) || !isHasty(event) || !(event.target as Element).closest('button')) return
+        event.preventDefault()
+        event.stopPropagation()
+      },
       onBeforeinput({ target }: Event) {
         const field = target as Field
         if (field.matches(FIELDS) && !originals.has(field)) originals.set(field, field.value)
