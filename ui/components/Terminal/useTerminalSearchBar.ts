@@ -8,6 +8,8 @@ interface SearchBarOptions extends Pick<
 > {
   paneId: string
   focusTerminal: () => unknown
+  /** A program that fills the screen searches itself, and has a use for the key. */
+  isCovered: () => boolean
   /** A change of it closes the bar. */
   binding: () => unknown
 }
@@ -48,6 +50,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
   }
   const handle = {
     open() {
+      if (options.isCovered()) return false
       searchOpenings.value++
       return (searchOpen.value = true)
     },

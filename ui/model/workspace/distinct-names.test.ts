@@ -41,3 +41,11 @@ test.each<[string, [key: string, name: string, ...details: string[]][], string[]
   const list = things.map(([key, name, ...details]) => ({ key, name, details }))
   expect([...distinctNames(list).values()]).toEqual(names)
 })
+
+test('who has a number keeps it, and a new one takes the first that is free', () => {
+  const shop = (key: string) => ({ key, name: 'Shop', details: [] })
+  const before = distinctNames(['a', 'b', 'c'].map(shop))
+  const after = distinctNames(['a', 'c'].map(shop), before)
+  expect([...after.values()]).toEqual(['Shop', 'Shop 3'])
+  expect(distinctNames(['a', 'c', 'd'].map(shop), after).get('d')).toBe('Shop 2')
+})

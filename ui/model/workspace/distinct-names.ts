@@ -15,15 +15,25 @@ function groupBy(
   return [...groups]
 }
 
-/** A name for each key. Where things share one they get what tells them apart, and a number if nothing does. */
-export function distinctNames(things: readonly NamedThing[]): Map<string, string> {
+/** A name for each key. Where things share one they get what tells them apart, and a number if nothing does, which they keep. */
+export function distinctNames(
+  things: readonly NamedThing[],
+  before: ReadonlyMap<string, string> = new Map(),
+): Map<string, string> {
   const names = new Map<string, string>()
-  function settle(group: readonly NamedThing[], level: number): void {
-    if (group.length < 2 || group.every(({ details }) => level >= details.length)) {
-      for (const [index, { key, name }] of group.entries())
-        names.set(key, index ? `${name} ${index + 1}` : name)
-      return
+  function number(group: readonly NamedThing[]): void {
+    const used = new Set<string>()
+    const isNumbered = ({ key, name }: NamedThing) =>
+      /^(?: \d+)?$/.test(before.get(key)?.replace(name, '') ?? 'new')
+    for (const thing of [...group.filter(isNumbered), ...group.filter(one => !isNumbered(one))]) {
+      let text = isNumbered(thing) ? before.get(thing.key)! : thing.name
+      for (let count = 2; used.has(text); count++) text = `${thing.name} ${count}`
+      used.add(text)
+      names.set(thing.key, text)
     }
+  }
+  function settle(group: readonly NamedThing[], level: number): void {
+    if (group.length < 2 || group.every(({ details }) => level >= details.length)) return number(group)
     const parts = groupBy(group, ({ details }) => details[level] ?? '')
     for (const [detail, part] of parts) {
       const tellsApart = parts.length > 1 && detail

@@ -38,12 +38,17 @@ export function createActivitySlice(
   state: AppState,
   {
     getFirstOpenScriptPane,
+    getNameOfRuntime,
     getPaneTitle,
     getProjectForBinding,
     getProjectForCwd,
   }: Pick<
     WorkspaceSelectors,
-    'getFirstOpenScriptPane' | 'getPaneTitle' | 'getProjectForBinding' | 'getProjectForCwd'
+    | 'getFirstOpenScriptPane'
+    | 'getNameOfRuntime'
+    | 'getPaneTitle'
+    | 'getProjectForBinding'
+    | 'getProjectForCwd'
   >,
   { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ActivitySlice {
@@ -91,7 +96,8 @@ export function createActivitySlice(
           if (binding?.kind !== 'shell') return label
           // Of several terminals in one folder, each is called as its pane is.
           const pane = getFirstOpenScriptPane(key)
-          return pane ? getPaneTitle(pane.paneId) : applyShellLabel(binding, state.explorer.shellLabels).label
+          if (pane) return getPaneTitle(pane.paneId)
+          return getNameOfRuntime(key) ?? applyShellLabel(binding, state.explorer.shellLabels).label
         },
         statusOf: ({ key, displayStatus }) =>
           (paneStatusEntry(state, key)?.displayStatus as DisplayStatus | undefined) ?? displayStatus,

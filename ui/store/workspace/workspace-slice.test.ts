@@ -205,15 +205,15 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
 test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {
   const pane = await openShell()
   const other = await openShell()
-  const usual = store.getPaneTitle(pane)
+  const [usual, usualOther] = [pane, other].map(store.getPaneTitle)
   store.renamePane(pane, ' api ')
-  expect([store.getPaneTitle(pane), store.getPaneTitle(other)]).toEqual(['api', usual])
+  expect([pane, other].map(store.getPaneTitle)).toEqual(['api', usualOther])
   store.renamePane(pane, '  ')
-  store.renamePane(other, usual)
+  store.renamePane(other, usual!)
   await store.undo()
   expect(store.getPaneTitle(pane)).toBe(usual)
   await store.redo()
-  store.renamePane(pane, usual)
+  store.renamePane(pane, usual!)
   expect(listLayoutPanes(active().root)[0]!.titleOverride).toBeNull()
 
   const command = { name: 'greet', command: 'echo hi', cwd: '/p' }

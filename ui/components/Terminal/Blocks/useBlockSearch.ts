@@ -19,6 +19,7 @@ interface BlockSearchOptions {
   /** Scrolls a row into sight. */
   reveal: (match: BlockMatch) => void
   focusTerminal: () => unknown
+  isCovered: () => boolean
   onError: (error: unknown) => void
 }
 export interface BlockSearch
@@ -123,6 +124,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
       model.concealRevealed()
     },
     focusTerminal: options.focusTerminal,
+    isCovered: options.isCovered,
     binding: () => scope && getBindingRuntimeKey(scope.pane.binding, options.paneId),
   })
   return {

@@ -11,9 +11,11 @@ import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
+import { getShortcutPlatform } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
 import { copySelectionOfTerminal, pasteClipboardIntoTerminal } from './terminal-clipboard-keys.ts'
+import { isProgrammaticSelection } from './terminal-selection.ts'
 import { useTerminalLinkScan } from '../useTerminalLinkScan.ts'
 import { type TerminalSearch, useTerminalSearch } from '../useTerminalSearch.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
@@ -84,6 +86,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onWriteParsed: () => links.scan(),
     onMounted(widget) {
       installTerminalLinks(widget, { cwd, open: openLink, hover })
+      widget.onSelectionChange(() => {
+        if (!isProgrammaticSelection(widget)) isSelected = widget.hasSelection()
+      })
       if (mayTakeKeyboard(paneId)) autoFocusTerminal()
     },
     onDisposed() {
@@ -149,8 +154,21 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   function sendTerminalInput(text: string): void {
     writeTerminalData(options.transformInput?.(text) ?? text)
   }
+  /** What the person has selected since they typed. */
+  let isSelected = false
+  /** As in what other commands have printed, the first Ctrl+C copies, and the second one stops the program. */
+  function copies(event: KeyboardEvent): boolean {
+    const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
+    const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
+    if (!isMeant || !isSelected || getShortcutPlatform() === 'mac') return false
+    event.preventDefault()
+    void copySelectionOfTerminal(terminal.value!).catch(onError)
+    terminal.value!.clearSelection()
+    return true
+  }
   /** True when the key was ours and the program in the terminal must not get it. */
   function handleKey(event: KeyboardEvent): boolean {
+    if (copies(event)) return true
     // Tab belongs to the program, and only without one to the way through the page's controls.
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) {
       if (!isHeard()) return true

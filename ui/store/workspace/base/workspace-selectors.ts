@@ -11,7 +11,7 @@ import { aiSessionDisplayStatus } from '@/model/ai/threads/session-display-statu
 import { isGitPaneBusy } from '@/model/git/state.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
-import { distinctNames } from '@/model/workspace/distinct-names.ts'
+import { distinctNames, type NamedThing } from '@/model/workspace/distinct-names.ts'
 import { listBindingDetails, paneBindingTitle, paneTitle } from '@/model/workspace/panes/pane-titles.ts'
 import type { ScriptRuntimeEntry } from '@/model/terminals/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
@@ -39,6 +39,8 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   getPaneBinding: (paneId: string) => PaneBinding | null
   getPaneScriptId: (paneId: string) => string | null
   getPaneTitle: (paneId: string) => string
+  /** As its pane is or was called; null for one that had none. */
+  getNameOfRuntime: (runtimeKey: string) => string | null
   /** The panes of the workspace that show what runs under the key. */
   getOpenPanesForScript: (key: string) => readonly PaneAddress[]
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
@@ -152,13 +154,17 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })
   const named = computed(() => [...panes.value.values()].flatMap(ownNameOf))
-  /** In the order in which they came, also after a restart: who looks for “shop 2” finds it, wherever the next one opens. */
-  const known = computed<ReadonlySet<string>>(
-    before => new Set([...(before ?? []), ...named.value.map(({ key }) => key).toSorted()]),
-  )
-  const distinct = computed(() => {
-    const order = new Map([...known.value].map((key, place) => [key, place]))
-    return distinctNames(named.value.toSorted((a, b) => order.get(a.key)! - order.get(b.key)!))
+  /** In the order in which they came, also after a restart. */
+  const known = computed<ReadonlyMap<string, NamedThing>>(before => {
+    const things = named.value.toSorted((a, b) => (a.key < b.key ? -1 : 1))
+    return new Map([...(before ?? []), ...things.map(thing => [thing.key, thing] as const)])
+  })
+  /** Who looks for “shop 2” finds it, whichever others come and go, and also when it runs on without a pane. */
+  const distinct = computed<ReadonlyMap<string, string>>(before => {
+    const open = new Set(named.value.map(({ key }) => key))
+    const isThere = ({ key }: NamedThing) => open.has(key) || getScriptDisplayStatus(key) === 'running'
+    const names = distinctNames([...known.value.values()].filter(isThere), before)
+    return keepEqual(before, names, map => [...map].flat())
   })
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)
@@ -215,6 +221,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getPaneBinding,
     getPaneScriptId,
     getPaneTitle,
+    getNameOfRuntime: key => distinct.value.get(key) ?? null,
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus,
