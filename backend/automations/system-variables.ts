@@ -45,7 +45,7 @@ export function readSystemVariables(
       scripts.map(script => ({ id: script.id, label: script.label })),
     ),
     aiThreads: threads
-      .filter(({ archived, projectRootPath }) => projectRootPath === path && !archived)
+      .filter(({ archived, cwd, projectRootPath }) => (projectRootPath ?? cwd) === path && !archived)
       .map(thread => ({
         id: thread.threadId,
         title: thread.generatedTitle ?? thread.title,

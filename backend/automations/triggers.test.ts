@@ -118,7 +118,9 @@ it('lets an automation answer a thread once, and not its own prompts for ever', 
   open('a')
   const finishTurn = () => {
     for (const busy of [true, false]) {
-      const summary = { threadId: 't', projectRootPath: '/p', title: 'T', status: 'ready', pending: [], busy }
+      // One in the project's own folder names no other.
+      const place = { cwd: '/p', projectRootPath: null }
+      const summary = { threadId: 't', ...place, title: 'T', status: 'ready', pending: [], busy }
       listeners.get('ai-thread-summary:changed')!({ summary })
     }
   }

@@ -7,6 +7,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PullRequestHappening } from '@shared/pull-requests/polling.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
+import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /** Timers stand still while the machine sleeps, so the clock is looked at this often. */
 const LOOK_MS = 20_000
@@ -137,8 +138,9 @@ export class Triggers {
   }
 
   private noteThread(summary: AiThreadSummary): void {
-    const { busy, error, pending, projectRootPath, status, threadId, title } = summary
-    const project = this.known.projects().find(({ path }) => path === projectRootPath)
+    const { busy, cwd, error, pending, projectRootPath, status, threadId, title } = summary
+    const projects = this.known.projects()
+    const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
     const wasBusy = this.busy.get(threadId) ?? false
     this.busy.set(threadId, busy)
     const asked = pending.map(({ kind }) => kind).join()

@@ -63,10 +63,9 @@ export function useToastErrorDetails(): void {
               title: 'Show error details',
               color: 'neutral' as const,
               variant: 'ghost' as const,
-              onClick: (event?: Event) => {
-                event?.stopPropagation()
-                void open(toast.id)
-              },
+              // It is there again after the dialog.
+              closeOnClick: false,
+              onClick: () => void open(toast.id),
             },
           ]
         : actions

@@ -1,4 +1,4 @@
-import { effectScope, ref } from 'vue'
+import { computed, effectScope, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useWordsForThread } from './useWordsForThread.ts'
 
@@ -7,7 +7,7 @@ vi.mock('@/store/inbox/inbox.ts', () => ({
   useInbox: () => ({
     inboxCheckedKeys: ref(new Set()),
     isInboxSelectionSettled: () => true,
-    selectedInboxItem: ref({ key: 'a', bucket: 'needsYou', source: { kind: 'ai' } }),
+    selectedInboxItem: computed(() => ({ key: selected.value, bucket: 'needsYou', source: { kind: 'ai' } })),
     selectedInboxKey: selected,
   }),
 }))
@@ -22,6 +22,7 @@ const scope = effectScope()
 beforeEach(() => {
   vi.useFakeTimers()
   written = ''
+  selected.value = 'a'
   document.body.innerHTML =
     '<div data-inbox-overlay><div data-shortcut-scope="aiPanePrompt"><p contenteditable="true"></p></div></div>'
   document.querySelector('p')!.checkVisibility = () => true
@@ -43,10 +44,13 @@ test.each([
     const event = new KeyboardEvent('keydown', { key, cancelable: true })
     Object.defineProperty(event, 'timeStamp', { value: performance.now() })
     const command = COMMANDS[key] ?? null
-    const act = () => (run += key)
+    const act = () => {
+      run += key
+      if (command === 'inboxNext') selected.value = 'b'
+    }
     if (!isForThread(event, command, act) && command) act()
     await vi.advanceTimersByTimeAsync(150)
   }
-  await vi.advanceTimersByTimeAsync(400)
+  await vi.advanceTimersByTimeAsync(600)
   expect([run, written]).toEqual([commands, text])
 })

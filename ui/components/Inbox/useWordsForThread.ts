@@ -5,7 +5,7 @@ import type { InboxCommand } from './useInboxListKeyboard.ts'
 /** Letters that follow each other quicker are a sentence. */
 const PAUSE_MS = 600
 /** So long a command may still turn out to begin a word. */
-const HOLD_MS = 300
+const HOLD_MS = 450
 
 const PROMPT = '[data-inbox-overlay] [data-shortcut-scope="aiPanePrompt"] [contenteditable="true"]'
 
@@ -34,8 +34,8 @@ export function useWordsForThread(): (
   /** What was typed since the last pause, as long as it may still be commands. */
   let letters = ''
   let isSentence = false
-  /** Another item is selected than the one for which the sentence was begun. */
-  let hasMoved = false
+  /** The item for which it was begun; a command may have led to another one. */
+  let begunFor: string | null = null
   let held: (() => void)[] = []
   let timer = 0
   function take(): typeof held {
@@ -52,21 +52,21 @@ export function useWordsForThread(): (
     const isText = key.length === 1 && !altKey && !ctrlKey && !metaKey && !isComposing
     const isLetter = isText && /\p{L}/u.test(key)
     const item = selectedInboxItem.value
-    const isWaiting = item?.bucket === 'needsYou' && item.source.kind === 'ai' && !inboxCheckedKeys.value.size
+    const hasPrompt = item?.source.kind === 'ai' && !inboxCheckedKeys.value.size
     if (isText) {
-      if (timeStamp - typedAt > PAUSE_MS) [letters, isSentence, hasMoved] = ['', false, false]
+      if (timeStamp - typedAt > PAUSE_MS)
+        [letters, isSentence, begunFor] = ['', false, selectedInboxKey.value]
       typedAt = timeStamp
       isSentence ||= isLetter && !command
       if (isSentence) {
         take()
-        if (isWaiting && !hasMoved) writeInPrompt(letters + key)
+        if (hasPrompt && item.key === begunFor) writeInPrompt(letters + key)
         letters = ''
         return true
       }
       letters += key
     }
     const isMove = command === 'inboxNext' || command === 'inboxPrevious'
-    hasMoved ||= isMove
     // No word begins with the same letter twice.
     if (held.length && command && (isMove || !isLetter || letters === key.repeat(letters.length))) {
       runHeld()
@@ -74,6 +74,8 @@ export function useWordsForThread(): (
       void nextTick(act)
       return true
     }
+    // What has ended is put away at once, a request only by who doesn't write.
+    const isWaiting = hasPrompt && item.bucket === 'needsYou'
     if (!isLetter || !isWaiting || isMove || repeat || !isInboxSelectionSettled()) return false
     held.push(() => selectedInboxKey.value === item.key && act())
     clearTimeout(timer)

@@ -98,3 +98,6 @@ export function describePostCompletionResult(result: PostCompletionResult): stri
   if (action === 'openPullRequest') return describePullRequestOutcome(result)
   return 'ran the After completion action'
 }
+/** The same where the marks around code would be read as letters. */
+export const describeResultPlainly = (result: PostCompletionResult): string =>
+  describePostCompletionResult(result).replaceAll('`', '')

@@ -3,7 +3,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { envShortLabel } from '@shared/project-envs.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
 import { plainFailure } from '../ai/transcript/turn-failure.ts'
-import { describePostCompletionResult } from './completion-texts.ts'
+import { describeResultPlainly } from './completion-texts.ts'
 
 export const timelineAuthors: Readonly<Record<TaskTimelineAuthor, { label: string; icon: string }>> = {
   user: { label: 'You', icon: 'i-lucide-user' },
@@ -129,7 +129,7 @@ export function describeTimelineEvent(
     case 'approvalWithdrawn':
       return 'withdrew the approval'
     case 'postCompletionFinished':
-      return describePostCompletionResult(event)
+      return describeResultPlainly(event)
     case 'changesCommitted': {
       const files = pluralizeCount(event.files, 'file')
       return `committed ${files} as ${event.sha.slice(0, 7)}${event.branch ? ` on ${event.branch}` : ''}`

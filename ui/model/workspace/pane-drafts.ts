@@ -33,12 +33,15 @@ const TEXTS: readonly unknown[] = [
   'pull-request-review-summary',
 ]
 
-/** Texts outlive the window, and that they were being edited. What runs right now doesn't, nor a command with a secret. */
+/** That a text was being edited, and that its worktree is to be kept. */
+const CHOICES: readonly unknown[] = ['editing', 'keep']
+
+/** Texts outlive the window, and what was chosen with them. What runs right now doesn't, nor a command with a secret. */
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   const [kind] = path
   if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
   if (!TEXTS.includes(kind)) return false
-  if (typeof value === 'boolean') return value && path.at(-1) === 'editing'
+  if (typeof value === 'boolean') return value && CHOICES.includes(path.at(-1))
   if (kind === 'pull-request' && path.includes('review-input')) {
     if (!Array.isArray(value)) return isLineComment(value)
     return value.length > 0 && value.every(path.at(-1) === 'replies' ? isReply : isId)

@@ -1,8 +1,12 @@
 import { isPathInside } from '@shared/paths.ts'
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+
+/** What is said of a thread matters more than all of its name. */
+const MAX_NAME = 32
 
 /** Says which threads are at work, or wait for an answer, in a project's own folder or in one of its worktrees; null when none is. */
 function nameAgentsAtWork(projectId: string, worktreePath: string | null): string | null {
@@ -22,7 +26,7 @@ function nameAgentsAtWork(projectId: string, worktreePath: string | null): strin
     )
   const [first, second, ...others] = Object.values(state.aiThreadSummaries)
     .filter(({ busy, cwd }) => busy && isWithin(cwd))
-    .map(thread => `“${startedThreadTitle(thread) ?? thread.title}”`)
+    .map(thread => `“${truncateAtWord(startedThreadTitle(thread) ?? thread.title, MAX_NAME)}”`)
   if (!second) return first ? `${first} works in this folder` : null
   return `${first} and ${others.length ? `${others.length + 1} others` : second} work in this folder`
 }

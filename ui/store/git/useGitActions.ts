@@ -47,8 +47,11 @@ export function useGitActions(): GitActions {
   /** Others may have the last commit by now. */
   async function mayRewrite(id: string, subject: string, confirmLabel: string): Promise<boolean> {
     const { ahead = 0, upstream } = summaryOf(id) ?? {}
-    if (!upstream || ahead) return true
-    const description = `"${subject}" is on ${upstream} already. Without it, or with another in its place, a push would be refused.`
+    const isThere = upstream && !ahead
+    // A push that runs takes along what was committed when it began.
+    if (!isThere && !store.state.git.loadingRemoteProjectIds.has(id)) return true
+    const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
+    const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
     const question = { title: 'Change a published commit?', description, confirmLabel }
     return (await askConfirmation({ ...question, confirmColor: 'error' })) === true
   }

@@ -117,7 +117,10 @@ export function usePromptSubmission(options: {
       store.updateAiSessionComposer(sessionKey, saved)
       return
     }
-    applyComposerContent(editor, joinDocuments(editorJson as PromptNode, editor.getJSON() as PromptNode))
+    const restored = joinDocuments(editorJson as PromptNode, editor.getJSON() as PromptNode)
+    // Who believes it sent goes on with the next thought, which doesn't belong to this one.
+    const next = editor.isEmpty && editor.isFocused ? [{ type: 'paragraph' }] : []
+    applyComposerContent(editor, { ...restored, content: [...(restored.content ?? []), ...next] })
     forgetEdits(editor)
     if (attachments.length)
       store.updateAiSessionComposer(sessionKey, { attachments: [...attachments, ...others] })
@@ -169,6 +172,9 @@ export function usePromptSubmission(options: {
     if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
     else {
       failed = action
+      // The thread forgets why as soon as the backend is there again.
+      if (store.state.backendHealth.status !== 'ready')
+        notice.value ??= 'Not sent: the backend was being restored. Send it once more.'
       restorePayload(payload)
     }
   }

@@ -22,6 +22,8 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
   const store = useVelmora()
   const toasts = useToastQueue()
   const answering = ref<string | null>(null)
+  /** It stands there for another moment. */
+  let answered: string | null = null
   const isPlanAnswered = ref(false)
   /** Questions whose answers are under way: a second press must not send them again. */
   const answeredQuestions = new Set<string>()
@@ -36,9 +38,10 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
     }
   }
   async function answerPlan(title: string, answer: (key: string) => Promise<void>): Promise<void> {
-    if (isPlanAnswered.value) return
+    const id = store.state.aiSessions[sessionKey()]?.pendingPlan?.toolId
+    if (!id || isPlanAnswered.value || answered === id) return
     isPlanAnswered.value = true
-    await attempt(title, () => answer(sessionKey()))
+    if (await attempt(title, () => answer(sessionKey()))) answered = id
     isPlanAnswered.value = false
   }
   watch(
@@ -59,14 +62,15 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
     permissionResponsePending: computed(() => answering.value !== null),
     planResponsePending: computed(() => isPlanAnswered.value),
     async handlePermissionResponse(optionId, requestId) {
-      if (!requestId || answering.value) return
+      if (!requestId || answering.value || answered === requestId) return
       answering.value = requestId
-      await attempt('Could not answer the permission request', () =>
+      const isSent = await attempt('Could not answer the permission request', () =>
         store.respondPermission(sessionKey(), optionId, requestId).catch((error: unknown) => {
           console.error('[ai-pane] permission response failed:', error)
           throw error
         }),
       )
+      if (isSent) answered = requestId
       if (answering.value === requestId) answering.value = null
     },
     async handleDismissPermission(requestId) {

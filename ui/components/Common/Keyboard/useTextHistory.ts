@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core'
 import { nextTick, type Ref, ref, watch } from 'vue'
 
 /**
@@ -12,6 +13,7 @@ export function useTextHistory(
 ): Readonly<Ref<string>> {
   const key = ref(place())
   let count = 0
+  let put: string | null = null
   const beginAnew = () => (key.value = `${place()}#${++count}`)
   watch([place, text], ([, now], [before]) => {
     const field = find()
@@ -24,6 +26,18 @@ export function useTextHistory(
     }
     field.select()
     document.execCommand(now ? 'insertText' : 'delete', false, now)
+    put = now
   })
+  // The browser marks what comes back, and the next letter would wipe it out.
+  useEventListener(
+    document,
+    'input',
+    ({ inputType, target }) => {
+      const field = find()
+      if (target !== field || !field || inputType !== 'historyUndo' || text() !== put) return
+      queueMicrotask(() => field.setSelectionRange(field.value.length, field.value.length))
+    },
+    { capture: true },
+  )
   return key
 }

@@ -142,6 +142,7 @@ export const terminalEntries = (): SettingsSearchEntry[] => [
       {
         keys: ['terminalShellCtrlKeys'],
         description: 'Who gets a key that the shell and an Orvo shortcut both use.',
+        summary: ({ terminalShellCtrlKeys }) => (terminalShellCtrlKeys ? 'Shell' : 'Orvo'),
         keywords: ['readline', 'control', 'shortcut'],
       },
     ],

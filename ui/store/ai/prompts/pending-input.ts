@@ -119,6 +119,9 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       if (now && now.error === told) now.error = null
     } catch (error) {
       console.error('[ai-session] respondPendingInput failed:', error)
+      const held = state.aiSessions[key]
+      // Another answer may have come first, and the news of it is on its way.
+      if (isAiSessionView(held) && isPending(held, requestId)) await ai.refreshAiSessionThread(held.threadId)
       const now = state.aiSessions[key]
       // Answered elsewhere: the agent has gone on, and nothing is wrong with the thread.
       const isMoot = isAiSessionView(now) && !isPending(now, requestId)
