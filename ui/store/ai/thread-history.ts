@@ -171,7 +171,12 @@ export function createThreadHistory(
     findLiveAiSession: threadId => sessionsOf(threadId)[0] ?? null,
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
-      const isBusy = state.aiThreadSummaries[threadId]?.busy
+      const summary = state.aiThreadSummaries[threadId]
+      const stillTrue = summary?.pending.length
+        ? ' Its agent still waits for you.'
+        : summary?.busy
+          ? ' Its agent works on.'
+          : ''
       try {
         await archive(threadId, archived)
       } catch (error) {
@@ -183,7 +188,7 @@ export function createThreadHistory(
       if (!entry) return
       showUndoToast({
         title: 'Thread archived',
-        description: `"${threadDisplayTitle(entry)}" was archived.${isBusy ? ' Its agent works on.' : ''}`,
+        description: `"${threadDisplayTitle(entry)}" was archived.${stillTrue}`,
         icon: 'lucide:archive',
         async undo() {
           await archive(threadId, false)

@@ -1,5 +1,6 @@
 import { type KeyedPendingGate, useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 export interface WorktreeMergePlace {
   projectId: string
@@ -16,7 +17,10 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   keep: WorkspaceDraftHandle<boolean>
   generation: KeyedPendingGate
   merge: KeyedPendingGate
+  /** Once it is merged, a message written in another pane would be for something else. */
+  clearMessages: () => void
 } {
+  const drafts = useSharedDrafts()
   const field = (name: string) => () => {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
@@ -32,5 +36,6 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     keep: useWorkspaceDraft(field('keep'), () => false),
     generation: useKeyedPendingGate(running('generate')),
     merge: useKeyedPendingGate(running('merge')),
+    clearMessages: () => drafts.clear(field('message')()),
   }
 }
