@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { envIcon } from '@shared/project-envs.ts'
+import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
@@ -35,6 +36,11 @@ export function useScriptRuns(): ScriptRuns {
       const found = await pane
       if (found) await work(found.paneId)
     })
+  /** Also one whose pane was closed. */
+  function stop(scriptId: string): void {
+    const project = store.getProjectForBinding(createScriptBinding(scriptId))
+    if (project) void attempt(store.state, store.stopProjectScript(project.id, scriptId))
+  }
   function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
     const envs = projectId ? store.getProjectEnvs(projectId).filter(env => !env.worktree?.prunable) : []
     if (envs.length < 2) return []
@@ -52,8 +58,10 @@ export function useScriptRuns(): ScriptRuns {
   }
 
   return {
-    runOrStop: scriptId =>
-      void act(paneOf(scriptId), isRunning(scriptId) ? store.stopScript : store.runScript),
+    runOrStop(scriptId) {
+      if (isRunning(scriptId)) stop(scriptId)
+      else void act(paneOf(scriptId), store.runScript)
+    },
     menuOf(scriptId, projectId) {
       const item = (label: string, icon: string, work: (paneId: string) => Promise<void>) => ({
         label,
@@ -64,7 +72,7 @@ export function useScriptRuns(): ScriptRuns {
         ...(isRunning(scriptId)
           ? [
               item('Restart', 'i-lucide-rotate-cw', store.restartScript),
-              item('Stop', 'i-lucide-square', store.stopScript),
+              { label: 'Stop', icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
             ]
           : [item('Run', 'i-lucide-play', store.runScript)]),
         ...envItems(scriptId, projectId),
