@@ -1,9 +1,10 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { envIcon } from '@shared/project-envs.ts'
-import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
@@ -37,10 +38,14 @@ export function useScriptRuns(): ScriptRuns {
       if (found) await work(found.paneId)
     })
   /** Also one whose pane was closed. */
-  function stop(scriptId: string): void {
-    const project = store.getProjectForBinding(createScriptBinding(scriptId))
-    if (project) void attempt(store.state, store.stopProjectScript(project.id, scriptId))
-  }
+  const stop = (scriptId: string) =>
+    void attempt(store.state, async () => {
+      const pane = store.getFirstOpenScriptPane(scriptId)
+      if (pane) return store.stopScript(pane.paneId)
+      const items = await invokeBackend('list_activity')
+      const item = items.find(({ key }) => scriptIdAliases(scriptId).includes(key))
+      if (item) await store.stopActivityItem(item)
+    })
   function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
     const envs = projectId ? store.getProjectEnvs(projectId).filter(env => !env.worktree?.prunable) : []
     if (envs.length < 2) return []
