@@ -197,7 +197,12 @@ export function createGitService(
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>
         worktrees.rename(projectCwd, worktreePath, name, onlyIfUnnamed),
       get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
-        worktrees.confirmRemoval(projectCwd, worktreePath, findWorkerIn(worktreePath)),
+        worktrees.confirmRemoval(
+          projectCwd,
+          worktreePath,
+          findWorkerIn(worktreePath),
+          isTerminalUsedIn(worktreePath),
+        ),
       async delete_git_worktree({ projectCwd, worktreePath, unasked = false }) {
         const threadId = worktrees.findThread(worktreePath)
         const { kept, worktrees: left } = await removeWorktree(projectCwd, worktreePath, 'deleted', !unasked)

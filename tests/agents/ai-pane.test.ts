@@ -226,7 +226,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
   await page.keyboard.type('long')
   await page.keyboard.press('Enter')
   await said('Step 2').waitFor()
-  for (const text of ['long 60', 'say second']) {
+  for (const text of ['long 400', 'say second']) {
     await page.keyboard.type(text)
     await page.keyboard.press('ControlOrMeta+Enter')
     await page.getByRole('button', { name: 'Edit queued message' }).getByText(text).waitFor()
@@ -248,7 +248,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
   await page.getByRole('button', { name: 'Send now' }).first().click()
   await page.getByRole('button', { name: 'Queue again' }).click()
   await said('second of all').waitFor()
-  await said('Step 60').waitFor()
+  await said('Step 400').waitFor()
   expect(await said('Steered').count()).toBe(0)
   expect(errors).toEqual([])
 })

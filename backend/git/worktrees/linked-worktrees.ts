@@ -184,6 +184,7 @@ export class LinkedWorktrees {
     path: string,
     /** A thread that is at work there. */
     thread: string | null,
+    isTerminalUsed = false,
   ): Promise<WorktreeDeleteConfirmation | null> {
     const [unsaved, worktrees] = await Promise.all([
       diskClient.run('findUnsavedWork', { cwd, path, targetBranch: this.findTarget(path) }),
@@ -194,9 +195,10 @@ export class LinkedWorktrees {
     const name = `“${worktree ? worktreeEnvLabel(worktree) : path}”`
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
-    if (!held.length && !worker && isOurs) return null
+    if (!held.length && !worker && !isTerminalUsed && isOurs) return null
     const said = [
       worker && `${worker} works in ${name}.`,
+      isTerminalUsed && `A terminal that you worked in is open in ${name}.`,
       held.length
         ? `${name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,

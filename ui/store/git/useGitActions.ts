@@ -76,7 +76,13 @@ export function useGitActions(): GitActions {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
       tellRemoteFirst(store.getProjectById(projectId)!.path)
     }
-    if (outcome.status === 'unsent' || (outcome.status === 'failed' && wait.isStopped())) return false
+    if (outcome.status === 'unsent') return false
+    if (outcome.status === 'failed' && wait.isStopped()) {
+      // What a remote was given can't be called back.
+      if (/^(Push|Sync)/.test(name))
+        tell('neutral', icon, `${name} stopped`, 'The remote may have taken it all the same. A fetch tells.')
+      return false
+    }
     if (outcome.status === 'failed') {
       const operation = summaryOf(projectId)?.operation
       if (operation?.conflictedPaths.length && !before?.operation)
@@ -245,7 +251,8 @@ export function useGitActions(): GitActions {
         done(before, after) {
           if (!before?.ahead && before?.upstream) return null
           const what = before?.ahead ? `${pluralizeCount(before.ahead, 'commit')} pushed from ` : 'Published '
-          return { title: 'Pushed to origin', description: `${what}${branchOf(after)}.` }
+          // Another branch may be checked out by then.
+          return { title: 'Pushed to origin', description: `${what}${branchOf(before ?? after)}.` }
         },
         ...(store.state.pullRequests.forgeRepoByProjectId[projectId] !== null && {
           actions: [

@@ -10,12 +10,13 @@ export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' |
  */
 export function createHasteFilter(
   isAnswer: (event: KeyboardEvent) => boolean,
+  settleMs = SETTLE_MS,
 ): (event: KeyboardEvent | MouseEvent) => void {
   let since = performance.now()
   // Nobody has seen it before it is painted, which takes its time on a busy computer.
   requestAnimationFrame(() => setTimeout(() => (since = performance.now())))
   return event => {
-    if (!event.isTrusted || event.timeStamp - since > SETTLE_MS) return
+    if (!event.isTrusted || event.timeStamp - since > settleMs) return
     const isKey = event instanceof KeyboardEvent
     if (!(isKey ? isAnswer(event) : event.detail > 1)) return
     if (isKey && /^\D$/.test(event.key)) since = event.timeStamp
