@@ -1,8 +1,10 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { envIcon } from '@shared/project-envs.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
@@ -35,6 +37,15 @@ export function useScriptRuns(): ScriptRuns {
       const found = await pane
       if (found) await work(found.paneId)
     })
+  /** Also one whose pane was closed. */
+  const stop = (scriptId: string) =>
+    void attempt(store.state, async () => {
+      const pane = store.getFirstOpenScriptPane(scriptId)
+      if (pane) return store.stopScript(pane.paneId)
+      const items = await invokeBackend('list_activity')
+      const item = items.find(({ key }) => scriptIdAliases(scriptId).includes(key))
+      if (item) await store.stopActivityItem(item)
+    })
   function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
     const envs = projectId ? store.getProjectEnvs(projectId).filter(env => !env.worktree?.prunable) : []
     if (envs.length < 2) return []
@@ -52,8 +63,10 @@ export function useScriptRuns(): ScriptRuns {
   }
 
   return {
-    runOrStop: scriptId =>
-      void act(paneOf(scriptId), isRunning(scriptId) ? store.stopScript : store.runScript),
+    runOrStop(scriptId) {
+      if (isRunning(scriptId)) stop(scriptId)
+      else void act(paneOf(scriptId), store.runScript)
+    },
     menuOf(scriptId, projectId) {
       const item = (label: string, icon: string, work: (paneId: string) => Promise<void>) => ({
         label,
@@ -64,7 +77,7 @@ export function useScriptRuns(): ScriptRuns {
         ...(isRunning(scriptId)
           ? [
               item('Restart', 'i-lucide-rotate-cw', store.restartScript),
-              item('Stop', 'i-lucide-square', store.stopScript),
+              { label: 'Stop', icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
             ]
           : [item('Run', 'i-lucide-play', store.runScript)]),
         ...envItems(scriptId, projectId),

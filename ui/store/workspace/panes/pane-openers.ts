@@ -97,12 +97,15 @@ export function createPaneOpeners(
         placement: { mode: 'activeTab', defaultTemplateGate: false },
         reuse: { anyOpenPane: true },
       }),
-    openScriptInDedicatedTab: scriptId => dedicated(createScriptBinding(scriptId)),
+    // Also where it is open beside others.
+    openScriptInDedicatedTab: scriptId =>
+      dedicated(createScriptBinding(scriptId), { reuse: { dedicated: true, anyOpenPane: true } }),
     openScriptInNewTab: scriptId => newTab(createScriptBinding(scriptId), { reuse: { anyOpenPane: true } }),
     addScriptToActiveDashboard: scriptId => activeTab(createScriptBinding(scriptId)),
     openShellInDedicatedTab(shell) {
       const binding = shellBinding(shell)
-      return dedicated(binding, { rememberShell: { binding, when: 'onCreate' } })
+      const reuse = { dedicated: true, anyOpenPane: true }
+      return dedicated(binding, { reuse, rememberShell: { binding, when: 'onCreate' } })
     },
     openShellInNewTab(shell) {
       const binding = shellBinding(shell)
