@@ -136,4 +136,15 @@ test('the second half of a press that led to a field sends nothing there', () =>
     expect([type('Enter'), type('Enter')]).toEqual([true, true])
     vi.advanceTimersByTime(500)
   }
+  // Another field of the same pane, too; only those of a terminal take turns.
+  const pane = find('[data-pane-id="a"]')
+  for (const scope of ['taskPane', 'terminalPane']) {
+    pane.dataset.shortcutScope = scope
+    pane.innerHTML = '<input /><textarea></textarea>'
+    find('[data-pane-id="a"] input').focus()
+    type('Enter', true)
+    find('[data-pane-id="a"] textarea').focus()
+    expect(type('Enter', true)).toBe(scope === 'terminalPane')
+    vi.advanceTimersByTime(500)
+  }
 })

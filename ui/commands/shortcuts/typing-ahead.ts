@@ -41,6 +41,7 @@ const TWICE_MS = 400
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock'])
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
+const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 /** What stays in front of the workspace. Panes may lie in such a layer as well. */
 const LAYERS =
@@ -224,7 +225,7 @@ function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: Keyboard
   const holder = findHolder()
   const isInField = isEditableElement(holder)
   const press = key === 'Enter' || key === ' ' ? `${ctrlKey || metaKey} ${key}` : ''
-  const place = isInField ? holder.closest(`[data-pane-id], ${DIALOGS}`) : holder
+  const place = (isInField && holder.closest(SHELLS)?.closest('[data-pane-id]')) || holder
   const isTwice = press !== '' && press === last.press && at - last.at < TWICE_MS
   const isSecond = isTwice && (isInField ? place !== last.place : isByPress)
   if (isSecond) {

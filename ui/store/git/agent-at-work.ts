@@ -66,5 +66,7 @@ export async function mayMoveCheckout(
   const { title, confirmLabel, goesOn, reason } = question
   const description = [reason, describeAgentAtWork(projectId, goesOn)].filter(Boolean).join(' ')
   if (!description) return true
-  return (await askConfirmation({ title, description, confirmLabel, confirmColor: 'warning' })) === true
+  // What could cost commits isn't confirmed by the Enter that asked for it.
+  const confirmColor = reason ? 'error' : 'warning'
+  return (await askConfirmation({ title, description, confirmLabel, confirmColor })) === true
 }
