@@ -64,6 +64,8 @@ beforeEach(async () => {
 const active = (): WorkspaceTab => store.activeTab.value!
 const paneIds = (tab = active()) => listLayoutPanes(tab.root).map(({ id }) => id)
 async function openShell(): Promise<string> {
+  // Terminals are numbered by the millisecond in which they came.
+  await new Promise(resolve => setTimeout(resolve, 2))
   await store.newTerminalInActiveTab()
   return store.activePaneId.value!
 }
