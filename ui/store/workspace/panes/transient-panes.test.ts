@@ -81,6 +81,9 @@ test('a task lies over the board that is in front, follows it and goes with it',
   expect(await store.openTaskPane('p', 't1', { source })).toMatchObject({ ...first, created: false })
 
   const tab = store.newWorkspace().tabId
+  store.activateTab(first!.tabId)
+  expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, first!.tabId])
+  store.activateTab(tab)
   expect(await store.openTaskPane('p', 't2')).toMatchObject({ via: 'created' })
   store.movePaneToTab(board.tabId, board.paneId, tab)
   address.tabId = tab
