@@ -115,8 +115,6 @@ test('an agent splits the changes into commits, which are created and taken back
     'Dearer pears\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
   )
   expect(git('status', '--short')).toBe('')
-  // A hand needs a moment to see that the button is another.
-  await page.waitForTimeout(800)
   await page.getByRole('button', { name: 'Undo', exact: true }).click()
   await page.getByRole('button', { name: 'Create 2 commits' }).waitFor()
   expect(git('status', '--short')).toBe('M price.txt\n?? notes.txt')

@@ -108,8 +108,6 @@ test('what is written while the forge is away stays, and is there once it was po
   await question.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
   await message.waitFor({ state: 'detached' })
-  // A hand needs a moment to see that the button lies there again.
-  await page.waitForTimeout(800)
   await merge.click()
   await expect.poll(() => message.inputValue()).toBe('In my words')
   await message.press('Control+Enter')

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type Locator, type Page } from 'playwright-core'
 
 export interface OpenApp {
   page: Page
@@ -41,11 +41,37 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
   })
 }
 
+const pointers = new WeakMap<Page, { x: number; y: number }>()
+type Click = (this: Locator, options: Parameters<Locator['click']>[0]) => Promise<void>
+
+/** The application leaves out a press on what has only just come under the resting pointer: a hand sees it first. */
+function pressAsAHand(page: Page): void {
+  const locators = Object.getPrototypeOf(page.locator('html')) as { click: Click; pressAtOnce?: Click }
+  if (locators.pressAtOnce) return
+  const pressAtOnce = (locators.pressAtOnce = locators.click)
+  locators.click = async function (options) {
+    const shownIn = this.page()
+    const box = await this.boundingBox(options)
+    const centre = box && { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+    const pointer = pointers.get(shownIn)
+    if (
+      pointer &&
+      centre &&
+      Math.abs(pointer.x - centre.x) <= box.width / 2 &&
+      Math.abs(pointer.y - centre.y) <= box.height / 2
+    )
+      await shownIn.waitForTimeout(700)
+    await pressAtOnce.call(this, options)
+    if (centre) pointers.set(shownIn, centre)
+  }
+}
+
 /** The page of the window whose host has told its address in the test's folder. */
 export async function connectPage(folder: string): Promise<Page> {
   const browser = await chromium.connectOverCDP(readFileSync(join(folder, 'endpoint'), 'utf8'))
   const [page] = browser.contexts()[0]!.pages()
   if (!page) throw new Error('The window has no page.')
+  pressAsAHand(page)
   return page
 }
 

@@ -28,8 +28,6 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await page.getByRole('combobox').fill('view all tasks')
     await page.getByRole('option', { name: 'View all tasks shop' }).click()
     for (const title of ['First', 'Second', 'Third']) {
-      // A hand doesn't press at once where a window has just gone.
-      await page.waitForTimeout(700)
       await page.getByRole('button', { name: 'New task', exact: true }).click()
       await page.getByPlaceholder('Title').fill(title)
       await page.keyboard.press('Control+Enter')

@@ -28,8 +28,6 @@ test('somebody new sets up projects and is led through a first script, which is 
   await page.keyboard.press('Enter')
   await setup.getByRole('button', { name: 'Add 1 project' }).click()
   await setup.getByRole('button', { name: 'Continue' }).waitFor()
-  // A hand needs a moment to see that the button is another.
-  await page.waitForTimeout(800)
   await setup.getByRole('button', { name: 'Continue' }).click()
   await setup.getByRole('radio', { name: 'Dark' }).click()
   await setup.getByRole('button', { name: 'Finish' }).click()
