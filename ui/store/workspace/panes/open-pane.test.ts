@@ -77,6 +77,12 @@ test('only what really shows the same takes over a tab, or what the person lets 
     'created',
     'dedicated',
   ])
+  const worktree = (path: string) => via(store.openGitWorktreePaneInDedicatedTab('p', '/p', path, path))
+  expect([await worktree('/w'), await worktree('/v'), await worktree('/w')]).toEqual([
+    'created',
+    'created',
+    'anyOpenPane',
+  ])
   const commit = (cwd: string) => via(store.openGitCommitPaneInDedicatedTab('p', cwd, 'Git'))
   expect([await commit('/p'), await commit('/w')]).toEqual(['created', 'gitReuse'])
   expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })

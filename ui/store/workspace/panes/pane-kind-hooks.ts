@@ -87,7 +87,7 @@ export function createPaneKindHooks(
     gitRefDiff: { ...git, isDedicatedTo: sameIn<'gitRefDiff'>('projectId', 'baseRef', 'headRef') },
     gitFileHistory: { ...git, isDedicatedTo: sameRuntime },
     gitBlame: { ...git, isDedicatedTo: sameRuntime },
-    gitWorktree: { ...git, isDedicatedTo: sameRuntime },
+    gitWorktree: { reuseRuntimeKey: runtimeKey },
     automation: { isDedicatedTo: sameRuntime },
     libraryContent: { isDedicatedTo: sameRuntime },
     pullRequest: {

@@ -84,6 +84,9 @@ test('a task lies over the board that is in front, follows it and goes with it',
   expect(store.state.paneFocusRequest?.paneId).toBe(first!.paneId)
 
   const tab = store.newWorkspace().tabId
+  store.activateTab(first!.tabId)
+  expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, first!.tabId])
+  store.activateTab(tab)
   expect(await store.openTaskPane('p', 't2')).toMatchObject({ via: 'created' })
   store.movePaneToTab(board.tabId, board.paneId, tab)
   address.tabId = tab
