@@ -147,7 +147,10 @@ test('after a click beside the command line or into the output the next command 
     await page.keyboard.type(`${index}`)
   }
   await expect.poll(() => composer(page).textContent()).toContain('012')
-  await page.keyboard.press('Control+u')
+  // The window's own search has this key only where there is nothing to cut.
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+k')
+  await expect.poll(() => composer(page).textContent()).not.toContain('012')
 
   await list.click()
   await page.keyboard.type('echo one\n')
