@@ -190,6 +190,23 @@ test('keys that are pressed while a shell starts are nothing that it printed, an
 })
 
 test.each([
+  ['while hooks run before the prompt', ['ls\r\n\r\n', ''] as const],
+  ['while the prompt is being made', ['', 'ls\r\n'] as const],
+])('a line that is typed %s has no block but its own', (_, [inHooks, inPrompt]) => {
+  const tracker = new BlockTracker()
+  const print = (text: string, ...letters: string[]) => {
+    const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
+    tracker.take(Buffer.from(text), marks, 0)
+  }
+  print('', 'E', 'C')
+  print('one\r\n', 'D')
+  tracker.noteTyping('ls\r')
+  print(inHooks, 'P')
+  print(`${inPrompt}\x1b[?2004h$ \x1b]633;B\x07ls\r\n\x1b[?2004l\r`, 'E', 'C')
+  expect(tracker.snapshot(1, 0).blocks).toHaveLength(2)
+})
+
+test.each([
   ['a beginning that the shell has now', 'cat', 'set\r\ncat', 'cat', 5],
   ['a line that the shell runs now', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
   ['an answer that the command has read', 'y', 'Sure? y', '', 7],

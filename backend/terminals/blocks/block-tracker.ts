@@ -197,7 +197,7 @@ export class BlockTracker {
   private awaitPrompt(now: number): void {
     const begins = findPrompt(this.gap)
     if (begins < 0) return
-    this.addPrinted(this.gap.slice(0, begins), this.gapStart)
+    this.addPrinted(withoutUnreadKeys(this.gap.slice(0, begins), this.typed), this.gapStart)
     this.enter('waiting', this.gapStart + begins, begins)
     this.drawnAt = now
     this.noteReady()
@@ -373,8 +373,7 @@ export class BlockTracker {
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
-    let text = withoutOpenLine(this.gap)
-    if (this.phase === 'starting') text = withoutUnreadKeys(text, this.typed)
+    const text = withoutUnreadKeys(withoutOpenLine(this.gap), this.typed)
     if (this.phase === 'taken') {
       const isFollowed = text.endsWith(this.hookText)
       this.refuse(isFollowed ? withoutOpenLine(text.slice(0, text.length - this.hookText.length)) : text)

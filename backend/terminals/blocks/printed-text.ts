@@ -78,11 +78,12 @@ export function findEchoed(typed: string, shown: string): string {
   return ''
 }
 
-/** Keys that nobody has read yet are shown by the terminal itself, behind what was printed. */
+/** Keys that nobody has read yet are shown by the terminal itself, behind what was printed. A hook may add an empty line. */
 export function withoutUnreadKeys(text: string, typed: string): string {
-  let shown = typed.replaceAll('\r', '\r\n')
-  while (!text.endsWith(shown)) shown = shown.slice(1)
-  return text.slice(0, text.length - shown.length)
+  const printed = text.trimEnd()
+  let shown = typed.trimEnd().replaceAll('\r', '\r\n')
+  while (!printed.endsWith(shown)) shown = shown.slice(1)
+  return shown ? printed.slice(0, -shown.length) : text
 }
 
 /** Where the prompt begins in the text; -1 without one. Of several lines bash may draw the last one alone. */

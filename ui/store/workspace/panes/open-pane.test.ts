@@ -40,6 +40,16 @@ test('a script is found again in a tab that shows its project in a worktree', as
   expect(panes()).toHaveLength(2)
 })
 
+test('a script chosen in a list opens in the worktree that the tab in front shows, an agent gets its own folder', async () => {
+  await store.newTerminalInActiveTab()
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  const inWorktree = await store.openScriptInDedicatedTab('s')
+  expect(store.getPaneBinding(inWorktree!.paneId)).toMatchObject({ kind: 'script', envId: 'wt:/w' })
+  expect(store.getActiveEnvId(store.state.activeTabId, 'p')).toBe('wt:/w')
+  const own = await store.openScriptInDedicatedTab('s', { inCheckout: true })
+  expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
+})
+
 test('a thread that is to have a new worktree never joins the one in which the person works', async () => {
   await store.newTerminalInActiveTab()
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')

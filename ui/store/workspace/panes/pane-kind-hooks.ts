@@ -63,7 +63,7 @@ export function createPaneKindHooks(
 ): PaneKindTable {
   const git = { reuseFamily: 'git' } as const
   return {
-    script: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameIn<'script'>('scriptId') },
+    script: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameRuntime },
     shell: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameRuntime },
     customScript: {
       reuseRuntimeKey: runtimeKey,
