@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { envIcon } from '@shared/project-envs.ts'
 import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
@@ -13,7 +14,7 @@ import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
 export interface ScriptRuns {
   /** How it does where the tab in front shows its project: there a row runs and stops it. */
-  statusOf: (scriptId: string) => string
+  statusOf: (scriptId: string) => DisplayStatus
   runOrStop: (scriptId: string) => void
   menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
   /** The menu names the environments, which are only read when somebody may ask for them. */
