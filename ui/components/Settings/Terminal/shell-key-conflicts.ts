@@ -1,4 +1,4 @@
-import { conflictsWithShellCtrlKeys } from '@/commands/shortcuts/key-events.ts'
+import { conflictsWithShellCtrlKeys, isShellCtrlBinding } from '@/commands/shortcuts/key-events.ts'
 import { isOffered } from '@/settings/offered.ts'
 import {
   getShortcutPlatform,
@@ -29,6 +29,8 @@ export interface ShellKeyConflict {
   binding: string
   shell: string | null
   actions: string[]
+  /** These reach the application from everywhere, whoever is to have the others. */
+  isKept: boolean
 }
 export function listShellCtrlKeyConflicts(
   bindings: ShortcutBindings,
@@ -37,11 +39,17 @@ export function listShellCtrlKeyConflicts(
   const byKey = new Map<string, ShellKeyConflict>()
   for (const command of shortcutCommands) {
     const own = bindings[command.id]
-    if (!own || !isOffered('command', command.id) || !conflictsWithShellCtrlKeys(command.id, own, platform))
-      continue
+    if (!own || !isOffered('command', command.id)) continue
+    const isKept = command.terminal === 'app' && isShellCtrlBinding(own, platform)
+    if (!isKept && !conflictsWithShellCtrlKeys(command.id, own, platform)) continue
     const binding = normalizeShortcutBindingForPlatform(own, platform) ?? own
     const key = parseShortcutBinding(binding)?.key ?? ''
-    const conflict = byKey.get(binding) ?? { binding, shell: SHELL_MEANINGS[key] ?? null, actions: [] }
+    const conflict = byKey.get(binding) ?? {
+      binding,
+      shell: SHELL_MEANINGS[key] ?? null,
+      actions: [],
+      isKept,
+    }
     const label = getShortcutCommandLabel(command)
     if (!conflict.actions.includes(label)) conflict.actions.push(label)
     byKey.set(binding, conflict)
