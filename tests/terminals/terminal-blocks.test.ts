@@ -151,6 +151,13 @@ test('after a click beside the command line or into the output the next command 
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+k')
   await expect.poll(() => composer(page).textContent()).not.toContain('012')
+  // There, words for the shell start nothing.
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('less settings\n', { delay: 50 })
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await expect.poll(() => search.inputValue()).toBe('less settings')
+  await search.press('Escape')
+  await search.waitFor({ state: 'hidden' })
 
   await list.click()
   await page.keyboard.type('echo one\n')
