@@ -167,7 +167,13 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await page.getByRole('menuitem', { name: 'Stage', exact: true }).click()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
   await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
-  expect(await page.getByRole('region', { name: 'File diffs' }).isVisible()).toBe(true)
+  const diffs = page.getByRole('region', { name: 'File diffs' })
+  expect(await diffs.isVisible()).toBe(true)
+  // Nor does a look into another tab.
+  await page.keyboard.press('Control+t')
+  await diffs.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Control+w')
+  await diffs.waitFor()
 })
 
 test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {

@@ -30,7 +30,7 @@ export function useScriptRuns(): ScriptRuns {
     const tab = store.activeTab.value
     return getBindingRuntimeKey(tab ? store.bindInTab(tab, binding) : binding, '')
   }
-  const statusOf = (scriptId: string) => store.getScriptDisplayStatus(keyOf(scriptId))
+  const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
 
   type Pane = PaneAddress | Promise<PaneAddress | null>

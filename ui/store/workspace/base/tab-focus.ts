@@ -70,9 +70,11 @@ export function createTabFocus(
     closeInbox(state)
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
     spaces.switchForTab(tabId)
-    if (state.activeTabId !== tabId) state.fullscreenPane = null
+    if (state.activeTabId !== tabId) {
+      state.fullscreenPane = null
+      if (!fromCycle) state.recentTabCycle = null
+    }
     state.activeTabId = tabId
-    if (!fromCycle) state.recentTabCycle = null
     normalizeRecentTabIds()
     navigation.recordNavigation(previous)
   }
