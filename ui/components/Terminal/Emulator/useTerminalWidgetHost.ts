@@ -147,6 +147,8 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       minimumContrastRatio: 7,
       screenReaderMode: state.settings.terminalScreenReader,
       scrollback: toValue(options.scrollback),
+      // What Ctrl+L clears away can still be scrolled to.
+      scrollOnEraseInDisplay: true,
       theme: theme.value,
     })
     fitAddon = new FitAddon()

@@ -52,7 +52,9 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   isInUse: (runtimeKey: string) => boolean
   /** Of everything that runs or ran, by both spellings of its key. */
   listKeysWithStatus: (status: string) => string[]
-  /** Of all terminals at one place. */
+  /** The terminals at one place that are open, or still work without a pane. */
+  listShellKeys: (locationKey: string) => readonly string[]
+  /** Of all of them. */
   getShellStatus: (locationKey: string) => string
   /** Of all that the saved layout shows, open or not. */
   getDashboardStatus: (dashboardId: string) => string
@@ -105,10 +107,16 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       [...map].flatMap(([key, panes]) => [key, ...panes.flatMap(({ tabId, paneId }) => [tabId, paneId])]),
     )
   })
-  /** The keys of the terminals that are open at each place. */
+  /** Terminals whose pane was closed while something ran in them. */
+  const closedShellKeys = computed<readonly string[]>(before => {
+    const now = listKeysWithStatus('running').filter(
+      key => key.startsWith('shell:') && !openPanesByKey.value.has(key),
+    )
+    return keepEqual(before, now, keys => keys)
+  })
   const shellKeysByPlace = computed(() => {
     const byPlace = new Map<string, string[]>()
-    for (const key of openPanesByKey.value.keys()) {
+    for (const key of [...openPanesByKey.value.keys(), ...closedShellKeys.value]) {
       const place = shellLocationOf(key)
       const keys = byPlace.get(place)
       if (keys) keys.push(key)
@@ -126,6 +134,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       }),
     )
   })
+  const listKeysWithStatus = (wanted: string) =>
+    [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : []))
   const getScriptDisplayStatus = (key: string) =>
     statuses.value.get(key) ?? (isGitPaneBusy(state, key) ? 'running' : 'idle')
   /** Of what a pane runs, be it a thread; one that was put away says nothing any more. */
@@ -179,8 +189,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const getScriptRuntime = (key: string) =>
     state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null
   const isAtWork = (key: string) => openStatus(key) === 'running'
+  const listShellKeys = (locationKey: string) => shellKeysByPlace.value.get(locationKey) ?? []
   const getShellStatus = (locationKey: string) =>
-    aggregateScriptStatus((shellKeysByPlace.value.get(locationKey) ?? []).map(getScriptDisplayStatus))
+    aggregateScriptStatus(listShellKeys(locationKey).map(getScriptDisplayStatus))
   function getDashboardStatus(dashboardId: string): string {
     const saved = state.data.dashboards.find(({ id }) => id === dashboardId)
     const keys = listLayoutPanes(saved?.root ?? null).map(({ id, binding }) =>
@@ -188,8 +199,6 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     )
     return aggregateScriptStatus(keys.map(key => (key ? getScriptDisplayStatus(key) : 'idle')))
   }
-  const listKeysWithStatus = (wanted: string) =>
-    [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : []))
   const leavesThatAre = (wanted: string) =>
     computed<readonly string[]>(before => {
       const ids = [
@@ -232,6 +241,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     },
     listKeysWithStatus,
     getScriptRuntime,
+    listShellKeys,
     getShellStatus,
     getDashboardStatus,
     getTabLabel(tabId) {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
-import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
@@ -48,6 +48,19 @@ test('a script chosen in a list opens in the worktree that the tab in front show
   expect(store.getActiveEnvId(store.state.activeTabId, 'p')).toBe('wt:/w')
   const own = await store.openScriptInDedicatedTab('s', { inCheckout: true })
   expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
+})
+
+test('the row of a place leads to the terminal that is there, also to one that works without a pane', async () => {
+  const row = createProjectShellBinding(project)
+  const { paneId } = (await store.openShellInNewDedicatedTab(row))!
+  await store.openScriptInDedicatedTab('s')
+  expect(await store.openShellInDedicatedTab(row)).toMatchObject({ paneId, created: false })
+  const key = 'shell:project:p:instance:closed'
+  const status = { key, source: 'terminal', displayStatus: 'running', detail: null, updatedAt: '' }
+  store.handlePaneStatusChanged({ status })
+  expect(store.getShellStatus('shell:project:p')).toBe('running')
+  const closed = await store.openShellInDedicatedTab(row)
+  expect(store.getPaneBinding(closed!.paneId)).toMatchObject({ instanceId: 'closed' })
 })
 
 test('a thread that is to have a new worktree never joins the one in which the person works', async () => {

@@ -17,6 +17,7 @@ import type {
   PullRequestBinding,
   ShellBinding,
 } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey, getShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { withProjectForgeOrigin } from '@/model/pull-requests/references.ts'
@@ -69,7 +70,7 @@ export function createPaneOpeners(
   state: AppState,
   store: Pick<ShellNames, 'resolveBindingLabel'> &
     Pick<TerminalSessionsSlice, 'runScript'> &
-    Pick<WorkspaceSelectors, 'activeTab'> &
+    Pick<WorkspaceSelectors, 'activeTab' | 'isAtWork' | 'listShellKeys'> &
     Pick<ProjectEnvs, 'bindInTab'>,
 ): PaneOpeners {
   type More = Omit<OpenPaneRequest, 'binding' | 'placement'>
@@ -85,6 +86,17 @@ export function createPaneOpeners(
     store.activeTab.value ? store.bindInTab(store.activeTab.value, binding) : binding
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
+  /** Of the terminals at a place the one that works, be its pane closed, or else one that is open. */
+  function findShellThere(binding: ShellBinding): ShellBinding {
+    const keyOf = (shell: ShellBinding) => getBindingRuntimeKey(shell, '')
+    if (binding.instanceId) return binding
+    const there = store.listShellKeys(getShellLocationKey(binding)).flatMap(key => {
+      const shell = { ...binding, instanceId: stripEnvSuffix(key).split(':instance:')[1] }
+      return keyOf(shell) === key ? shell : []
+    })
+    const isOwn = ({ instanceId }: ShellBinding) => !instanceId
+    return there.find(shell => store.isAtWork(keyOf(shell))) ?? there.find(isOwn) ?? there[0] ?? binding
+  }
   const pullRequestBinding = (fields: PullRequestFields) =>
     createPullRequestBinding(withProjectForgeOrigin(state, fields))
   function automationBinding(automationId: string): PaneBinding | null {
@@ -116,9 +128,9 @@ export function createPaneOpeners(
       newTab(bindHere(createScriptBinding(scriptId)), { reuse: { anyOpenPane: true } }),
     addScriptToActiveDashboard: scriptId => activeTab(createScriptBinding(scriptId)),
     openShellInDedicatedTab(shell) {
-      const binding = shellBinding(shell)
+      const binding = findShellThere(shellBinding(shell))
       const reuse = { dedicated: true, anyOpenPane: true }
-      return dedicated(binding, { reuse, rememberShell: { binding, when: 'onCreate' } })
+      return dedicated(binding, { reuse, rememberShell: { binding, when: 'always' } })
     },
     openShellInNewTab(shell) {
       const binding = shellBinding(shell)
