@@ -1,4 +1,4 @@
-import { conflictsWithShellCtrlKeys } from '@/commands/shortcuts/key-events.ts'
+import { conflictsWithShellCtrlKeys, ownerOfShellCtrlKey } from '@/commands/shortcuts/key-events.ts'
 import { isOffered } from '@/settings/offered.ts'
 import {
   getShortcutPlatform,
@@ -47,4 +47,16 @@ export function listShellCtrlKeyConflicts(
     byKey.set(binding, conflict)
   }
   return [...byKey.values()].toSorted((a, b) => a.binding.localeCompare(b.binding))
+}
+/** The keys that reach the application whoever wins the others. */
+export function listKeptCtrlKeys(
+  bindings: ShortcutBindings,
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): string[] {
+  const kept = shortcutCommands.flatMap(({ id }) => {
+    const own = bindings[id]
+    const isKept = own && isOffered('command', id) && ownerOfShellCtrlKey(id, own, platform) === 'app'
+    return isKept ? (normalizeShortcutBindingForPlatform(own, platform) ?? own) : []
+  })
+  return [...new Set(kept)].toSorted()
 }
