@@ -210,6 +210,41 @@ it('ends a run whose step doesn’t end when it is told to', async () => {
   service = own
 }, 10_000)
 
+it.each([
+  ['begun by the first run', null],
+  ['that a person had started', 'dev'],
+])('a run that is stopped leaves a script %s to the others', async (_, formerId) => {
+  const stopped: string[] = []
+  const state = { key: 'script:s', health: { state: 'running' } }
+  const answers: Record<string, (payload: { sessionId: string }) => unknown> = {
+    ensure_terminal_pane: () => ({ ...state, sessionId: formerId }),
+    start_terminal_panes: () => [{ ...state, sessionId: 'dev' }],
+    stop_session({ sessionId }) {
+      stopped.push(sessionId)
+      backend.emit('session:exit', { sessionId, code: null, success: false })
+    },
+    read_terminal_log: () => ({ seedBase64: '' }),
+  }
+  const invoke = (name: string, payload: never) => Promise.resolve(answers[name]?.(payload))
+  const own = service
+  service = createAutomationsService(backend, { invoke, runShell } as never)
+  const running = () => run('list_running_automation_executions', null).map(({ executionId }) => executionId)
+  const customScript = { name: 'dev', command: 'dev', cwd: folder }
+  manual([['dev', 'runScriptAction', { targetKind: 'customScript', customScript }]], 'start>dev')
+  run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: null })
+  const [one, other] = running()
+  const isWaiting = (executionId: string) =>
+    run('get_automation_debug_run', { executionId })!.steps[0]?.runtimeTarget
+  await vi.waitFor(() => expect(isWaiting(one!) && isWaiting(other!)).toBeTruthy())
+  run('cancel_automation_execution', { executionId: one! })
+  await vi.waitFor(() => expect(running()).toEqual([other]))
+  expect(stopped).toEqual([])
+  run('cancel_automation_execution', { executionId: other! })
+  await vi.waitFor(() => expect(running()).toEqual([]))
+  expect(stopped).toEqual(formerId ? [] : ['dev'])
+  service = own
+})
+
 it('keeps steps that only another version knows, and names them', () => {
   const automation = newAutomation('p')
   run('add_automation', { automation })

@@ -62,7 +62,6 @@ type GitRequest = {
   reuseMode: string
 }
 function gitPlace(binding: PaneBinding): { projectId: string; folder: string } | null {
-  if (binding.kind === 'gitWorktree') return { projectId: binding.projectId, folder: binding.projectRootPath }
   return binding.kind.startsWith('git') && 'cwd' in binding && 'projectId' in binding
     ? { projectId: binding.projectId, folder: binding.cwd }
     : null

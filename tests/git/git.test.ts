@@ -167,7 +167,13 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await page.getByRole('menuitem', { name: 'Stage', exact: true }).click()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
   await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
-  expect(await page.getByRole('region', { name: 'File diffs' }).isVisible()).toBe(true)
+  const diffs = page.getByRole('region', { name: 'File diffs' })
+  expect(await diffs.isVisible()).toBe(true)
+  // Nor does a look into another tab.
+  await page.keyboard.press('Control+t')
+  await diffs.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Control+w')
+  await diffs.waitFor()
 })
 
 test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {
@@ -218,6 +224,29 @@ test('a branch is made in the list of branches, and another Enter leads back to 
   await search.waitFor({ state: 'detached' })
   await page.keyboard.type('Sell plums')
   await expect.poll(() => message().inputValue()).toBe('Sell plums')
+})
+
+test('two quick presses of the keys merge one worktree, not the next one as well', async () => {
+  for (const name of ['pears', 'plums']) {
+    const folder = join(shop, '..', name)
+    git('worktree', 'add', '-q', '-b', name, folder)
+    writeFileSync(join(folder, `${name}.txt`), name)
+    execFileSync('git', ['add', '.'], { cwd: folder })
+    execFileSync('git', ['commit', '-qm', `Sell ${name}`], { cwd: folder })
+  }
+  await page.getByRole('tab', { name: 'Git', exact: true }).click()
+  for (const name of ['pears', 'plums']) {
+    await page.getByRole('treeitem', { name }).first().click()
+    await page.getByText(`Git worktree · ${join(shop, '..', name)}`).waitFor()
+    await page.getByText(`Sell ${name}`).first().waitFor()
+  }
+  await page.getByRole('textbox', { name: 'Merge message' }).last().click()
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('Merged into main', { exact: true }).waitFor()
+  await page.keyboard.press('Control+Enter')
+  await page.waitForTimeout(1500)
+  expect(git('worktree', 'list').split('\n')).toHaveLength(2)
+  expect(git('log', '--format=%s').split('\n')).toEqual(['Sell plums', 'First prices'])
 })
 
 test('a thread whose worktree was merged is still there, and its agent goes on with it', async () => {

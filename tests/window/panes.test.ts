@@ -133,13 +133,18 @@ test('steps back through the layout go on when a terminal comes to have the keyb
 })
 
 test('an empty pane is filled by a key and a search, and a full one can be given something else', async () => {
+  const search = page.getByRole('combobox', { name: 'Search' })
   await page.getByRole('button', { name: 'New workspace' }).click()
+  // Who takes it for a terminal.
+  await page.keyboard.type('git status\n', { delay: 120 })
+  await expect.poll(() => search.inputValue()).toBe('git status')
+  await search.press('Escape')
+  await search.waitFor({ state: 'hidden' })
   await page.keyboard.press('t')
   await pane('shop').locator('.xterm-rows').waitFor()
   await choose('shop', 'Split horizontally')
   await pane('Empty pane').click({ position: { x: 40, y: 100 } })
   await page.keyboard.press('Enter')
-  const search = page.getByRole('combobox', { name: 'Search' })
   await search.press('Escape')
   await search.waitFor({ state: 'hidden' })
   await page.keyboard.press('s')

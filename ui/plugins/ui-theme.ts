@@ -224,8 +224,9 @@ export const uiTheme = {
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title:
         'min-w-0 max-w-full flex-auto font-normal wrap-anywhere @md:flex-none @md:truncate @md:not-only:max-w-64',
+      // Told to the end, unless it is a whole report.
       description:
-        'order-last mt-0 line-clamp-3 min-w-0 basis-full wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
+        'order-last mt-0 line-clamp-9 min-w-0 basis-full wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
       icon: 'size-4',
       actions: 'mt-0 items-center',
       close: 'p-1',
@@ -234,11 +235,10 @@ export const uiTheme = {
     variants: {
       orientation: { vertical: { root: 'items-center', actions: 'mt-0 items-center' } },
       title: { true: { description: 'mt-0' } },
-      // What went wrong is told to the end, unless it is a whole report. The time left is no call to act.
+      // The time left is no call to act.
       color: {
         primary: { progress: '[&_[data-slot=indicator]]:bg-(--ui-text-dimmed)' },
-        error: { description: 'line-clamp-6 break-words whitespace-pre-line' },
-        warning: { description: 'line-clamp-6' },
+        error: { description: 'break-words whitespace-pre-line' },
       },
     },
   },

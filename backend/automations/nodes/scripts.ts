@@ -14,14 +14,15 @@ async function runInTerminal(
 ): Promise<NodeResult> {
   const { invoke, node } = context
   const paneId = `automation-step:${context.step.stepId}`
-  const { key } = await invoke('ensure_terminal_pane', { request: { paneId, binding } })
+  const { key, sessionId: formerId } = await invoke('ensure_terminal_pane', { request: { paneId, binding } })
   try {
-    const exitCode = await waitForSession(context, key, async () => {
+    const start = async () => {
       const [state] = await invoke(command, { paneIds: [paneId] })
       if (state?.health.state === 'error')
         throw new Error(state.health.lastError ?? 'It could not be started.')
       return state?.sessionId ?? null
-    })
+    }
+    const exitCode = await waitForSession(context, key, start, formerId)
     const output = { exitCode, terminalLog: await readLog(context, key), scriptId: node.data.scriptId }
     context.step.output = { value: output, truncated: false }
     if (exitCode !== 0) throw new Error(describeExit('The script', exitCode))

@@ -26,15 +26,38 @@ function listenForExits({ backend }: NodeContext) {
     },
   }
 }
-export async function waitForSession(context: NodeContext, key: string, start: () => Promise<string | null>) {
+/** Who waits for the end of a session that a run has begun: a script runs once, also when two runs ask for it. */
+const waiting = new Map<string, Set<NodeContext>>()
+/** A session that is still `formerId` was there before, and isn't the run's to end. */
+export async function waitForSession(
+  context: NodeContext,
+  key: string,
+  start: () => Promise<string | null>,
+  formerId: string | null = null,
+): Promise<number | null> {
   const exits = listenForExits(context)
+  let leave = () => {}
   try {
     const sessionId = await start()
     if (!sessionId) throw new Error('It could not be started.')
     context.step.runtimeTarget ??= { kind: 'terminalSession', key }
-    context.onKill(() => void context.invoke('stop_session', { sessionId }))
-    return await exits.exitOf(sessionId)
+    const waiters = waiting.get(sessionId) ?? (sessionId === formerId ? null : new Set())
+    if (waiters) waiting.set(sessionId, waiters.add(context))
+    leave = () => {
+      waiters?.delete(context)
+      if (waiters?.size === 0) waiting.delete(sessionId)
+    }
+    const left = new Promise<null>(resolve =>
+      context.onKill(() => {
+        leave()
+        // A person who ends this step's process means it; a run that is stopped ends only what is its own.
+        if (!context.signal.aborted || waiters?.size === 0) void context.invoke('stop_session', { sessionId })
+        else resolve(null)
+      }),
+    )
+    return await Promise.race([exits.exitOf(sessionId), left])
   } finally {
+    leave()
     exits.stop()
   }
 }

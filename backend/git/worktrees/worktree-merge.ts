@@ -83,7 +83,7 @@ export async function mergeTrees(
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
   throw new GitError(
-    `The merge would conflict in ${nameFew(files)}. Settle the conflicts in the worktree first: ${isCommitted ? '' : 'commit its changes, '}open a terminal there and run \`git merge ${target}\`. The conflicts then show among its changes.`,
+    `The merge would conflict in ${nameFew(files)}. Open a terminal in the worktree, ${isCommitted ? '' : 'commit the changes, '}run \`git merge ${target}\` and settle the conflicts.`,
   )
 }
 

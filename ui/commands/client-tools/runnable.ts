@@ -50,7 +50,7 @@ function findScriptPane(runner: Velmora, scriptId: string): PaneOfTab | null {
 async function openScriptPane(runner: Velmora, scriptId: string): Promise<PaneOfTab> {
   const open = findScriptPane(runner, scriptId)
   if (open) return open
-  await runner.openScriptInDedicatedTab(scriptId)
+  await runner.openScriptInDedicatedTab(scriptId, { inCheckout: true })
   const opened = findScriptPane(runner, scriptId)
   if (!opened) throw new Error(`Could not open a script pane for ${scriptId}.`)
   return opened

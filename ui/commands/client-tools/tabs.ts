@@ -90,7 +90,10 @@ export const tabTools = {
     async handler(input, { runner }) {
       const id = requireText(input, 'script_id')
       if (!runner.getScriptById(id)) throw new Error(`Unknown script: ${id}. Call list_scripts first.`)
-      return { targets: paneTargets(await runner.openScriptInDedicatedTab(id)), opened: id }
+      return {
+        targets: paneTargets(await runner.openScriptInDedicatedTab(id, { inCheckout: true })),
+        opened: id,
+      }
     },
   },
   list_automations: {

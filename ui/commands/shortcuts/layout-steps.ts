@@ -39,8 +39,7 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
   if (!pane || !pane.contains(field) || !field.checkVisibility()) return false
   if (!('value' in field ? field.value : field.textContent)) return false
   field.focus({ preventScroll: true })
-  // Editors know what was written themselves, plain fields leave it to the browser.
-  if (field.dispatchEvent(new KeyboardEvent(event.type, event))) document.execCommand('undo')
+  field.dispatchEvent(new KeyboardEvent(event.type, event))
   return true
 }
 

@@ -1,4 +1,5 @@
 import type { Ref } from 'vue'
+import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -26,12 +27,16 @@ export function keepTypedText(
       icon: 'i-lucide-sparkles',
       actions: [{ label, color: 'neutral', variant: 'outline', onClick }],
     })
+  function write(text: string): void {
+    const before = draft.value
+    draft.value = text
+    keepReplacedText(before, text)
+  }
   function put(message: string): void {
     const before = draft.value
-    draft.value = message
+    write(message)
     // In the field its own key takes it back: this is no step of the layout.
-    if (before.trim() && isOwn(before))
-      offer('Your text was replaced', before, 'Undo', () => (draft.value = before))
+    if (before.trim() && isOwn(before)) offer('Your text was replaced', before, 'Undo', () => write(before))
   }
   return () => {
     const before = draft.value

@@ -222,3 +222,14 @@ export function isGitPaneBusy({ git }: Pick<GitAreaState, 'git'>, runtimeKey: st
   // The commit pane shows any of the project's checkouts.
   return isBusy || [...git.busyWorktreeKeys].some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
 }
+/** One that is being deleted, or was meanwhile, is missed by nobody: that it can't be read is no failure. */
+export function isWorktreeLeaving(
+  { git }: Pick<GitAreaState, 'git'>,
+  projectId: string,
+  worktreePath: string,
+): boolean {
+  return (
+    git.busyWorktreeKeys.has(linkedWorktreeKey(projectId, worktreePath)) ||
+    !!git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
+  )
+}

@@ -20,6 +20,17 @@ export function tasksBlockedBy(task: Task, tasks: TasksById): Task[] {
     .toSorted(byNumber)
 }
 
+/** The task in whose environment this one is worked on: itself, or the nearest above that has one. Null while one isn't loaded. */
+export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
+  const seen = new Set<string>()
+  let current: Task | null = task
+  while (current && !current.envId && current.parentId && !seen.has(current.id)) {
+    seen.add(current.id)
+    current = parentTaskOf(current, tasks)
+  }
+  return current
+}
+
 /** All that `next` leads to, without the task itself. */
 function reach(task: Task, next: (task: Task) => readonly Task[]): Set<string> {
   const found = new Set(next(task))

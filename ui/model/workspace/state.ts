@@ -75,7 +75,8 @@ export interface WorkspaceAreaState {
   activeTabId: string
   /** The most recently active first. */
   recentTabIds: string[]
-  recentTabCycle: { ids: string[]; index: number; expiresAt: number } | null
+  /** Over, a walk can still be gone back. */
+  recentTabCycle: { ids: string[]; index: number; expiresAt: number; isOver?: boolean } | null
   focusedPaneByTab: Record<string, string | null>
   focusedTransientTabId: string | null
   paneFocusRequest: { paneId: string; token: number } | null

@@ -33,6 +33,7 @@ const LOCAL_SCOPES: readonly ShortcutScopeName[] = [
   'glance',
   'quickAiPrompt',
   'aiPendingInput',
+  'emptyPane',
   'gitCommitMessage',
   'gitConflictEditor',
   'gitMergeMessage',
@@ -66,8 +67,8 @@ const LOCAL_COMMANDS: readonly string[] = [
   'openAiSessionSettings',
 ]
 /**
- * Commands whose key the component that has the keyboard hears itself, so that everybody else leaves it alone. The keys of
- * an empty pane, and those that copy and paste in a terminal, go the common way.
+ * Commands whose key the component that has the keyboard hears itself, so that everybody else leaves it alone. Those that
+ * copy and paste in a terminal go the common way.
  */
 export const locallyHandledShortcutIds: ReadonlySet<string> = new Set(
   shortcutCommands

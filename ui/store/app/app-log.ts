@@ -19,14 +19,20 @@ export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry):
   if (logs.length > MAX_LOG_ENTRIES) logs.splice(0, logs.length - MAX_LOG_ENTRIES)
 }
 
+export interface FailureOptions {
+  /** What was tried, such as "Could not stage the changes", where the reason alone doesn't say it. */
+  what?: string
+  silent?: boolean
+}
 /** Logs a failure and, unless it is silent, shows it to the person. */
 export function recordError(
   state: Pick<AppState, 'logs' | 'error'>,
   source: string,
   error: unknown,
-  { silent = false } = {},
+  { silent = false, what }: FailureOptions = {},
 ): void {
-  const message = toErrorMessage(error)
+  const reason = toErrorMessage(error)
+  const message = what ? `${what}: ${reason}` : reason
   appendAppLog(state, { level: 'error', source, message })
   if (!silent) state.error = message
 }

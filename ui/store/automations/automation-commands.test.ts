@@ -89,4 +89,9 @@ it('counts a run that ended or began while the list of runs was on its way', asy
   backend.emit('automation:execution:finished', { executionId: 'old' })
   release()
   await vi.waitFor(() => expect(store.countRunningAutomationRuns(stored.id)).toBe(2))
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const questions: string[] = []
+  setConfirmationPresenter(({ title }) => Promise.resolve(questions.push(title) === 0))
+  await store.deleteAutomation(stored.id)
+  expect([questions, backend.countCalls('delete_automation')]).toEqual([['Delete “Nightly”?'], 0])
 })

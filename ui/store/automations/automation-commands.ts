@@ -8,6 +8,7 @@ import { findWorkingFolder } from '@shared/workspace/tab-answers.ts'
 import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
+import { askConfirmation } from '../app/confirmation.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
@@ -16,6 +17,7 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { NewPaneCommands } from '../workspace/panes/new-pane-commands.ts'
 import type { PaneTarget } from '../workspace/panes/open-pane-request.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
+import type { AutomationRuns } from './automation-runs.ts'
 import type { AutomationChanges } from './automation-changes.ts'
 
 type OpenIn = 'dedicatedTab' | 'activeTab'
@@ -47,7 +49,8 @@ type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<PaneOperations, 'closeTabPane'> &
   Pick<TabOperations, 'closeTab'> &
   Pick<ProjectResolvers, 'getProjectById' | 'getProjectForCwd'> &
-  Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'>
+  Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'> &
+  Pick<AutomationRuns, 'isAutomationRunning'>
 type Open = (automation: Automation) => unknown
 
 const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBinding(id, projectId, name)
@@ -168,6 +171,17 @@ export function createAutomationCommands(
     async deleteAutomation(automationId, options) {
       const automation = find(automationId)
       if (!automation) return
+      // The automation can be had back, but not what it is doing.
+      const isSure =
+        options?.strict ||
+        !store.isAutomationRunning(automationId) ||
+        (await askConfirmation({
+          title: `Delete “${automation.name}”?`,
+          description: 'It is running now, and would be stopped.',
+          confirmLabel: 'Stop and delete',
+          confirmColor: 'error',
+        })) === true
+      if (!isSure) return
       const command = () => invokeBackend('delete_automation', { automationId })
       const remove = () => changes.change({ id: automationId, edit: () => undefined, command })
       if (!(await attempt(remove, options))) return

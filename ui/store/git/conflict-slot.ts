@@ -39,7 +39,7 @@ export function createGitConflictSlot(
     if (!hasBackend()) return null
     return await invokeBackend('get_git_conflict_file', { cwd, path }).catch((error: unknown) => {
       if (silent) throw error
-      fail(error)
+      fail(error, { what: `Could not open ${path}` })
       return null
     })
   }
@@ -101,7 +101,7 @@ export function createGitConflictSlot(
         }
         return true
       } catch (error) {
-        fail(error)
+        fail(error, { what: `Could not resolve ${path}` })
         return false
       } finally {
         conflictEditor.submitting = false

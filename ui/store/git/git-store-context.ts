@@ -1,6 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
-import { recordError } from '../app/app-log.ts'
+import { type FailureOptions, recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { whileLoading } from '../app/while-loading.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
@@ -25,7 +25,7 @@ export interface GitStoreContext {
   captureScope: (projectId: string) => GitReadScope | null
   /** Reads of the project that are running stop being current. */
   invalidateGitProjectReads: (projectId: string) => void
-  fail: (error: unknown, options?: { silent?: boolean }) => void
+  fail: (error: unknown, options?: FailureOptions) => void
   whileLoading: typeof whileLoading
 }
 

@@ -1,7 +1,7 @@
 import type { GitLinkedWorktree, GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
+import { isWorktreeLeaving, linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
@@ -62,8 +62,7 @@ export function createLinkedWorktrees(
       const request = { projectCwd: scope.path, worktreePath, targetBranch }
       const read = () =>
         invokeBackend('get_git_worktree_merge_preview', request).catch((error: unknown) => {
-          // The worktree may have gone meanwhile; then there is nothing to show either.
-          fail(error, { silent: true })
+          if (!isWorktreeLeaving(state, projectId, worktreePath)) fail(error, { silent: true })
           return null
         })
       const preview = await whileLoading(loading, key, async () => {

@@ -10,7 +10,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { markRaw, toRaw } from 'vue'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
-import { defaultBranchPicker, gitCommitGraphKey, linkedWorktreeKey } from '@/model/git/state.ts'
+import {
+  defaultBranchPicker,
+  gitCommitGraphKey,
+  isWorktreeLeaving,
+  linkedWorktreeKey,
+} from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { ReadRequest } from '../app/superseding-reader.ts'
 import { refreshActiveGitResources } from './active-resources.ts'
@@ -239,11 +244,6 @@ export function createRepositoryReads(
     }
   }
 
-  /** One that is being deleted, or was meanwhile, is missed by nobody. */
-  const isLeaving = (projectId: string, worktreePath: string) =>
-    git.busyWorktreeKeys.has(linkedWorktreeKey(projectId, worktreePath)) ||
-    !!git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
-
   async function refreshGitLinkedWorktree(
     projectId: string,
     worktreePath: string,
@@ -268,7 +268,7 @@ export function createRepositoryReads(
       )
       return reply ?? stored()
     } catch (error) {
-      fail(error, { silent: rethrow || isLeaving(projectId, worktreePath) })
+      if (!isWorktreeLeaving(state, projectId, worktreePath)) fail(error, { silent: rethrow })
       if (rethrow) throw error
       return null
     }
@@ -375,7 +375,7 @@ export function createRepositoryReads(
           },
         })
       } catch (error) {
-        fail(error, { silent: isLeaving(projectId, worktreePath) })
+        if (!isWorktreeLeaving(state, projectId, worktreePath)) fail(error)
       }
     },
     refreshGitLinkedWorktree,

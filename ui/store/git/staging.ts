@@ -10,6 +10,14 @@ import type { RepositoryReads } from './repository-reads.ts'
 
 type PathCommand = 'stage_git_path' | 'unstage_git_path' | 'revert_git_path'
 type AllCommand = 'stage_all_git_changes' | 'unstage_all_git_changes' | 'revert_all_git_changes'
+const VERBS: Record<PathCommand | AllCommand, string> = {
+  stage_git_path: 'stage',
+  stage_all_git_changes: 'stage',
+  unstage_git_path: 'unstage',
+  unstage_all_git_changes: 'unstage',
+  revert_git_path: 'discard',
+  revert_all_git_changes: 'discard',
+}
 /** The files that were listed when the person was asked: an agent may go on writing meanwhile. */
 type Only = readonly string[] | undefined
 type InProject = (projectId: string, only?: Only) => Promise<void>
@@ -48,6 +56,7 @@ export function createGitStaging(
 
   async function inProject(
     projectId: string,
+    what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<void> {
     const scope = captureScope(projectId)
@@ -62,12 +71,13 @@ export function createGitStaging(
       git.worktrees[projectId] = markRaw(worktree)
       await reads.refreshGitProjectSummary(projectId)
     } catch (error) {
-      fail(error)
+      fail(error, { what: `Could not ${what}` })
     }
   }
   async function inWorktree(
     projectId: string,
     cwd: string,
+    what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<void> {
     if (!hasBackend()) return
@@ -79,26 +89,30 @@ export function createGitStaging(
       forgetMergePreviews(git, projectId, cwd)
       await reads.refreshGitLinkedWorktrees(projectId)
     } catch (error) {
-      fail(error)
+      fail(error, { what: `Could not ${what}` })
     }
   }
 
   const changePath =
     (command: PathCommand): PathInProject =>
     (projectId, path, only) =>
-      inProject(projectId, cwd => invokeBackend(command, { cwd, path, only }))
+      inProject(projectId, `${VERBS[command]} ${path}`, cwd => invokeBackend(command, { cwd, path, only }))
   const changeAll =
     (command: AllCommand): InProject =>
     (projectId, only) =>
-      inProject(projectId, cwd => invokeBackend(command, { cwd, only }))
+      inProject(projectId, `${VERBS[command]} the changes`, cwd => invokeBackend(command, { cwd, only }))
   const changePathIn =
     (command: PathCommand): PathInWorktree =>
     (projectId, folder, path, only) =>
-      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd, path, only }))
+      inWorktree(projectId, folder, `${VERBS[command]} ${path}`, cwd =>
+        invokeBackend(command, { cwd, path, only }),
+      )
   const changeAllIn =
     (command: AllCommand): InWorktree =>
     (projectId, folder, only) =>
-      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd, only }))
+      inWorktree(projectId, folder, `${VERBS[command]} the changes`, cwd =>
+        invokeBackend(command, { cwd, only }),
+      )
 
   return {
     stageGitPath: changePath('stage_git_path'),
@@ -115,7 +129,8 @@ export function createGitStaging(
     revertAllGitChangesByCwd: changeAllIn('revert_all_git_changes'),
     toggleGitHunkStaged(projectId, worktreePath, change) {
       const send = (cwd: string) => invokeBackend('toggle_git_hunk_staged', { cwd, ...change })
-      return worktreePath ? inWorktree(projectId, worktreePath, send) : inProject(projectId, send)
+      const what = `${change.staged ? 'unstage' : 'stage'} a part of ${change.path}`
+      return worktreePath ? inWorktree(projectId, worktreePath, what, send) : inProject(projectId, what, send)
     },
   }
 }

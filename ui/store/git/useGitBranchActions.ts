@@ -52,7 +52,7 @@ export function useGitBranchActions(): GitBranchActions {
   const maySwitch = (projectId: string, name: string, confirmLabel: string, reason: string | null = null) =>
     mayMoveCheckout(projectId, { title: `Switch to ${name}?`, confirmLabel, goesOn: `in ${name}`, reason })
 
-  return {
+  const actions: GitBranchActions = {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
       const left = await describeCommitsLeft(projectId)
@@ -79,12 +79,26 @@ export function useGitBranchActions(): GitBranchActions {
       return isDone
     },
     async submitNameDialog({ name }) {
-      const isRename = store.state.git.branchNameDialog.mode === 'rename'
+      const { mode, projectId } = store.state.git.branchNameDialog
+      const isRename = mode === 'rename'
       const isDone = await attempt(options => store.submitGitBranchNameDialog(name, options), {
         title: isRename ? 'Could not rename branch' : 'Could not create branch',
         fallback: 'Git refused the branch name.',
       })
-      if (isDone) tell('success', 'git-branch', `${isRename ? 'Renamed to' : 'Created'} ${name.trim()}`)
+      const shortName = name.trim()
+      if (isDone && isRename) tell('success', 'git-branch', `Renamed to ${shortName}`)
+      else if (isDone && projectId) {
+        const branch: Branch = { name: `refs/heads/${shortName}`, shortName, kind: 'local' }
+        const current = branchOf(projectId)
+        // Who made it may think to be there already.
+        tell(
+          'success',
+          'git-branch',
+          `Created ${shortName}`,
+          current ? `You are still on ${current}.` : undefined,
+          [{ label: 'Switch to it', onClick: () => void actions.checkoutBranch(projectId, branch) }],
+        )
+      }
       return isDone
     },
     async deleteBranch(projectId, { shortName }) {
@@ -155,4 +169,5 @@ export function useGitBranchActions(): GitBranchActions {
       return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
     },
   }
+  return actions
 }

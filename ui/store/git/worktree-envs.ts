@@ -55,7 +55,7 @@ export function createWorktreeEnvsSlice(
     Pick<EnvSwitching, 'leaveRemovedEnvs'>,
 ): WorktreeEnvsSlice & { publishLinkedWorktrees: typeof publish } {
   const { git } = state
-  const fail = (error: unknown) => recordError(state, 'git', error)
+  const fail = (error: unknown, what?: string) => recordError(state, 'git', error, { what })
   const reading = new Map<string, Promise<void>>()
   /** Counts changes by project: what was read before one is old. */
   const changes = new Map<string, number>()
@@ -158,7 +158,7 @@ export function createWorktreeEnvsSlice(
         if (worktree) upsert(projectId, worktree)
         return worktree !== null
       } catch (error) {
-        fail(error)
+        fail(error, 'Could not rename the worktree')
         return false
       }
     },
@@ -190,7 +190,7 @@ export function createWorktreeEnvsSlice(
         store.closeDeletedGitWorktreeTabs(worktreePath)
         return true
       } catch (error) {
-        fail(error)
+        fail(error, 'Could not delete the worktree')
         await refreshProjectEnvs(projectId)
         return false
       }

@@ -39,13 +39,21 @@ export function createInboxArea(
     }
     changeTriage(state, { open })
   }
+  const inboxCounts = shallowRef({ needsYou: 0, updates: 0 })
+  function toggleInbox(): void {
+    const { filter = 'needsYou' } = state.inbox ?? {}
+    // Its button says that somebody waits; who presses it wants to see them.
+    if (!inboxOpen.value && inboxCounts.value.needsYou && filter !== 'all')
+      changeTriage(state, { filter: 'needsYou' })
+    setInboxOpen(!inboxOpen.value)
+  }
   return {
     operations: {
       inboxEnabled: isDesktop,
       inboxOpen,
-      inboxCounts: shallowRef({ needsYou: 0, updates: 0 }),
+      inboxCounts,
       setInboxOpen,
-      toggleInbox: () => setInboxOpen(!inboxOpen.value),
+      toggleInbox,
     },
     events: {
       async 'task:notification'({ body, title, ...target }) {

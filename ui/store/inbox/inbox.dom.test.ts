@@ -67,6 +67,15 @@ test('what is done stays away while less is asked, and comes back with a new que
   expect(listed()).toEqual(['a', 'b'])
 })
 
+test('opened by its button, it shows who waits, whatever was looked at last', async () => {
+  store.toggleInbox()
+  inbox.inboxFilter.value = 'updates'
+  store.toggleInbox()
+  await tell('a', 'q')
+  store.toggleInbox()
+  expect(listed()).toEqual(['a'])
+})
+
 test('an item that was dealt with elsewhere leaves, and no key that was meant for it reaches the next', async () => {
   await tell('a', 'q')
   await tell('b', 'q')

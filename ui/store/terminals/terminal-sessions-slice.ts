@@ -119,14 +119,17 @@ export function createTerminalSessionsSlice(
     if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
   }
   /** Panes that show the same session count once. */
-  const forActiveTab = (work: (paneId: string) => Promise<void>) => async () => {
+  function listRunnable(): string[] {
     const panes = new Map<string, string>()
     for (const { id, binding } of listLayoutPanes(getTab(state, state.activeTabId).root)) {
       const key = getBindingRuntimeKey(binding, id)
       const runs = binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
       if (runs && key && !panes.has(key)) panes.set(key, id)
     }
-    for (const paneId of panes.values()) await work(paneId)
+    return [...panes.values()]
+  }
+  const forActiveTab = (work: (paneId: string) => Promise<void>) => async () => {
+    for (const paneId of listRunnable()) await work(paneId)
   }
 
   return {
@@ -134,7 +137,20 @@ export function createTerminalSessionsSlice(
     runScript,
     restartScript,
     stopScript,
-    runAllInActiveTab: forActiveTab(runScript),
+    async runAllInActiveTab() {
+      const panes = listRunnable()
+      const listSessions = () => panes.map(paneId => state.terminalPanes[paneId]?.sessionId).join(' ')
+      const before = listSessions()
+      for (const paneId of panes) await runScript(paneId)
+      if (listSessions() === before)
+        useToastQueue().add({
+          title: 'Nothing to run',
+          description: panes.length
+            ? 'Everything in this tab runs already.'
+            : 'No pane of this tab shows a script.',
+          icon: 'i-lucide-play',
+        })
+    },
     restartAllInActiveTab: forActiveTab(restartScript),
     async stopAllInActiveTab() {
       const threads = listLayoutPanes(getTab(state, state.activeTabId).root).flatMap(({ binding }) =>

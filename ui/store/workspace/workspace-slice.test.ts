@@ -278,8 +278,11 @@ test('after closing a tab the one visited before it is shown, and it can be open
   store.endRecentTabWalk()
   store.cycleRecentTabs('forward')
   expect(active().id).toBe(b)
-  store.navigateBack()
+  store.endRecentTabWalk()
+  store.cycleRecentTabs('backward')
   expect(active().id).toBe(c)
+  store.navigateBack()
+  expect(active().id).toBe(b)
 })
 
 test('a step back hides nothing that works, and is none that only led elsewhere', async () => {

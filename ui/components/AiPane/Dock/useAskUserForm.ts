@@ -31,7 +31,7 @@ import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** Nobody has read the next question sooner; an unhurried hand goes from a choice to "Next" in that time. */
-const READ_MS = 2500
+const READ_MS = 2000
 /** Who presses once more after a pause means the question that is there. */
 const PAUSE_MS = 700
 
@@ -46,6 +46,8 @@ export interface AskUserForm {
   /** The numbers of the questions that can't be sent as they are, from 1. */
   invalidSteps: ComputedRef<number[]>
   canSubmit: ComputedRef<boolean>
+  /** A choice has just led on by itself: "Next" doesn't mean the question that came yet. */
+  isSettling: Readonly<Ref<boolean>>
   filter: Ref<string>
   showOptionFilter: ComputedRef<boolean>
   visibleOptions: ComputedRef<AskUserOption[]>
@@ -133,15 +135,16 @@ export function useAskUserForm(
     touch(rows.value[place]!)
     goTo(place)
   }
-  /** From when on "Next" means the question that is there: a choice may have led on by itself. */
-  let heardFrom = -Infinity
+  const isSettling = ref(false)
+  let settling = 0
+  function settle(ms: number): void {
+    isSettling.value = true
+    clearTimeout(settling)
+    settling = window.setTimeout(() => (isSettling.value = false), ms)
+  }
   function handlePrimary(): void {
-    const now = performance.now()
     if (!row.value) return
-    if (now < heardFrom) {
-      heardFrom = Math.min(heardFrom, now + PAUSE_MS)
-      return
-    }
+    if (isSettling.value) return settle(PAUSE_MS)
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
@@ -154,7 +157,7 @@ export function useAskUserForm(
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
     if (!row.value) return
-    heardFrom = -Infinity
+    isSettling.value = false
     touched.add(keyOf(field))
     handlers.updateAnswers(setAskUserAnswer(row.value, field, answer), requestIdOf(row.value))
   }
@@ -164,7 +167,7 @@ export function useAskUserForm(
     updateAnswer(chosen.question, askUserOptionValue(option))
     if (!isLast.value) {
       goTo(step.value + 1)
-      heardFrom = performance.now() + READ_MS
+      settle(READ_MS)
     } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {
@@ -186,7 +189,7 @@ export function useAskUserForm(
         const before = step.value
         handlePrimary()
         // Who presses it twice hasn't seen the next one.
-        if (step.value !== before) heardFrom = performance.now() + PAUSE_MS
+        if (step.value !== before) settle(PAUSE_MS)
       },
       nextAiQuestion: () => goTo(step.value + 1),
       previousAiQuestion: () => goTo(step.value - 1),
@@ -220,6 +223,7 @@ export function useAskUserForm(
     }),
     invalidSteps: computed(() => rows.value.flatMap((one, index) => (isInvalid(one) ? index + 1 : []))),
     canSubmit: computed(() => errors.value.size === 0),
+    isSettling,
     filter,
     showOptionFilter: computed(() => (row.value?.question.options?.length ?? 0) > FILTER_FROM),
     visibleOptions,

@@ -1,5 +1,7 @@
 /** Who presses again later has seen what stands there now. */
 export const SETTLE_MS = 400
+/** So long it may take to see that the same keys do something else by now. */
+export const READ_MS = 1000
 
 /** Presses the button that has the keyboard. */
 export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' || key === ' '
@@ -23,4 +25,11 @@ export function createHasteFilter(
     event.preventDefault()
     event.stopPropagation()
   }
+}
+
+/** For what goes away once its work is done: a second Enter, or Ctrl+Enter, isn't for what stands there next. */
+export function ignoreNextEnter(): void {
+  const ignore = createHasteFilter(({ key }) => key === 'Enter', READ_MS)
+  addEventListener('keydown', ignore, { capture: true })
+  setTimeout(() => removeEventListener('keydown', ignore, { capture: true }), 2 * READ_MS)
 }

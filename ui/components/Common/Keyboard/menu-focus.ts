@@ -192,6 +192,15 @@ export function useKeyboardForOpenedPanes(): void {
   listen('keydown', ({ target }) => {
     if (!(target as Element).closest(MENU)) isPressedBeside = false
   })
+  // Where one of several is ticked, the next one by key is the one below it.
+  listen('focusScope.autoFocusOnMount', ({ target }) =>
+    setTimeout(() => {
+      const menu = (target as Element).querySelector(':scope > [role="menu"]')
+      const [first] = menu?.querySelectorAll('[role^="menuitem"]') ?? []
+      const ticked = menu?.querySelectorAll<HTMLElement>('[role="menuitemcheckbox"][aria-checked="true"]')
+      if (first?.matches('[role="menuitemcheckbox"]') && ticked?.length === 1) ticked[0]!.focus()
+    }),
+  )
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
     const menu = (event.target as Element).querySelector(':scope > [role="menu"]')

@@ -41,15 +41,15 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
       const stays = keptFor && `The worktree stays, as ${keptFor}.`
       // Elsewhere the branch moves without the files of the project's folder.
       const isHere = store.getGitRepoSnapshot(projectId)?.summary.branch === into
-      const describe = (text?: string) => (isHere ? addAgentAtWork(projectId, text) : text)
+      const news = (isHere ? addAgentAtWork(projectId, stays ?? '') : stays) || undefined
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
       const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
       if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
-        return tell('success', 'git-merge', `Merged into ${into}`, describe(stays ?? task?.title))
+        return tell('success', 'git-merge', `Merged into ${into}`, news ?? task?.title)
       const move = () => attempt(state, store.moveTaskWithConfirmation(task.id, done.id))
-      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, describe(stays ?? task.title), [
+      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, news ?? task.title, [
         {
           label: `Move #${task.number} to Done`,
           color: 'neutral',

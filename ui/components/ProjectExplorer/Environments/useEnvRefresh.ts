@@ -11,8 +11,9 @@ export function useEnvRefresh(
   projectIds: () => readonly string[],
   isShown: () => boolean,
 ): () => Promise<void> {
+  const store = useVelmora()
   const { state, activeTab, getProjectById, getTabEnvProjects, refreshProjectCheckout, refreshProjectEnvs } =
-    useVelmora()
+    store
   // One after another: each starts several programs.
   async function refresh(wanted: readonly string[]): Promise<void> {
     for (const id of wanted) if (isShown()) await refreshProjectEnvs(id)
@@ -35,6 +36,28 @@ export function useEnvRefresh(
           void (refsChanged === false ? look() : follow())
         return path ? [subscribeGitWorktreeChanges(path, hear)] : []
       })
+      onCleanup(() => ends.forEach(end => end()))
+    },
+    { immediate: true },
+  )
+  // What an agent changes in a worktree is seen nowhere else, unless a pane shows it.
+  const worktreesAtWork = () =>
+    Object.values(state.aiThreadSummaries).flatMap(({ busy, cwd }) => {
+      const found = busy && store.getGitLinkedWorktreeForPath(cwd)
+      return found && projectIds().includes(found.projectId) ? found.worktree.path : []
+    })
+  watch(
+    () => (isShown() ? [...new Set(worktreesAtWork())].toSorted().join('\n') : ''),
+    (shown, _, onCleanup) => {
+      const ends = shown
+        .split('\n')
+        .filter(Boolean)
+        .map(path =>
+          subscribeGitWorktreeChanges(path, () => {
+            const found = store.getGitLinkedWorktreeForPath(path)
+            if (found && !found.worktree.dirty) void refreshProjectEnvs(found.projectId)
+          }),
+        )
       onCleanup(() => ends.forEach(end => end()))
     },
     { immediate: true },

@@ -1,5 +1,8 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { envIcon } from '@shared/project-envs.ts'
+import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
@@ -10,6 +13,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
 export interface ScriptRuns {
+  /** How it does where the tab in front shows its project: there a row runs and stops it. */
+  statusOf: (scriptId: string) => DisplayStatus
   runOrStop: (scriptId: string) => void
   menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
   /** The menu names the environments, which are only read when somebody may ask for them. */
@@ -20,12 +25,18 @@ export interface ScriptRuns {
 export function useScriptRuns(): ScriptRuns {
   const store = useVelmora()
   const { git } = store.state
-  const isRunning = (scriptId: string) => store.getScriptDisplayStatus(scriptId) === 'running'
+  function keyOf(scriptId: string): string {
+    const binding = createScriptBinding(scriptId)
+    const tab = store.activeTab.value
+    return getBindingRuntimeKey(tab ? store.bindInTab(tab, binding) : binding, '')
+  }
+  const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
+  const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
 
   type Pane = PaneAddress | Promise<PaneAddress | null>
   /** Where the script is shown, or else a tab of its own. */
   const paneOf = (scriptId: string): Pane =>
-    store.getFirstOpenScriptPane(scriptId) ?? store.openScriptInDedicatedTab(scriptId)
+    store.getFirstOpenScriptPane(keyOf(scriptId)) ?? store.openScriptInDedicatedTab(scriptId)
   const paneInEnv = (scriptId: string, env: WorktreeEnv): Pane =>
     store.openPane({
       binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
@@ -40,10 +51,11 @@ export function useScriptRuns(): ScriptRuns {
   /** Also one whose pane was closed. */
   const stop = (scriptId: string) =>
     void attempt(store.state, async () => {
-      const pane = store.getFirstOpenScriptPane(scriptId)
+      const own = keyOf(scriptId)
+      const pane = store.getFirstOpenScriptPane(own)
       if (pane) return store.stopScript(pane.paneId)
       const items = await invokeBackend('list_activity')
-      const item = items.find(({ key }) => scriptIdAliases(scriptId).includes(key))
+      const item = items.find(({ key }) => scriptIdAliases(own).includes(key))
       if (item) await store.stopActivityItem(item)
     })
   function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
@@ -63,6 +75,7 @@ export function useScriptRuns(): ScriptRuns {
   }
 
   return {
+    statusOf,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
       else void act(paneOf(scriptId), store.runScript)

@@ -2,6 +2,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { computed, reactive, ref, watch } from 'vue'
+import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { useReplacedText } from '@/components/Git/keep-typed-text.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
@@ -144,9 +145,11 @@ export function usePullRequestCreateForm() {
         ...(edited.title && fields.title === title && { title }),
         ...(edited.body && fields.body === body && written.body && { body }),
       }
+      const before = { ...fields }
       if (fields.title === title) edit({ title: written.title })
       if (written.body)
         edit({ body: fields.body === body ? written.body : `${written.body}\n\n${fields.body}` })
+      for (const field of ['title', 'body'] as const) keepReplacedText(before[field], fields[field])
       offerReplaced(Object.values(replaced).join('\n'), () => edit(replaced))
       return true
     } catch (error) {

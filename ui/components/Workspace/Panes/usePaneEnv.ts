@@ -39,7 +39,6 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
         !!project.value &&
         // These stay where they are: a thread where it works, a review at its worktree.
         !['ai', 'gitWorktree'].includes(pane().binding?.kind ?? '') &&
-        !tab.value?.readOnly &&
         (envs.value.length > 1 || !isLocalEnvId(effectiveEnvId.value)),
     ),
     switchTo(id) {

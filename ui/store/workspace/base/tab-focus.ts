@@ -1,5 +1,6 @@
 import { findLayoutNode, findLeaf, findStackOfPane } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { frontPaneOver } from '@/model/workspace/panes/pane-foreground.ts'
 import { findTab, getTab, isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
@@ -23,7 +24,7 @@ export interface TabFocus {
   /** Brings the tab to the front, with its own pane focused. */
   activateTab: (tabId: string, options?: FocusOptions) => void
   focusPane: (tabId: string, paneId: string, options?: FocusOptions) => void
-  /** Asks the pane to take the keyboard. */
+  /** Asks the pane, or what lies over it, to take the keyboard. */
   requestPaneFocus: (paneId: string) => void
   togglePaneFullscreen: (tabId: string, paneId: string) => void
   exitPaneFullscreen: () => void
@@ -58,7 +59,8 @@ export function createTabFocus(
       ? { ...cycle, ids: kept, index: cycle.index < kept.length ? cycle.index : 0 }
       : null
   }
-  function requestPaneFocus(paneId: string): void {
+  function requestPaneFocus(wanted: string): void {
+    const { paneId } = frontPaneOver(state, { tabId: '', paneId: wanted })
     // On a phone the keyboard would cover half of what somebody opened to read. It comes with a tap.
     if (!isMobile.value) state.paneFocusRequest = { paneId, token: ++focusCounter }
   }
@@ -68,9 +70,11 @@ export function createTabFocus(
     closeInbox(state)
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
     spaces.switchForTab(tabId)
-    if (state.activeTabId !== tabId) state.fullscreenPane = null
+    if (state.activeTabId !== tabId) {
+      state.fullscreenPane = null
+      if (!fromCycle) state.recentTabCycle = null
+    }
     state.activeTabId = tabId
-    if (!fromCycle) state.recentTabCycle = null
     normalizeRecentTabIds()
     navigation.recordNavigation(previous)
   }

@@ -59,6 +59,12 @@ export function createGitPaneOpeners(openPane: OpenPane): GitPaneOpeners {
     openGitRefDiffPaneInDedicatedTab: (...place) => dedicated(createGitRefDiffBinding(...place)),
     openGitFileHistoryPaneInDedicatedTab: (...place) => dedicated(createGitFileHistoryBinding(...place)),
     openGitBlamePaneInDedicatedTab: (...place) => dedicated(createGitBlameBinding(...place)),
-    openGitWorktreePaneInDedicatedTab: (...place) => dedicated(createGitWorktreeBinding(...place)),
+    // What is being done with one worktree stays open when another is opened.
+    openGitWorktreePaneInDedicatedTab: (...place) =>
+      openPane({
+        binding: createGitWorktreeBinding(...place),
+        placement: { mode: 'dedicated' },
+        reuse: { anyOpenPane: true },
+      }),
   }
 }

@@ -40,6 +40,16 @@ test('a script is found again in a tab that shows its project in a worktree', as
   expect(panes()).toHaveLength(2)
 })
 
+test('a script chosen in a list opens in the worktree that the tab in front shows, an agent gets its own folder', async () => {
+  await store.newTerminalInActiveTab()
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  const inWorktree = await store.openScriptInDedicatedTab('s')
+  expect(store.getPaneBinding(inWorktree!.paneId)).toMatchObject({ kind: 'script', envId: 'wt:/w' })
+  expect(store.getActiveEnvId(store.state.activeTabId, 'p')).toBe('wt:/w')
+  const own = await store.openScriptInDedicatedTab('s', { inCheckout: true })
+  expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
+})
+
 test('the row of a place leads to the terminal that is there, also to one that works without a pane', async () => {
   const row = createProjectShellBinding(project)
   const { paneId } = (await store.openShellInNewDedicatedTab(row))!
@@ -79,6 +89,12 @@ test('only what really shows the same takes over a tab, or what the person lets 
     'created',
     'created',
     'dedicated',
+  ])
+  const worktree = (path: string) => via(store.openGitWorktreePaneInDedicatedTab('p', '/p', path, path))
+  expect([await worktree('/w'), await worktree('/v'), await worktree('/w')]).toEqual([
+    'created',
+    'created',
+    'anyOpenPane',
   ])
   const commit = (cwd: string) => via(store.openGitCommitPaneInDedicatedTab('p', cwd, 'Git'))
   expect([await commit('/p'), await commit('/w')]).toEqual(['created', 'gitReuse'])

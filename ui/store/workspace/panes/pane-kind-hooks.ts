@@ -63,7 +63,7 @@ export function createPaneKindHooks(
 ): PaneKindTable {
   const git = { reuseFamily: 'git' } as const
   return {
-    script: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameIn<'script'>('scriptId') },
+    script: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameRuntime },
     shell: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameRuntime },
     customScript: {
       reuseRuntimeKey: runtimeKey,
@@ -87,7 +87,7 @@ export function createPaneKindHooks(
     gitRefDiff: { ...git, isDedicatedTo: sameIn<'gitRefDiff'>('projectId', 'baseRef', 'headRef') },
     gitFileHistory: { ...git, isDedicatedTo: sameRuntime },
     gitBlame: { ...git, isDedicatedTo: sameRuntime },
-    gitWorktree: { ...git, isDedicatedTo: sameRuntime },
+    gitWorktree: { reuseRuntimeKey: runtimeKey },
     automation: { isDedicatedTo: sameRuntime },
     libraryContent: { isDedicatedTo: sameRuntime },
     pullRequest: {

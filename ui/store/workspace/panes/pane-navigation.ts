@@ -1,6 +1,7 @@
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
+import { listOverlayReturnChain } from '@/model/workspace/panes/pane-foreground.ts'
 import { isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { recordError } from '../../app/app-log.ts'
 import type { ThreadOpener } from '../../ai/open-thread.ts'
@@ -97,8 +98,11 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       return inner.openGlance(binding, { callerThreadId: id })
     },
     activateTab(tabId, options) {
-      if (isGlanceTabId(tabId)) inner.returnToGlance(tabId)
-      else if (!isTransientTabId(tabId)) leaveGlances()
+      // What lies over a pane, as a task over its board, is seen where that pane is.
+      const { tabId: below } = listOverlayReturnChain(state, { tabId, paneId: '' }).at(-1)!
+      if (isGlanceTabId(below)) inner.returnToGlance(below)
+      else if (!isTransientTabId(below)) leaveGlances()
+      if (below !== tabId) inner.activateTab(below, options)
       inner.activateTab(tabId, options)
     },
     focusPane(tabId, paneId, options) {

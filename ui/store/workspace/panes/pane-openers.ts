@@ -21,6 +21,7 @@ import { getBindingRuntimeKey, getShellLocationKey, stripEnvSuffix } from '@shar
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { withProjectForgeOrigin } from '@/model/pull-requests/references.ts'
+import type { ProjectEnvs } from '../base/project-envs.ts'
 import type { ShellNames } from '../base/shell-names.ts'
 import type { WorkspaceSelectors } from '../base/workspace-selectors.ts'
 import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
@@ -38,7 +39,8 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openPane: OpenPane
   /** Shows the script where it is open, or else in the active tab. */
   openScript: (scriptId: string) => Opened
-  openScriptInDedicatedTab: (scriptId: string) => Opened
+  /** With `inCheckout` in the project's own folder, whatever the tab in front shows. */
+  openScriptInDedicatedTab: (scriptId: string, options?: { inCheckout?: boolean }) => Opened
   openScriptInNewTab: (scriptId: string) => Opened
   addScriptToActiveDashboard: (scriptId: string) => Opened
   openShellInDedicatedTab: (shell: ShellFields) => Opened
@@ -68,7 +70,8 @@ export function createPaneOpeners(
   state: AppState,
   store: Pick<ShellNames, 'resolveBindingLabel'> &
     Pick<TerminalSessionsSlice, 'runScript'> &
-    Pick<WorkspaceSelectors, 'isAtWork' | 'listShellKeys'>,
+    Pick<WorkspaceSelectors, 'activeTab' | 'isAtWork' | 'listShellKeys'> &
+    Pick<ProjectEnvs, 'bindInTab'>,
 ): PaneOpeners {
   type More = Omit<OpenPaneRequest, 'binding' | 'placement'>
   const dedicated = (binding: PaneBinding, more?: More) =>
@@ -78,6 +81,9 @@ export function createPaneOpeners(
   const activeTab = (binding: PaneBinding, more?: More) =>
     openPane({ binding, placement: { mode: 'activeTab' }, ...more })
 
+  /** A list says only what: the place is where the tab in front shows the project. */
+  const bindHere = (binding: PaneBinding) =>
+    store.activeTab.value ? store.bindInTab(store.activeTab.value, binding) : binding
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
   /** Of the terminals at a place the one that works, be its pane closed, or else one that is open. */
@@ -112,10 +118,14 @@ export function createPaneOpeners(
         placement: { mode: 'activeTab', defaultTemplateGate: false },
         reuse: { anyOpenPane: true },
       }),
-    // Also where it is open beside others.
-    openScriptInDedicatedTab: scriptId =>
-      dedicated(createScriptBinding(scriptId), { reuse: { dedicated: true, anyOpenPane: true } }),
-    openScriptInNewTab: scriptId => newTab(createScriptBinding(scriptId), { reuse: { anyOpenPane: true } }),
+    openScriptInDedicatedTab(scriptId, { inCheckout = false } = {}) {
+      const binding = createScriptBinding(scriptId)
+      // Also where it is open beside others.
+      const reuse = { dedicated: true, anyOpenPane: true }
+      return dedicated(inCheckout ? binding : bindHere(binding), { reuse })
+    },
+    openScriptInNewTab: scriptId =>
+      newTab(bindHere(createScriptBinding(scriptId)), { reuse: { anyOpenPane: true } }),
     addScriptToActiveDashboard: scriptId => activeTab(createScriptBinding(scriptId)),
     openShellInDedicatedTab(shell) {
       const binding = findShellThere(shellBinding(shell))
@@ -128,7 +138,9 @@ export function createPaneOpeners(
     },
     openShellInNewDedicatedTab(shell) {
       const binding = shellBinding(shell)
-      return newTab(createShellBindingInstance(binding), { rememberShell: { binding, when: 'always' } })
+      return newTab(bindHere(createShellBindingInstance(binding)), {
+        rememberShell: { binding, when: 'always' },
+      })
     },
     openCustomScriptInDedicatedTab: fields => dedicated(createCustomScriptBinding(fields)),
     async openAutomationShellPane({ focus, ...fields }) {

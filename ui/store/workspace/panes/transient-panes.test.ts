@@ -79,8 +79,14 @@ test('a task lies over the board that is in front, follows it and goes with it',
   // What lies over the board hides it from a second one, but not from who asks for the same.
   const source = { tabId: board.tabId, paneId: board.paneId }
   expect(await store.openTaskPane('p', 't1', { source })).toMatchObject({ ...first, created: false })
+  // As when the inbox closes, which had the keyboard.
+  store.requestPaneFocus(board.paneId)
+  expect(store.state.paneFocusRequest?.paneId).toBe(first!.paneId)
 
   const tab = store.newWorkspace().tabId
+  store.activateTab(first!.tabId)
+  expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, first!.tabId])
+  store.activateTab(tab)
   expect(await store.openTaskPane('p', 't2')).toMatchObject({ via: 'created' })
   store.movePaneToTab(board.tabId, board.paneId, tab)
   address.tabId = tab

@@ -92,7 +92,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
       return (isRunning ? store.restartScript : store.runScript)(shown.paneId)
     }
     await stopProjectScript(projectId, scriptId)
-    const pane = await store.openScriptInDedicatedTab(scriptId)
+    const pane = await store.openScriptInDedicatedTab(scriptId, { inCheckout: true })
     if (!pane) throw new Error('Could not open script to restart it')
     await store.runScript(pane.paneId)
   }

@@ -266,8 +266,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const recent = state.recentTabIds.filter(context.isTabVisible)
       if (recent.length < 2) return
       const now = Date.now()
-      const running =
-        state.recentTabCycle && state.recentTabCycle.expiresAt >= now ? state.recentTabCycle : null
+      const walk = state.recentTabCycle
+      const goesOn = walk?.isOver ? direction === 'backward' : walk && walk.expiresAt >= now
+      const running = goesOn ? walk : null
       const ids = running?.ids.length === recent.length ? running.ids : [...recent]
       const from = ids === running?.ids ? running.index : Math.max(0, ids.indexOf(state.activeTabId))
       const index = (from + (direction === 'forward' ? 1 : -1) + ids.length) % ids.length
@@ -276,8 +277,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     },
     endRecentTabWalk() {
       const walk = state.recentTabCycle
-      if (!walk) return
-      state.recentTabCycle = null
+      if (!walk || walk.isOver) return
+      state.recentTabCycle = { ...walk, isOver: true }
       state.recentTabIds = [...walk.ids, ...state.recentTabIds]
       context.normalizeRecentTabIds()
     },

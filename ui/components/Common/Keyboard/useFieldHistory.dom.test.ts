@@ -1,0 +1,81 @@
+import { effectScope, nextTick } from 'vue'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { keepReplacedText, useFieldHistory } from './useFieldHistory.ts'
+
+let scope = effectScope()
+let [one, two]: HTMLTextAreaElement[] = []
+beforeEach(() => {
+  scope = effectScope()
+  scope.run(useFieldHistory)
+  document.body.innerHTML = '<textarea></textarea><textarea></textarea>'
+  ;[one, two] = document.querySelectorAll('textarea')
+  Object.assign(document, { execCommand: (_: string, __: boolean, text: string) => put(text) })
+})
+afterEach(() => scope.stop())
+
+function fire(type: string, inputType: string): boolean {
+  return document.activeElement!.dispatchEvent(
+    new InputEvent(type, { inputType, bubbles: true, cancelable: true }),
+  )
+}
+function put(text: string, inputType = 'insertText'): void {
+  const field = document.activeElement as HTMLTextAreaElement
+  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+  fire('input', inputType)
+}
+function write(field: HTMLTextAreaElement, text: string, inputType?: string): void {
+  field.focus()
+  for (const part of inputType ? [text] : text) {
+    fire('beforeinput', inputType ?? 'insertText')
+    put(part, inputType)
+  }
+}
+function press(field: HTMLTextAreaElement, key: string, shiftKey = false): void {
+  field.focus()
+  const init = {
+    key,
+    code: `Key${key.toUpperCase()}`,
+    ctrlKey: true,
+    shiftKey,
+    bubbles: true,
+    cancelable: true,
+  }
+  field.dispatchEvent(new KeyboardEvent('keydown', init))
+}
+
+test('each field takes back and makes again what was written in it, whatever was written elsewhere since', () => {
+  write(one!, 'first')
+  write(one!, ' pasted', 'insertFromPaste')
+  write(two!, 'second')
+  press(one!, 'z')
+  expect([one!.value, one!.selectionEnd, two!.value]).toEqual(['first', 5, 'second'])
+  press(one!, 'z')
+  press(one!, 'z')
+  expect([one!.value, two!.value]).toEqual(['', 'second'])
+  press(one!, 'z', true)
+  press(one!, 'y')
+  expect(one!.value).toBe('first pasted')
+  one!.setSelectionRange(0, 0)
+  write(one!, 'My ')
+  // The browser's own way, such as from its menu, means the field with the keyboard.
+  two!.dispatchEvent(
+    new InputEvent('beforeinput', { inputType: 'historyUndo', bubbles: true, cancelable: true }),
+  )
+  expect([one!.value, two!.value]).toEqual(['first pasted', 'second'])
+})
+
+test("what an agent replaced comes back, and another place's text doesn't", async () => {
+  write(one!, 'my message')
+  keepReplacedText('my message', 'better')
+  // The page shows it with the next tick.
+  one!.value = 'better'
+  await nextTick()
+  press(one!, 'z')
+  expect(one!.value).toBe('my message')
+  press(one!, 'z')
+  expect(one!.value).toBe('')
+  write(one!, 'of the first task')
+  one!.value = 'of the second'
+  press(one!, 'z')
+  expect(one!.value).toBe('of the second')
+})
