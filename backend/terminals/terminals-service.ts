@@ -62,7 +62,7 @@ export function createTerminalsService(
 ): Service & {
   /** Ends what runs in a folder. */
   stopIn: (folder: string) => Promise<void>
-  /** Whether a shell is open in a folder in which somebody worked. */
+  /** Whether a shell is open in a folder in which somebody worked. One whose pane was closed isn't, unless something runs there. */
   isUsedIn: (folder: string) => boolean
 } {
   const sessions = new Map<string, TerminalSession>()
