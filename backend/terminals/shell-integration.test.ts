@@ -32,19 +32,8 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
   },
 )
 
-test.each(
-  [
-    ['bash', 'exec $SHELL -l'],
-    ['bash', 'source ~/.bashrc'],
-    ['bash', 'exec zsh'],
-    ['zsh', 'exec zsh'],
-    ['zsh', 'exec fish'],
-    ['fish', 'exec "$SHELL"'],
-    ['fish', 'exec bash'],
-    // It stays as long as something is stopped.
-    ['fish', `sh -c 'kill -STOP $$'\nexec bash`],
-  ].filter(names => names.every(name => !/(zsh|fish)$/.test(name) || findProgram(name.split(' ').at(-1)!))),
-)('%s still tells of its commands after "%s"', async (name, line) => {
+/** A shell that runs line after line, and what it tells of the last one. */
+function openShell(name: string) {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
   writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
   writeFileSync(join(home, '.zshrc'), '')
@@ -67,13 +56,40 @@ test.each(
     await terminal.stop('SIGHUP')
     rmSync(home, { recursive: true, force: true })
   })
-  const run = async (command: string) => {
+  async function run(command: string): Promise<void> {
     await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
     told.length = 0
     const { keys = '' } = shell.prepareSuccessor!(command) ?? {}
     terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
   }
+  return { told, run }
+}
+
+test.each(
+  [
+    ['bash', 'exec $SHELL -l'],
+    ['bash', 'source ~/.bashrc'],
+    ['bash', 'exec zsh'],
+    ['zsh', 'exec zsh'],
+    ['zsh', 'exec fish'],
+    ['fish', 'exec "$SHELL"'],
+    ['fish', 'exec bash'],
+    // It stays as long as something is stopped.
+    ['fish', `sh -c 'kill -STOP $$'\nexec bash`],
+  ].filter(names => names.every(name => !/(zsh|fish)$/.test(name) || findProgram(name.split(' ').at(-1)!))),
+)('%s still tells of its commands after "%s"', async (name, line) => {
+  const { run, told } = openShell(name)
   for (const part of line.split('\n')) await run(part)
   await run('env | grep ORVO_')
   await expect.poll(() => told, { timeout: 10_000 }).toEqual(['env | grep ORVO_', '1', 'ready'])
 })
+
+test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
+  'in %s a command that goes on in the background has not failed because the one before did',
+  async name => {
+    const { run, told } = openShell(name)
+    await run('false')
+    await run('sleep 1 &')
+    await expect.poll(() => told, { timeout: 10_000 }).toEqual(['sleep 1 &', '0', 'ready'])
+  },
+)

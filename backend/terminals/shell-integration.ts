@@ -18,7 +18,8 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 //
 // Many load their settings anew by replacing the shell with a fresh one. It starts without our arguments, so a key that only
 // we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`). fish refuses to
-// go while jobs are stopped: it takes them back at its next prompt.
+// go while jobs are stopped: it takes them back at its next prompt. What Ctrl+Z stops or "&" leaves running has no code there:
+// that of the command before it still stands, of the same generation.
 
 const ESCAPE = `__orvo_escape() { __orvo_text="\${1//\\\\/\\\\\\\\}"; __orvo_text="\${__orvo_text//;/\\\\x3b}"; __orvo_text="\${__orvo_text//$'\\n'/\\\\x0a}"; __orvo_text="\${__orvo_text//$'\\e'/\\\\x1b}"; __orvo_text="\${__orvo_text//$'\\a'/\\\\x07}"; }`
 
@@ -159,7 +160,10 @@ function __orvo_before --on-event fish_preexec
   __orvo_mark "C;OrvoCwd="(__orvo_text $PWD)
 end
 function __orvo_after --on-event fish_postexec
-  __orvo_mark "D;$status"
+  set -l last $status $status_generation
+  test "$last[2]" = "$__orvo_generation"; and set last[1] 0
+  set -g __orvo_generation $last[2]
+  __orvo_mark "D;$last[1]"
 end
 function __orvo_ready --on-event fish_prompt
   for pair in $__orvo_lent

@@ -182,27 +182,27 @@ function isBareDefault(id: string): boolean {
 }
 
 /** Keys that every shell uses, such as Ctrl+W. */
-export function isShellCtrlBinding(
-  binding: string | null | undefined,
-  platform = getShortcutPlatform(),
-): boolean {
+export function isShellCtrlBinding(binding: string, platform = getShortcutPlatform()): boolean {
   const { key, modifiers } =
     parseShortcutBinding(normalizeShortcutBindingForPlatform(binding, platform) ?? '') ?? {}
   const only = platform === 'mac' ? 'Ctrl' : 'Mod'
   return !!key && modifiers!.size === 1 && modifiers!.has(only) && /^([A-Z[\\\]]|Space)$/.test(key)
 }
-/** Whether a key in a terminal is for its program rather than for this command. */
-export function conflictsWithShellCtrlKeys(
+/** Who gets a key of every shell in a terminal: its program, this command whatever the settings say, or null where the two never meet. */
+export function ownerOfShellCtrlKey(
   id: string,
   binding: string,
   platform = getShortcutPlatform(),
-): boolean {
+): 'shell' | 'app' | null {
   const command = shortcutCommands.find(known => known.id === id)
-  return (
-    !!command &&
-    command.scope !== 'terminalPane' &&
-    command.terminal !== 'app' &&
-    areShortcutScopesRelated(command.scope, 'terminalPane') &&
-    isShellCtrlBinding(binding, platform)
-  )
+  const isTerminals = command?.scope === 'terminalPane'
+  if (!command || !isShellCtrlBinding(binding, platform)) return null
+  if (!isTerminals && !areShortcutScopesRelated(command.scope, 'terminalPane')) return null
+  return isTerminals || command.terminal === 'app' ? 'app' : 'shell'
 }
+/** Whether a key in a terminal is for its program rather than for this command. */
+export const conflictsWithShellCtrlKeys = (
+  id: string,
+  binding: string,
+  platform = getShortcutPlatform(),
+): boolean => ownerOfShellCtrlKey(id, binding, platform) === 'shell'

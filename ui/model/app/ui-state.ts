@@ -42,6 +42,7 @@ export function buildUiState(
       tabs,
       activeTabId,
       focusedPaneByTab,
+      terminalNames: state.terminalNames,
       envSidePane,
       explorerPane,
       projectSpaces,
@@ -82,6 +83,7 @@ export function restoreUiState(
 
   state.inbox = workspace.inbox ? markRaw(normalizeInboxTriage(workspace.inbox, Date.now())) : null
 
+  state.terminalNames = textMap(workspace.terminalNames)
   const stored = restoreTabs(workspace.tabs, projectIds)
   if (stored.length) state.tabs = stored
   const ids = state.tabs.map(({ id }) => id)

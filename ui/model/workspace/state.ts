@@ -78,6 +78,8 @@ export interface WorkspaceAreaState {
   /** Over, a walk can still be gone back. */
   recentTabCycle: { ids: string[]; index: number; expiresAt: number; isOver?: boolean } | null
   focusedPaneByTab: Record<string, string | null>
+  /** What each open terminal is called, by its runtime key: several of one place are told apart by a number that they keep. */
+  terminalNames: Record<string, string>
   focusedTransientTabId: string | null
   paneFocusRequest: { paneId: string; token: number } | null
   pullRequestRevealRequest: { paneId: string; path: string; line: number | null; token: number } | null
@@ -155,6 +157,7 @@ export function defaultWorkspaceAreaState(firstTab: WorkspaceTab): WorkspaceArea
     recentTabIds: [firstTab.id],
     recentTabCycle: null,
     focusedPaneByTab: {},
+    terminalNames: {},
     focusedTransientTabId: null,
     paneFocusRequest: null,
     pullRequestRevealRequest: null,

@@ -1,4 +1,4 @@
-import { conflictsWithShellCtrlKeys, isShellCtrlBinding } from '@/commands/shortcuts/key-events.ts'
+import { conflictsWithShellCtrlKeys, ownerOfShellCtrlKey } from '@/commands/shortcuts/key-events.ts'
 import { isOffered } from '@/settings/offered.ts'
 import {
   getShortcutPlatform,
@@ -29,8 +29,6 @@ export interface ShellKeyConflict {
   binding: string
   shell: string | null
   actions: string[]
-  /** These reach the application from everywhere, whoever is to have the others. */
-  isKept: boolean
 }
 export function listShellCtrlKeyConflicts(
   bindings: ShortcutBindings,
@@ -39,20 +37,26 @@ export function listShellCtrlKeyConflicts(
   const byKey = new Map<string, ShellKeyConflict>()
   for (const command of shortcutCommands) {
     const own = bindings[command.id]
-    if (!own || !isOffered('command', command.id)) continue
-    const isKept = command.terminal === 'app' && isShellCtrlBinding(own, platform)
-    if (!isKept && !conflictsWithShellCtrlKeys(command.id, own, platform)) continue
+    if (!own || !isOffered('command', command.id) || !conflictsWithShellCtrlKeys(command.id, own, platform))
+      continue
     const binding = normalizeShortcutBindingForPlatform(own, platform) ?? own
     const key = parseShortcutBinding(binding)?.key ?? ''
-    const conflict = byKey.get(binding) ?? {
-      binding,
-      shell: SHELL_MEANINGS[key] ?? null,
-      actions: [],
-      isKept,
-    }
+    const conflict = byKey.get(binding) ?? { binding, shell: SHELL_MEANINGS[key] ?? null, actions: [] }
     const label = getShortcutCommandLabel(command)
     if (!conflict.actions.includes(label)) conflict.actions.push(label)
     byKey.set(binding, conflict)
   }
   return [...byKey.values()].toSorted((a, b) => a.binding.localeCompare(b.binding))
+}
+/** The keys that reach the application whoever wins the others. */
+export function listKeptCtrlKeys(
+  bindings: ShortcutBindings,
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): string[] {
+  const kept = shortcutCommands.flatMap(({ id }) => {
+    const own = bindings[id]
+    const isKept = own && isOffered('command', id) && ownerOfShellCtrlKey(id, own, platform) === 'app'
+    return isKept ? (normalizeShortcutBindingForPlatform(own, platform) ?? own) : []
+  })
+  return [...new Set(kept)].toSorted()
 }

@@ -1,4 +1,5 @@
 import {
+  cursorCharLeft,
   cursorGroupBackward,
   cursorGroupForward,
   cursorLineEnd,
@@ -9,6 +10,7 @@ import {
   deleteGroupForward,
   deleteToLineEnd,
   transposeChars,
+  undo,
 } from '@codemirror/commands'
 import type { Command, EditorView, KeyBinding } from '@codemirror/view'
 
@@ -63,6 +65,7 @@ export function shellEditingKeys({ endInput, clear, lastWord }: ShellKeyActions)
   const cuts = createCuts()
   const keys: Record<string, Command> = {
     'Ctrl-a': cursorLineStart,
+    'Ctrl-b': cursorCharLeft,
     'Ctrl-e': cursorLineEnd,
     'Ctrl-h': deleteCharBackward,
     'Ctrl-k': cuts.cutBy(deleteToLineEnd),
@@ -70,6 +73,8 @@ export function shellEditingKeys({ endInput, clear, lastWord }: ShellKeyActions)
     'Ctrl-u': cuts.toStart,
     'Ctrl-w': cuts.wordBefore,
     'Ctrl-y': cuts.putBack,
+    'Ctrl-/': undo,
+    'Ctrl-_': undo,
     'Alt-b': cursorGroupBackward,
     'Alt-f': cursorGroupForward,
     'Alt-d': cuts.cutBy(deleteGroupForward),

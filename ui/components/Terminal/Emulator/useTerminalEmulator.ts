@@ -166,6 +166,13 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     terminal.value!.clearSelection()
     return true
   }
+  /** Programs undo or comment by Ctrl+/, which the widget doesn't know. */
+  function sendsSlash(event: KeyboardEvent): boolean {
+    if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false
+    event.preventDefault()
+    sendTerminalInput('\x1f')
+    return true
+  }
   /** True when the key was ours and the program in the terminal must not get it. */
   function handleKey(event: KeyboardEvent): boolean {
     if (copies(event)) return true
@@ -174,7 +181,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       if (!isHeard()) return true
       event.preventDefault()
     }
-    if (event.type !== 'keydown' || !handleShortcutEvent(event, { inTerminal: true })) return false
+    if (event.type !== 'keydown') return false
+    if (!handleShortcutEvent(event, { inTerminal: true })) return sendsSlash(event)
     event.stopPropagation()
     return true
   }

@@ -5,7 +5,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, shellLocationOf } from '@shared/workspace/runtime-keys.ts'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiSessionDisplayStatus } from '@/model/ai/threads/session-display-status.ts'
 import { isGitPaneBusy } from '@/model/git/state.ts'
@@ -173,8 +173,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const distinct = computed<ReadonlyMap<string, string>>(before => {
     const open = new Set(named.value.map(({ key }) => key))
     const isThere = ({ key }: NamedThing) => open.has(key) || getScriptDisplayStatus(key) === 'running'
-    const names = distinctNames([...known.value.values()].filter(isThere), before)
+    const learnt = new Map([...Object.entries(state.terminalNames), ...(before ?? [])])
+    const names = distinctNames([...known.value.values()].filter(isThere), learnt)
     return keepEqual(before, names, map => [...map].flat())
+  })
+  watch(distinct, names => {
+    state.terminalNames = Object.fromEntries([...names].filter(([key]) => key.startsWith('shell:')))
   })
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)

@@ -63,6 +63,20 @@ test('the row of a place leads to the terminal that is there, also to one that w
   expect(store.getPaneBinding(closed!.paneId)).toMatchObject({ instanceId: 'closed' })
 })
 
+test('a terminal has the same name in the next page', async () => {
+  const names = (page: Velmora) =>
+    page.state.tabs.flatMap(({ root }) => listLayoutPanes(root)).map(({ id }) => [id, page.getPaneTitle(id)])
+  await store.newTerminalInActiveTab()
+  // Its key stands before that of the first.
+  await store.openShellInNewTab(createProjectShellBinding(project))
+  const before = names(store)
+  expect(before.map(([, name]) => name)).toEqual(['Shop', 'Shop 2'])
+  await expect.poll(() => JSON.stringify(backend.stored.workspace)).toContain('Shop 2')
+  const next = await backend.openPage()
+  await next.init()
+  expect(names(next)).toEqual(before)
+})
+
 test('a thread that is to have a new worktree never joins the one in which the person works', async () => {
   await store.newTerminalInActiveTab()
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
