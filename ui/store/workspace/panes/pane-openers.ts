@@ -82,8 +82,8 @@ export function createPaneOpeners(
     openPane({ binding, placement: { mode: 'activeTab' }, ...more })
 
   /** A list says only what: the place is where the tab in front shows the project. */
-  const bindHere = (binding: PaneBinding) =>
-    store.activeTab.value ? store.bindInTab(store.activeTab.value, binding) : binding
+  const bindHere = <T extends PaneBinding>(binding: T): T =>
+    store.activeTab.value ? (store.bindInTab(store.activeTab.value, binding) as T) : binding
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
   /** Of the terminals at a place the one that works, be its pane closed, or else one that is open. */
@@ -128,12 +128,12 @@ export function createPaneOpeners(
       newTab(bindHere(createScriptBinding(scriptId)), { reuse: { anyOpenPane: true } }),
     addScriptToActiveDashboard: scriptId => activeTab(createScriptBinding(scriptId)),
     openShellInDedicatedTab(shell) {
-      const binding = findShellThere(shellBinding(shell))
+      const binding = findShellThere(bindHere(shellBinding(shell)))
       const reuse = { dedicated: true, anyOpenPane: true }
       return dedicated(binding, { reuse, rememberShell: { binding, when: 'always' } })
     },
     openShellInNewTab(shell) {
-      const binding = shellBinding(shell)
+      const binding = bindHere(shellBinding(shell))
       return newTab(binding, { rememberShell: { binding, when: 'onCreate' } })
     },
     openShellInNewDedicatedTab(shell) {
