@@ -222,7 +222,7 @@ test('a merge that settled a conflict belongs to the history of the file, one th
   repo.write('file', 'theirs again\n')
   repo.commit('theirs again')
   repo.git('checkout', '-q', 'main')
-  expect(() => repo.git('merge', '-q', 'side')).toThrow()
+  expect(() => repo.git('merge', '-q', 'side')).toThrow('merge')
   repo.write('file', 'both\n')
   repo.commit('settled')
   const { entries } = await readFileHistory({ cwd, path: 'file', cursor: null })
