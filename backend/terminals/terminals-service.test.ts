@@ -81,6 +81,8 @@ test('a shell keeps its folder once a command has run in it', async () => {
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
   await expect.poll(() => service.isUsedIn(folder)).toBe(true)
   expect(service.isUsedIn(join(folder, 'other'))).toBe(false)
+  await handlers.drop_terminal_pane({ paneId: 'a' })
+  await expect.poll(() => service.isUsedIn(folder)).toBe(false)
 })
 
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */

@@ -62,7 +62,7 @@ export function createTerminalsService(
 ): Service & {
   /** Ends what runs in a folder. */
   stopIn: (folder: string) => Promise<void>
-  /** Whether a shell is open in a folder in which somebody worked. */
+  /** Whether a shell is open in a folder in which somebody worked. One whose pane was closed isn't, unless something runs there. */
   isUsedIn: (folder: string) => boolean
 } {
   const sessions = new Map<string, TerminalSession>()
@@ -491,8 +491,11 @@ export function createTerminalsService(
         session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
       )
     },
+    // One that was closed holds nothing up any more, though its shell stays for another while.
     isUsedIn: folder =>
-      [...sessions.values()].some(session => session.wasUsed && isPathInside(session.liveCwd, folder)),
+      [...sessions.values()].some(
+        session => session.wasUsed && isPathInside(session.liveCwd, folder) && !isIdleAndUnseen(session),
+      ),
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
       await Promise.all(there.map(session => session.stop()))

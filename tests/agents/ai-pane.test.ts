@@ -253,6 +253,25 @@ test('what a stop held back goes on in its order, and what is changed there is n
   expect(errors).toEqual([])
 })
 
+test('who changes a queued message when its turn comes writes on, and sends that as another one', async () => {
+  await prompt().click()
+  await page.keyboard.type('long 400')
+  await page.keyboard.press('Enter')
+  await said('Step 2').waitFor()
+  await page.keyboard.type('say second')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await page.getByRole('button', { name: 'Edit queued message' }).click()
+  const changed = page.getByRole('textbox', { name: 'Queued message' })
+  await changed.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' of')
+  await page.getByText('Queued message was sent').waitFor()
+  await page.keyboard.type(' all', { delay: 150 })
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await changed.waitFor({ state: 'detached' })
+  await said('second of all').waitFor()
+  expect(errors).toEqual([])
+})
+
 test('at the head of a thread words go to its prompt, and its keys name and stop it', async () => {
   await prompt().click()
   await page.keyboard.type('long')

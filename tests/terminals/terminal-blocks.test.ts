@@ -147,7 +147,17 @@ test('after a click beside the command line or into the output the next command 
     await page.keyboard.type(`${index}`)
   }
   await expect.poll(() => composer(page).textContent()).toContain('012')
-  await page.keyboard.press('Control+u')
+  // The window's own search has this key only where there is nothing to cut.
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+k')
+  await expect.poll(() => composer(page).textContent()).not.toContain('012')
+  // There, words for the shell start nothing.
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('less settings\n', { delay: 50 })
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await expect.poll(() => search.inputValue()).toBe('less settings')
+  await search.press('Escape')
+  await search.waitFor({ state: 'hidden' })
 
   await list.click()
   await page.keyboard.type('echo one\n')

@@ -117,6 +117,15 @@ const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
+/** In the middle of a command this key cuts the rest of it, as in every shell; who means that types on and presses Enter. */
+const cutsLine = ({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent) =>
+  ctrlKey &&
+  !altKey &&
+  !metaKey &&
+  !shiftKey &&
+  key.toLowerCase() === 'k' &&
+  (target as Element).closest?.('[data-is-before-text]') != null
+
 function isAtWork(paneId: string | null): boolean {
   const store = useVelmora()
   const key = getBindingRuntimeKey(store.getPaneBinding(paneId ?? ''), paneId ?? '')
@@ -155,6 +164,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     return true
   }
   const { settings } = useVelmora().state
+  if (settings.terminalShellCtrlKeys && cutsLine(event)) return false
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()
   const bindings = useShortcutBindings().value

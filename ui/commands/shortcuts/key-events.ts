@@ -182,9 +182,9 @@ function isBareDefault(id: string): boolean {
 }
 
 /** Keys that every shell uses, such as Ctrl+W. */
-function isShellCtrlBinding(binding: string, platform: ShortcutPlatform): boolean {
+function isShellCtrlBinding(binding: string | null, platform = getShortcutPlatform()): boolean {
   const { key, modifiers } =
-    parseShortcutBinding(normalizeShortcutBindingForPlatform(binding, platform) ?? '') ?? {}
+    parseShortcutBinding(normalizeShortcutBindingForPlatform(binding ?? '', platform) ?? '') ?? {}
   const only = platform === 'mac' ? 'Ctrl' : 'Mod'
   return !!key && modifiers!.size === 1 && modifiers!.has(only) && /^([A-Z[\\\]]|Space)$/.test(key)
 }

@@ -31,3 +31,27 @@ test('the key that answered a request sends nothing when it is pressed twice, an
   expect([isHeard(request, 'l'), isHeard(prompt, 'l')]).toEqual([true, true])
   expect([isHeard(request, '1'), isHeard(prompt, 'a'), isHeard(prompt, '1')]).toEqual([true, true, true])
 })
+
+test('a word to search for in a thread is not written to the agent', () => {
+  document.body.innerHTML = '<div id="thread" tabindex="0"></div>'
+  const thread = document.querySelector<HTMLElement>('#thread')!
+  let written = 0
+  const { leaveOrEnterPrompt } = useThreadKeys({
+    thread: { chatStatus: ref('ready'), session: ref(null) } as never,
+    attention: { item: ref(null) } as never,
+    root: () => thread,
+    focusPrompt: () => written++,
+    comeBack: () => {},
+    isPromptEmpty: () => true,
+    isActive: () => true,
+    surface: () => 'pane',
+  })
+  thread.addEventListener('keydown', leaveOrEnterPrompt)
+  const press = (key: string, ctrlKey = false) =>
+    thread.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true }))
+  press('a')
+  expect(written).toBe(1)
+  press('f', true)
+  for (const letter of 'price') press(letter)
+  expect(written).toBe(1)
+})

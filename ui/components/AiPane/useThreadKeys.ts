@@ -8,6 +8,7 @@ import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const SETTLE_MS = 400
+const PAUSE_MS = 2000
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
@@ -75,6 +76,14 @@ export function useThreadKeys(options: {
   }
 
   let answer = { key: '', at: -Infinity }
+  /** Threads have no search. Who presses its key writes on what to look for, which isn't meant for the agent. */
+  let soughtAt = -Infinity
+  function isSought({ ctrlKey, key, metaKey, timeStamp: at }: KeyboardEvent): boolean {
+    const isSearch = (ctrlKey || metaKey) && key.toLowerCase() === 'f'
+    const isWord = key.length === 1 && at - soughtAt < PAUSE_MS
+    if (isSearch || isWord) soughtAt = at
+    return isSearch || isWord
+  }
 
   return {
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
@@ -96,7 +105,8 @@ export function useThreadKeys(options: {
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
-      if (defaultPrevented || isComposing || altKey || ctrlKey || metaKey) return
+      if (defaultPrevented || isComposing || (!isEditableElement(target) && isSought(event))) return
+      if (altKey || ctrlKey || metaKey) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
       const isInPane = surface() === 'pane'
       const isOnAnswers = isInPane && (target === root() || target === transcript())

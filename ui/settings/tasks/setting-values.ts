@@ -59,7 +59,7 @@ const DESCRIPTIONS: Partial<Record<TaskFieldKind, Readonly<Record<string, string
   },
   migrateMode: {
     merge:
-      "Merges the worktree's branch, then removes the worktree and its internal branch. Refused when the project folder has any uncommitted change or the merge conflicts; nothing is left half-merged.",
+      "Merges the worktree's branch, then removes the worktree and its internal branch. Refused when uncommitted changes in the project folder are in the way or the merge conflicts; nothing is left half-merged.",
     uncommittedChanges:
       "Applies the worktree's changes to the project folder without committing, and keeps the worktree and its branch. Refused when files it touches already have uncommitted edits. While the changes stay uncommitted, AI implementation of other tasks in the project folder waits for them.",
   },

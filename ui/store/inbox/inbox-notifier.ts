@@ -28,6 +28,8 @@ const STACKED = {
     '*:data-[slot=actions]:order-last *:data-[slot=actions]:basis-full @md:*:data-[slot=actions]:basis-auto',
 }
 
+/** The beginning of what somebody said, who can be gone to. */
+const EXCERPT = { ...STACKED, description: 'line-clamp-3' }
 /** Nothing stands beside the title. */
 const TITLE_ALONE = { ...STACKED, title: '@md:max-w-full @md:flex-1' }
 
@@ -229,7 +231,7 @@ export function createInboxNotifier(
       color: 'neutral',
       title: drawTitle({ item, title: null }),
       description: description || undefined,
-      ui: description ? STACKED : TITLE_ALONE,
+      ui: description ? EXCERPT : TITLE_ALONE,
       actions: isThread
         ? [
             { ...neutral, label: 'Open', onClick: toThread },

@@ -40,7 +40,7 @@ export function tellFinishedTask(
     title: stays ? `#${number} is done and merged.` : `#${number} is done.`,
     description: stays
       ? `${stays.charAt(0).toUpperCase()}${stays.slice(1)}.`
-      : `Its changes are still in the worktree ${name}.`,
+      : `Its worktree ${name} stays, with whatever isn't merged yet.`,
     icon: 'i-lucide-split',
     actions: [{ label: 'Open worktree', color: 'neutral', variant: 'outline', onClick: open }],
   })

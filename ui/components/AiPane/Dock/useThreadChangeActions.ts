@@ -1,4 +1,5 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useGitPaneAutoRefresh } from '@/components/Git/useGitPaneAutoRefresh.ts'
@@ -52,7 +53,7 @@ export function findThreadCheckout(
 }
 
 export const commitBindingOf = ({ project, worktree }: NonNullable<ReturnType<typeof findThreadCheckout>>) =>
-  worktree ? worktreeBinding(project, worktree) : gitPanelBinding(project)
+  worktree ? worktreeBinding(project, worktree, worktreeEnvLabel(worktree)) : gitPanelBinding(project)
 
 /** What comes after a turn that changed files: looking at the changes, and committing them. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {

@@ -40,24 +40,20 @@ export function useEnvRefresh(
     },
     { immediate: true },
   )
-  // What an agent changes in a worktree is seen nowhere else, unless a pane shows it.
-  const worktreesAtWork = () =>
-    Object.values(state.aiThreadSummaries).flatMap(({ busy, cwd }) => {
-      const found = busy && store.getGitLinkedWorktreeForPath(cwd)
-      return found && projectIds().includes(found.projectId) ? found.worktree.path : []
-    })
+  // The files of a worktree lie elsewhere.
+  const listWorktrees = () =>
+    projectIds().flatMap(id =>
+      store.getGitLinkedWorktrees(id).flatMap(({ path, prunable }) => (prunable ? [] : path)),
+    )
   watch(
-    () => (isShown() ? [...new Set(worktreesAtWork())].toSorted().join('\n') : ''),
+    () => (isShown() ? listWorktrees().join('\n') : ''),
     (shown, _, onCleanup) => {
-      const ends = shown
-        .split('\n')
-        .filter(Boolean)
-        .map(path =>
-          subscribeGitWorktreeChanges(path, () => {
-            const found = store.getGitLinkedWorktreeForPath(path)
-            if (found && !found.worktree.dirty) void refreshProjectEnvs(found.projectId)
-          }),
-        )
+      const ends = shown.split('\n').flatMap(path => {
+        const found = store.getGitLinkedWorktreeForPath(path)
+        if (!found) return []
+        const look = () => store.refreshGitLinkedWorktreeSummary(found.projectId, path)
+        return [subscribeGitWorktreeChanges(path, useThrottleFn(look, LOOK_MS, true))]
+      })
       onCleanup(() => ends.forEach(end => end()))
     },
     { immediate: true },

@@ -1,4 +1,5 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
+import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -112,7 +113,9 @@ export function createAiThreadTabs(
     const project = getProjectForBinding(thread)
     if (!project) return
     const from = context.getActiveEnvId(tabId, project.id)
-    const envId = getBindingEnvId(thread, context.getProjectEnvs(project.id))
+    // Beside a thread whose worktree is gone, another one's changes would look like its own.
+    const isGone = context.isWorktreeGone(thread)
+    const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     if (envId === from) return
     const writtenIn = findPaneWrittenIn()
     for (const { binding, id, pinnedEnvId } of listLayoutPanes(getTab(state, tabId).root)) {

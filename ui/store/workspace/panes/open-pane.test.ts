@@ -93,6 +93,10 @@ test('no terminal changes its folder because the thread beside it gets a worktre
   store.followShownAiThread(store.state.activeTabId, thread.id)
   const folders = panes().map(({ binding }) => [binding!.kind, 'cwd' in binding! && binding.cwd])
   expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/w', ai: '/w' })
+  // Beside a thread whose own worktree is gone stands the project itself, not another thread's work.
+  Object.assign(thread.binding!, { cwd: '/gone', projectRootPath: '/p' })
+  store.followShownAiThread(store.state.activeTabId, thread.id)
+  expect(panes()[1]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/p' })
 })
 
 test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
