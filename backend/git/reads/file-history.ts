@@ -16,12 +16,13 @@ export function parseFileLog(output: string): GitFileHistoryEntry[] {
     i += COMMIT_FIELDS
     // The letter stands on a line of its own; a merge that took the file as it was has none.
     while (items[i] === '') i++
-    const letter = /^\n?([A-Z]\d*)$/.exec(items[i] ?? '')?.[1]
+    // A merge that made something of its own of it has one for each side.
+    const letter = /^\n?([A-Z]+\d*)$/.exec(items[i] ?? '')?.[1]
     if (!letter) {
       i--
       continue
     }
-    const previousPath = /^[RC]/.test(letter) ? items[++i]! : null
+    const previousPath = /^[RC]\d+$/.test(letter) ? items[++i]! : null
     entries.push({ ...commit, changeKind: changeKind(letter), path: items[++i]!, previousPath })
   }
   return entries
@@ -32,6 +33,27 @@ function readCursor(cursor: string): { sha: string; path: string } {
   const { sha, path } = JSON.parse(cursor) as Record<string, unknown>
   if (typeof sha !== 'string' || typeof path !== 'string') throw new GitError('This page is no longer known.')
   return { sha, path }
+}
+
+/** Whoever follows a file through its names is told of no merge, also not of one that settled a conflict in it. */
+async function readMerges(
+  root: string,
+  { path, range }: { path: string; range: readonly string[] },
+): Promise<GitFileHistoryEntry[]> {
+  const options = ['--merges', '-c', '--name-status', `--max-count=${PAGE}`]
+  const args = ['--literal-pathspecs', 'log', ...LOG_OPTIONS, ...options, ...range, '--', path]
+  return parseFileLog(await runGit(root, args))
+}
+function insertByTime(
+  entries: readonly GitFileHistoryEntry[],
+  merges: readonly GitFileHistoryEntry[],
+): GitFileHistoryEntry[] {
+  const all = [...entries]
+  for (const merge of merges.toReversed()) {
+    const at = all.findIndex(entry => Date.parse(entry.committedAt) <= Date.parse(merge.committedAt))
+    all.splice(at < 0 ? all.length : at, 0, merge)
+  }
+  return all
 }
 
 export interface ReadFileHistory {
@@ -51,8 +73,10 @@ export async function readFileHistory({ cwd, path, cursor }: ReadFileHistory): P
   const entries = found.slice(0, PAGE)
   const last = entries.at(-1)
   const hasMore = found.length > PAGE
+  const range = hasMore ? [start, `^${last!.sha}`] : [start]
+  const merges = await readMerges(root, { path: from.path, range })
   return {
-    entries,
+    entries: insertByTime(entries, merges),
     nextCursor: hasMore ? JSON.stringify({ sha: last!.sha, path: last!.path }) : null,
     hasMore,
   }

@@ -208,6 +208,30 @@ test('a history goes on under the old name of a file, a page at a time', async (
   })
 })
 
+test('a merge that settled a conflict belongs to the history of the file, one that took a side doesn’t', async () => {
+  repo.write('file', 'base\n')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'side')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.git('merge', '-q', '--no-ff', '-m', 'taken', 'side')
+  repo.write('file', 'ours\n')
+  repo.commit('ours')
+  repo.git('checkout', '-q', 'side')
+  repo.write('file', 'theirs again\n')
+  repo.commit('theirs again')
+  repo.git('checkout', '-q', 'main')
+  expect(() => repo.git('merge', '-q', 'side')).toThrow('merge')
+  repo.write('file', 'both\n')
+  repo.commit('settled')
+  const { entries } = await readFileHistory({ cwd, path: 'file', cursor: null })
+  expect(entries.map(({ subject }) => subject).toSorted()).toEqual(
+    ['base', 'ours', 'settled', 'theirs', 'theirs again'].toSorted(),
+  )
+  expect(entries[0]).toMatchObject({ subject: 'settled', changeKind: 'modified', path: 'file' })
+})
+
 test('lines of the graph part and join where the commits do', async () => {
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'side')
