@@ -25,6 +25,8 @@ export interface LayoutLeaf {
   /** Bindings parked per environment; null when there are none. */
   envBindings: Record<string, PaneBinding> | null
   pinnedEnvId: string | null
+  /** Nobody has set the pin: it ends when the person chooses an environment for the tab. */
+  isPinPassing?: boolean
   aiSubagentPane?: AiSubagentPaneState | null
   pullRequestTab?: string
   pullRequestViewedFiles?: { headSha: string; paths: string[] } | null

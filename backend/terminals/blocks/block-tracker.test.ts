@@ -154,6 +154,32 @@ test.each([
   expect(block ? all.slice(block.outputStart, block.outputEnd!) : null).toBe(printed)
 })
 
+test.each([
+  ['bash', '\x1b[?2004h\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', '\r\x1b[K\r> \x1b]633;B\x07'],
+  [
+    'zsh',
+    '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07> \x1b]633;B\x07\x1b[K\x1b[71Cmain\x1b[75D\x1b[?2004h',
+    '',
+  ],
+])('the first line of a job that %s has just put into the background is there', (_, prompt, again) => {
+  for (const parts of [
+    [prompt, 'Listening\r\n', 'Ready\r\n'],
+    [prompt, `Listening\r\nReady\r\n${again}`],
+    [`${prompt}Listening\r\n`, 'Ready\r\n'],
+  ]) {
+    const tracker = new BlockTracker()
+    for (const [index, part] of parts.entries()) {
+      const marks = index ? [] : [{ letter: 'P', rest: '', start: 0, end: 0 }]
+      tracker.take(Buffer.from(part), marks, index)
+    }
+    const text = Buffer.from(parts.join(''))
+    const shown = tracker
+      .snapshot(1, 0)
+      .blocks.map(one => text.toString('utf8', one.outputStart, one.outputEnd!))
+    expect(shown).toEqual(['Listening\r\nReady\r\n'])
+  }
+})
+
 test.each([1, 2])('what zsh tells of a job just as its prompt stands is printed, in %i pieces', pieces => {
   const tracker = new BlockTracker()
   const prompt = '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07\x1b[K   main\x1b[7D'

@@ -12,6 +12,7 @@ import {
   beginsEmptied,
   findCutSequence,
   findEchoed,
+  findPrintedLines,
   findPrompt,
   hasVisibleText,
   visibleText,
@@ -202,17 +203,28 @@ export class BlockTracker {
     this.drawnAt = now
     this.noteReady()
     this.noteTypedAhead()
-    this.readBetweenPrompts(0)
+    this.readAroundPrompt()
   }
-  /** As soon as its prompt stands, zsh tells of a job that has ended, and draws the prompt again. */
-  private readBetweenPrompts(from: number): void {
-    const again = this.gap.lastIndexOf(PROMPT_START)
-    const end = this.gap.lastIndexOf(PROMPT_END, again)
-    if (this.isTyped || this.piece || again + PROMPT_START.length <= from || end < 0) return
-    // The prompt's own line may have a right side.
-    const first = this.gap.indexOf('\n', end) + 1
-    const last = this.gap.lastIndexOf('\n', again) + 1
-    if (first && first < last) this.addPrinted(this.gap.slice(first, last), this.gapStart + first)
+  /** While a prompt is being drawn a job may print something, and zsh tell of one that has ended and draw the prompt again. */
+  private readAroundPrompt(): void {
+    // The terminal and the shell show those keys there.
+    if (this.isTyped || this.typed || this.piece) return
+    const { gap, gapStart } = this
+    for (let start = 0; start < gap.length;) {
+      const end = gap.indexOf(PROMPT_END, start)
+      const begins = gap.slice(start, end < 0 ? undefined : end).indexOf(PROMPT_START)
+      const isOpen = begins < 0 && end < 0
+      // Of a prompt of several lines bash draws the last one alone, but never the first time.
+      const to = begins >= 0 ? start + begins : !start ? 0 : isOpen ? gap.length : end
+      const found = findPrintedLines(gap.slice(start, to))
+      if (found) {
+        const from = Math.max(start + found.from, this.shownUpTo - gapStart)
+        const piece = this.addPrinted(gap.slice(from, start + found.to), gapStart + from)
+        if (isOpen) this.piece = piece
+      }
+      if (end < 0) return
+      start = end + PROMPT_END.length + 1
+    }
   }
   private noteReady(): void {
     if (!this.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.shell.bracketedPaste))
@@ -250,16 +262,21 @@ export class BlockTracker {
     this.noteReady()
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
-    const isPrompt = this.isTyped || now - this.drawnAt < DRAWING_MS
-    if (isPrompt) this.readBetweenPrompts(this.gap.length - text.length)
-    let own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
-    // fish writes its mode in front of the prompt, which may take a theme long to make.
+    if (this.isTyped || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
+      if (drawnAgain >= 0) this.noteDrawn(now)
+      return this.readAroundPrompt()
+    }
+    let own = drawnAgain < 0 ? text : text.slice(0, drawnAgain)
     const before = this.gap.slice(0, -text.length)
+    // fish writes its mode in front of the prompt, which may take a theme long to make.
     const isUnfinished = !before.includes(PROMPT_END)
     if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
     const cut = this.piece ? '' : findCutSequence(before.slice(-TAIL))
-    if (this.piece || hasVisibleText(cut + own)) this.extendPiece(cut + own, at - cut.length)
-    if (drawnAgain < 0) return
+    const isMore = this.piece && own.includes('\n')
+    if (isMore || hasVisibleText(cut + own)) this.extendPiece(cut + own, at - cut.length)
+    if (drawnAgain >= 0) this.noteDrawn(now)
+  }
+  private noteDrawn(now: number): void {
     this.drawnAt = now
     this.piece = null
   }

@@ -94,6 +94,19 @@ export function findPrompt(text: string): number {
   return Math.max(text.lastIndexOf('\n', end), text.lastIndexOf('\r', end)) + 1
 }
 
+/** What a shell adds to a prompt: its right side, from which the cursor goes back to the line, and its own modes. */
+const REST_OF_PROMPT = /^(?:[^\n]*\x1b\[\d*[CD])?(?:\x1b\[K|\x1b\[\?\d+[hl]|\x1b[=>])*/
+/**
+ * Whole lines around a prompt that is just being drawn: something else has printed them, unless the cursor goes up again from
+ * there, as from what a shell shows below its line.
+ */
+export function findPrintedLines(text: string): { from: number; to: number } | null {
+  const from = REST_OF_PROMPT.exec(text)![0].length
+  const to = text.lastIndexOf('\n') + 1
+  const lines = text.slice(from, to)
+  return hasVisibleText(lines) && !/\x1b\[\d*A/.test(lines) ? { from, to } : null
+}
+
 /** Without the sign of an open line at the end, which is none of the program's. */
 export function withoutOpenLine(text: string): string {
   const sign = OPEN_LINE.exec(text)

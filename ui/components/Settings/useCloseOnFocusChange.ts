@@ -1,23 +1,24 @@
 import { watch } from 'vue'
+import { sameList } from '@/model/app/lists.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 
-const focusedPlace = ({ activeTabId, focusedPaneByTab }: AppState) =>
-  `${activeTabId}\n${focusedPaneByTab[activeTabId] ?? ''}`
-
-/** Closes a page that lies over the workspace as soon as the person turns to another tab or pane. */
+/** Closes a page that lies over the workspace as soon as the person turns to a tab or pane, be it the one they were in. */
 export function useCloseOnFocusChange(options: {
   state: AppState
   open: () => boolean
   close: () => void
 }): void {
   const { close, open, state } = options
-  let openedAt = ''
+  const listPlaces = () => [
+    state.activeTabId,
+    state.focusedPaneByTab[state.activeTabId] ?? null,
+    shownPane.value,
+  ]
+  let openedAt: ReturnType<typeof listPlaces> = []
   // Opening the page may itself follow a change of tab in the same moment.
-  watch(open, isOpen => isOpen && (openedAt = focusedPlace(state)), { immediate: true, flush: 'sync' })
-  watch(
-    () => focusedPlace(state),
-    place => {
-      if (open() && place !== openedAt) close()
-    },
-  )
+  watch(open, isOpen => isOpen && (openedAt = listPlaces()), { immediate: true, flush: 'sync' })
+  watch(listPlaces, places => {
+    if (open() && !sameList(places, openedAt)) close()
+  })
 }

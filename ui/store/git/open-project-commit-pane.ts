@@ -15,5 +15,5 @@ export async function openProjectCommitPane(
   const place = pane && store.getPaneEnvLocation(pane.tabId, pane.paneId)
   if (!place || place.envId === envId) return
   const isTabThere = store.getActiveEnvId(pane.tabId, id) === envId
-  store.pinPaneEnv(pane.tabId, pane.paneId, isTabThere ? null : envId)
+  store.pinPaneEnv(pane.tabId, pane.paneId, isTabThere ? null : envId, true)
 }

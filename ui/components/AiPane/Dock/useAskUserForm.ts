@@ -32,7 +32,7 @@ import { isEnterInNumber } from './dock-keys.ts'
 const FILTER_FROM = 8
 /** Nobody has read the next question sooner; an unhurried hand goes from a choice to "Next" in that time. */
 const READ_MS = 2000
-/** Who presses once more after a pause means the question that is there. */
+/** Who presses its key twice hasn't seen the next question. */
 const PAUSE_MS = 700
 
 export interface AskUserForm {
@@ -143,8 +143,7 @@ export function useAskUserForm(
     settling = window.setTimeout(() => (isSettling.value = false), ms)
   }
   function handlePrimary(): void {
-    if (!row.value) return
-    if (isSettling.value) return settle(PAUSE_MS)
+    if (!row.value || isSettling.value) return
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
@@ -188,7 +187,6 @@ export function useAskUserForm(
       submitAiQuestion() {
         const before = step.value
         handlePrimary()
-        // Who presses it twice hasn't seen the next one.
         if (step.value !== before) settle(PAUSE_MS)
       },
       nextAiQuestion: () => goTo(step.value + 1),

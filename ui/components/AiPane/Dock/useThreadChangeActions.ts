@@ -10,6 +10,7 @@ import {
   threadActivityLine,
 } from '@/model/ai/threads/thread-activity.ts'
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
+import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
@@ -115,14 +116,14 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     }),
     commit() {
       if (!canCommit.value || !place.value) return
+      // It begins at the message by itself.
+      if (!place.value.worktree) return void openProjectCommitPane(store, place.value.project)
       const opened = store.openPane({
         binding: commitBindingOf(place.value),
         placement: { mode: 'dedicated' },
         reuse: { dedicated: true, git: true },
       })
-      // The project's own commit pane begins there by itself.
-      if (place.value.worktree)
-        void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
+      void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
     },
   }
 }

@@ -11,7 +11,8 @@ export interface InlineEdit {
 
 /** Edits one text of a list in its place. An emptied text is removed. */
 export function useInlineEdit(operations: {
-  save: (id: string, text: string) => unknown
+  /** `typed`: with the blanks around it. */
+  save: (id: string, text: string, typed: string) => unknown
   remove: (id: string) => unknown
 }): InlineEdit {
   const editingId = ref<string | null>(null)
@@ -21,11 +22,12 @@ export function useInlineEdit(operations: {
     draftText.value = ''
   }
   function commitEdit(): void {
-    const [id, text] = [editingId.value, draftText.value.trim()]
+    const [id, typed] = [editingId.value, draftText.value]
+    const text = typed.trim()
     if (id === null) return
     // First, as what leaves the page with the editor commits again.
     cancelEdit()
-    if (text) operations.save(id, text)
+    if (text) operations.save(id, text, typed)
     else operations.remove(id)
   }
   return {

@@ -1,5 +1,6 @@
-import { type Ref, watch, computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, nextTick, type Ref, watch } from 'vue'
 import { tellLostEdit } from '@/components/AiPane/Composer/Queue/tell-lost-edit.ts'
+import { useAiPaneInteractions } from '@/components/AiPane/Context/ai-pane-interactions.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
 import type { PendingPrompt } from '@/model/ai/ui-message.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -25,12 +26,18 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     const prompt = pending()
     if (prompt) void act(`ai:${prompt.threadId}`, prompt.queueId)
   }
+  const interactions = useAiPaneInteractions()
   let begun = { sessionKey: '', text: '' }
-  async function save(id: string, text: string): Promise<void> {
+  async function save(id: string, text: string, typed: string): Promise<void> {
     const { sessionKey, text: before } = begun
-    if (text === before || (await editQueuedPrompt(sessionKey, id, text)).ok) return
+    if (text === before) return
+    const isQueued = state.aiSessions[sessionKey]?.queuedPrompts?.some(prompt => prompt.id === id)
+    if (isQueued && (await editQueuedPrompt(sessionKey, id, text)).ok) return
     state.error = 'The steer was already sent, so your edit was not applied.'
-    tellLostEdit(sessionKey, { text, attachments: [], contexts: [] })
+    await nextTick()
+    // Who was in the middle of a sentence writes on there.
+    if (!interactions?.writeOnInPrompt(typed))
+      tellLostEdit(sessionKey, { text, attachments: [], contexts: [] })
   }
   const edit = useInlineEdit({
     save,

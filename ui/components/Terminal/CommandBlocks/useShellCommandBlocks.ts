@@ -82,11 +82,25 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       isPromptEmpty.value = false
     }
 
+    /** Where the command stands: below the prompt, if something has printed there before. */
+    function markTyped(command: string): IMarker {
+      if (!prompt || prompt.marker.isDisposed) return widget.registerMarker(-1)
+      const first = command.trimStart().split('\n')[0]!
+      const holds = (text = '') => !!text.trim() && (text.startsWith(first) || first.startsWith(text.trim()))
+      const { marker } = prompt
+      const { baseY, cursorY } = widget.buffer.active
+      if (!holds(readInput().trimStart()))
+        for (let row = baseY + cursorY - 1; row > marker.line; row--)
+          if (holds(widget.buffer.active.getLine(row)?.translateToString(true))) {
+            marker.dispose()
+            return widget.registerMarker(row - baseY - cursorY)
+          }
+      return marker
+    }
     function begin(block: ShellCommandBlock): void {
       const typed =
         prompt && !block.isCertain ? readToCursor(widget, prompt.marker.line, prompt.column).trim() : ''
-      const isPromptLeft = prompt && !prompt.marker.isDisposed
-      const marker = isPromptLeft ? prompt!.marker : widget.registerMarker(-1)
+      const marker = markTyped(block.command)
       const output = widget.registerMarker(0)
       prompt = null
       const decoration = widget.registerDecoration({ marker, width: widget.cols, layer: 'top' })

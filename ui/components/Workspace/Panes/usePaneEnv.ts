@@ -11,7 +11,7 @@ export interface PaneEnv {
   effectiveEnvId: ComputedRef<string>
   /** Null for one that isn't known, such as before the worktrees are read. */
   activeEnv: ComputedRef<WorktreeEnv | null>
-  /** It stays there whatever its tab shows. */
+  /** Somebody has chosen that it stays there whatever its tab shows. */
   isPinned: ComputedRef<boolean>
   /** There is something to choose. */
   isOffered: ComputedRef<boolean>
@@ -33,7 +33,7 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     envs,
     effectiveEnvId,
     activeEnv: computed(() => findEnv(envs.value, effectiveEnvId.value) ?? null),
-    isPinned: computed(() => !!pane().pinnedEnvId),
+    isPinned: computed(() => !!pane().pinnedEnvId && !pane().isPinPassing),
     isOffered: computed(
       () =>
         !!project.value &&

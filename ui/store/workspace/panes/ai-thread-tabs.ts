@@ -121,7 +121,7 @@ export function createAiThreadTabs(
     for (const { binding, id, pinnedEnvId } of listLayoutPanes(getTab(state, tabId).root)) {
       const stays = binding?.kind === 'shell' || (id === writtenIn && binding?.kind !== 'ai')
       if (stays && !pinnedEnvId && getProjectForBinding(binding)?.id === project.id)
-        pinPaneEnv(tabId, id, from)
+        pinPaneEnv(tabId, id, from, true)
     }
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }

@@ -93,6 +93,9 @@ test('no terminal changes its folder because the thread beside it gets a worktre
   store.followShownAiThread(store.state.activeTabId, thread.id)
   const folders = panes().map(({ binding }) => [binding!.kind, 'cwd' in binding! && binding.cwd])
   expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/w', ai: '/w' })
+  // Until the next choice: nobody has said that the terminal is to stay there for good.
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  expect(panes()[0]).toMatchObject({ binding: { cwd: '/w' }, pinnedEnvId: null })
   // Beside a thread whose own worktree is gone stands the project itself, not another thread's work.
   Object.assign(thread.binding!, { cwd: '/gone', projectRootPath: '/p' })
   store.followShownAiThread(store.state.activeTabId, thread.id)

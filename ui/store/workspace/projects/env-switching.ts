@@ -26,7 +26,13 @@ export interface EnvSwitching {
     make: () => Promise<string | null>,
   ) => Promise<string | null>
   /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
-  pinPaneEnv: (tabId: string, paneId: string, envId: string | null) => void
+  pinPaneEnv: (
+    tabId: string,
+    paneId: string,
+    envId: string | null,
+    /** Only until the person chooses an environment for the tab. */
+    isPinPassing?: boolean,
+  ) => void
   /** Lets a pane that came from elsewhere show what it shows where the tab shows its project. */
   applyTabEnvToPane: (tabId: string, paneId: string, fromEnvId: string) => void
   /** Brings panes home whose worktree is gone; `former` are the environments known before. */
@@ -120,9 +126,9 @@ export function createEnvSwitching(
   }
 
   const switching: EnvSwitching = {
-    pinPaneEnv: (tabId, paneId, envId) =>
+    pinPaneEnv: (tabId, paneId, envId, isPinPassing = false) =>
       void context.commitHistoryMutation(() =>
-        movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId })),
+        movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId, isPinPassing })),
       ),
     applyTabEnvToPane: (tabId, paneId, fromEnvId) => movePane(tabId, paneId, fromEnvId),
     setActiveEnv(tabId, projectId, envId, { keepAiPanes = false } = {}) {
@@ -139,7 +145,10 @@ export function createEnvSwitching(
           const project = getProjectForBinding(leaf.binding)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return keepAiPanes ? leaf : aiPanes.enterEnv(leaf, project, env, envs)
-          return leaf.pinnedEnvId || !isOther ? leaf : switchLeafEnv(leaf, from, env, roots)
+          const { isPinPassing, pinnedEnvId } = leaf
+          if (!pinnedEnvId) return isOther ? switchLeafEnv(leaf, from, env, roots) : leaf
+          if (!isPinPassing || (keepAiPanes && pinnedEnvId !== env.id)) return leaf
+          return switchLeafEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, pinnedEnvId, env, roots)
         })
         if (isOther) context.markDashboardDirty(tab)
       })
