@@ -110,18 +110,20 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** Something has run there, or somebody writes there: another place would take it out of their sight. */
+  /** Somebody is at something there: another place would take it out of their sight. */
   function isPaneInUse({ binding, id }: LayoutLeaf): boolean {
-    if (binding?.kind === 'shell') return true
-    if (binding?.kind === 'script' || binding?.kind === 'customScript')
-      return context.getScriptDisplayStatus(getBindingRuntimeKey(binding, id)) !== 'idle'
+    if (binding?.kind === 'shell' || binding?.kind === 'script' || binding?.kind === 'customScript')
+      return context.isInUse(getBindingRuntimeKey(binding, id))
     if (binding?.kind !== 'gitCommit') return false
     const { cwd, projectId } = binding
     const isOwn = context.getProjectById(projectId)?.path === cwd
     return !!state.git.commitMessageDrafts[isOwn ? projectId : linkedWorktreeKey(projectId, cwd)]
   }
-  /** The tab shows the thread's environment. What is in use stays where it is. */
-  function followShownThread(tabId: string, thread: AiBinding): void {
+  /**
+   * The tab shows the thread's environment. What is in use stays where it is, and every terminal when nobody has chosen the
+   * thread, which only went elsewhere.
+   */
+  function followShownThread(tabId: string, thread: AiBinding, isChosen = true): void {
     const project = getProjectForBinding(thread)
     if (!project) return
     const from = context.getActiveEnvId(tabId, project.id)
@@ -132,7 +134,8 @@ export function createAiThreadTabs(
     const writtenIn = findPaneWrittenIn()
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
       const { binding, id, pinnedEnvId } = pane
-      const stays = isPaneInUse(pane) || (id === writtenIn && binding?.kind !== 'ai')
+      const isWrittenIn = id === writtenIn && binding?.kind !== 'ai'
+      const stays = isPaneInUse(pane) || isWrittenIn || (!isChosen && binding?.kind === 'shell')
       if (stays && !pinnedEnvId && getProjectForBinding(binding)?.id === project.id)
         pinPaneEnv(tabId, id, from, true)
     }
@@ -227,7 +230,7 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      commitHistoryMutation(() => followShownThread(tabId, binding))
+      commitHistoryMutation(() => followShownThread(tabId, binding, false))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,

@@ -108,6 +108,18 @@ test('what runs, and a commit that is being written, stay in sight when a thread
   expect(panes()[1]!.binding).not.toHaveProperty('envId')
 })
 
+test('a terminal in which nothing was done yet goes with the thread that somebody chooses', async () => {
+  await store.newTerminalInActiveTab()
+  await store.newAiPaneInActiveTab()
+  const [tabId, shell, thread] = [store.state.activeTabId, ...panes()]
+  const folder = () => panes().find(({ id }) => id === shell!.id)!.binding
+  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/w', 'AI', {
+    threadId: 'a',
+    projectRootPath: '/p',
+  })
+  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
+})
+
 test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
   await store.newTerminalInActiveTab()
   await store.newGitCommitPaneInActiveTab()
