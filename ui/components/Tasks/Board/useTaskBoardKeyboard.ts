@@ -36,9 +36,9 @@ export function useTaskBoardKeyboard({
     newTask() {
       const column = document.activeElement?.closest<HTMLElement>(COLUMN)
       const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
-      const isDone = columns().some(known => known.status.id === status && known.status.role === 'done')
-      // What is new isn't done, though the last card that was used may be.
-      newTask(isDone ? undefined : status)
+      const role = columns().find(known => known.status.id === status)?.status.role
+      // What is new isn't planned, built or done, though the last card that was read may be: an agent would begin at once.
+      newTask(role === 'backlog' || role === 'todo' ? status : undefined)
       return true
     },
   })
