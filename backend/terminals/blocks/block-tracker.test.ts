@@ -68,6 +68,9 @@ test('only the letters typed too early begin the next command, not the keys that
   expect(typedAhead()).toBe('ls -a')
   tracker.noteTyping('\x15')
   expect(typedAhead()).toBeNull()
+  const lines = `if true; then\n\techo ${'x'.repeat(2000)}\nfi`
+  tracker.noteTyping(`\x1b[200~${lines.replaceAll('\n', '\r')}\x1b[201~`)
+  expect(typedAhead()).toBe(lines)
 })
 
 test.each([

@@ -40,6 +40,8 @@ const ESCAPE = 27
 const PASTES_ON = '\x1b[?2004h'
 const PASTES_OFF = '\x1b[?2004l'
 // eslint-disable-next-line no-control-regex
+const PASTED = /\x1b\[200~([^]*?)\x1b\[201~/
+// eslint-disable-next-line no-control-regex
 const PASTE_BORDER = /\x1b\[20[01]~/g
 /** A key without a letter, or a report of the mouse. */
 // eslint-disable-next-line no-control-regex
@@ -477,13 +479,21 @@ export class BlockTracker {
   noteTyping(data: string): void {
     this.isTyped = true
     const line = this.phase === 'waiting' ? 'added' : 'typed'
-    const keys = data.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
-    for (const letter of Buffer.from(keys).toString('latin1')) {
-      if (letter === '\r') this[line] += letter
-      else if (letter < ' ') this.forgetTyping()
-      else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
-      else this[line] = (this[line] + letter).slice(-MAX_TYPED)
+    for (const [index, part] of data.split(PASTED).entries()) {
+      if (index % 2) {
+        // The lines of a paste stand at the prompt together, and none of them is run.
+        this[line] += Buffer.from(part.replace(/\r\n?/g, '\n')).toString('latin1')
+        continue
+      }
+      const keys = part.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
+      for (const letter of Buffer.from(keys).toString('latin1')) {
+        if (letter === '\r') this[line] += letter
+        else if (letter < ' ') this.forgetTyping()
+        else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
+        else this[line] += letter
+      }
     }
+    this.typed = this.typed.slice(-MAX_TYPED)
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
   /** The shell will draw its prompt again, for another width. */
