@@ -50,6 +50,7 @@ export interface StoredSession {
   exitCode: number | null
   lastExitSuccess: boolean | null
   epoch: number
+  shownSince?: string
   /** Of a script that runs: who finds it so after a kill can still end it. */
   run?: string
   blocks?: StoredBlocks
@@ -93,6 +94,8 @@ export class TerminalSession {
   exitCode: number | null = null
   lastExitSuccess: boolean | null = null
   display: DisplayStatus = 'idle'
+  /** When it came to show that. */
+  shownSince: string | undefined
   health: TerminalHealthState = 'notStarted'
   lastError: string | null = null
   epoch = 1
@@ -444,6 +447,7 @@ export class TerminalSession {
     this.lastError = lost ? LOST_WORK : null
     const { exitCode, kind, lastExitSuccess } = this
     this.display = deriveDisplayStatus(kind, this.status, lastExitSuccess, { exitCode })
+    if (!lost) this.shownSince = stored.shownSince
   }
   store(): StoredSession {
     const { key, binding, cwd, exitCode, epoch } = this
@@ -458,6 +462,7 @@ export class TerminalSession {
       exitCode,
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
       epoch,
+      ...(this.shownSince && { shownSince: this.shownSince }),
       ...(status === 'running' && this.kind !== 'shell' && this.id && { run: this.id }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.links.of(this.ring),

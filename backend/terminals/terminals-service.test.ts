@@ -60,6 +60,18 @@ test('a script whose output was cleared says no more how it went', async () => {
   expect(await status()).toBe('idle')
 })
 
+test('an old failure is no news after a restart', async () => {
+  await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  const status = async () => (await handlers.list_pane_statuses(null))[0]!
+  await expect.poll(async () => (await status()).displayStatus).toBe('failed')
+  const before = await status()
+  await service.close!()
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  expect(await status()).toEqual(before)
+})
+
 test('clearing a shell leaves the whole prompt, also one of two lines', async () => {
   await attach('a', shell())
   const read = () => {

@@ -101,22 +101,21 @@ export function createTerminalsService(
   }
 
   const panesOf = (key: string) => [...panes.of(key)]
-  /** Since when each shows what it shows: who asks again must not take an old failure for a new one. */
-  const changes = new WeakMap<TerminalSession, { shows: string; at: string }>()
+  /** What each showed when somebody last asked. */
+  const lastShown = new WeakMap<TerminalSession, string>()
   /** One that fails again shows something new. */
   const whatShows = ({ display, id }: TerminalSession) => `${display} ${id}`
   function statusOf(session: TerminalSession): PaneStatus {
-    let change = changes.get(session)
-    if (change?.shows !== whatShows(session)) {
-      change = { shows: whatShows(session), at: new Date().toISOString() }
-      changes.set(session, change)
-    }
+    // Who asks again, also after a restart, must not take an old failure for a new one.
+    const isSame = lastShown.get(session) === whatShows(session)
+    if (!isSame || !session.shownSince) session.shownSince = new Date().toISOString()
+    lastShown.set(session, whatShows(session))
     return {
       key: session.key,
       source: 'terminal',
       displayStatus: session.display,
       detail: session.lastError,
-      updatedAt: change.at,
+      updatedAt: session.shownSince,
     }
   }
 
@@ -212,8 +211,12 @@ export function createTerminalsService(
     if (loaded) return
     loaded = true
     const newestFirst = records.load().toSorted((one, other) => other.savedAt - one.savedAt)
-    for (const { stored, output } of newestFirst.toReversed())
-      if (!sessions.has(stored.key)) create(stored.key, stored.binding, stored.cwd).restore(stored, output)
+    for (const { stored, output } of newestFirst.toReversed()) {
+      if (sessions.has(stored.key)) continue
+      const session = create(stored.key, stored.binding, stored.cwd)
+      session.restore(stored, output)
+      lastShown.set(session, whatShows(session))
+    }
     for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(
       'terminal-pane',
     ))

@@ -44,7 +44,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     ...options,
     enabled: () => options.readLine() !== null,
     readCaret: measure,
-    // At its prompt a shell completes itself, and Enter runs what is written.
+    // At its prompt a shell completes itself.
     isShellsOwn: true,
     applyEdit({ from, to, insert }) {
       change = 'completed'

@@ -18,3 +18,15 @@ test('a text comes back without the files that were on their way to the forge', 
     [[5, 'Yes']],
   ])
 })
+
+test('what was picked of a review and changed in a plan outlives the window, and nothing that looks like it', () => {
+  const keeps = (field: readonly string[], value: unknown) =>
+    normalizePaneDrafts([{ paneId: 'p', path: ['task', 't', 'p', ...field], value }]).length > 0
+  const pick = { selected: true, choice: 'Drop it', note: 'Nobody signs here' }
+  const edit = { key: 'a', title: 'A', size: 's', plan: '' }
+  expect(keeps(['fix-picks', 'r1 r2'], { 'r1:0': pick, 'r2:0': { ...pick, choice: null } })).toBe(true)
+  expect(keeps(['proposal', 'x', 'edits'], { a: edit })).toBe(true)
+  expect(keeps(['fix-picks', 'r1'], { 'r1:0': { ...pick, note: 3 } })).toBe(false)
+  expect(keeps(['proposal', 'x', 'edits'], { a: { ...edit, title: null } })).toBe(false)
+  expect(keeps(['link-pull-request'], { text: 'acme/app#1', open: true })).toBe(false)
+})

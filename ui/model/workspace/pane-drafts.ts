@@ -24,6 +24,15 @@ const isLineComment = (value: unknown): boolean =>
   isText(value.anchor.path) &&
   typeof value.anchor.line === 'number'
 
+const isFixPick = (value: unknown): boolean =>
+  isPlainRecord(value) &&
+  typeof value.selected === 'boolean' &&
+  typeof value.note === 'string' &&
+  (value.choice === null || typeof value.choice === 'string')
+const isSliceEdit = (value: unknown): boolean =>
+  isPlainRecord(value) &&
+  [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
+
 const TEXTS: readonly unknown[] = [
   'git-worktree-commit',
   'git-worktree-merge',
@@ -45,6 +54,11 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   if (kind === 'pull-request' && path.includes('review-input')) {
     if (!Array.isArray(value)) return isLineComment(value)
     return value.length > 0 && value.every(path.at(-1) === 'replies' ? isReply : isId)
+  }
+  if (kind === 'task' && isPlainRecord(value)) {
+    const parts = Object.values(value)
+    const isKnown = path.includes('fix-picks') ? isFixPick : path.at(-1) === 'edits' ? isSliceEdit : null
+    return !!isKnown && parts.length > 0 && parts.every(isKnown)
   }
   if (Array.isArray(value)) return value.length > 0 && value.every(isText)
   return isText(value)

@@ -20,12 +20,15 @@ export function useTaskBoardKeyboard({
   columns,
   keptCardId,
   newTask,
+  takesNew,
   dropTask,
 }: {
   root: () => HTMLElement | null
   columns: () => readonly TaskColumn[]
   keptCardId: Ref<string | null>
   newTask: (status?: string) => void
+  /** Whether a task can begin in that column without more ado. */
+  takesNew: (status: string) => boolean
   dropTask: (drop: TaskDropTarget) => void
 }): {
   handleKeydown: (event: KeyboardEvent) => void
@@ -36,9 +39,8 @@ export function useTaskBoardKeyboard({
     newTask() {
       const column = document.activeElement?.closest<HTMLElement>(COLUMN)
       const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
-      const isDone = columns().some(known => known.status.id === status && known.status.role === 'done')
-      // What is new isn't done, though the last card that was used may be.
-      newTask(isDone ? undefined : status)
+      // The last card that was used may stand anywhere.
+      newTask(status && takesNew(status) ? status : undefined)
       return true
     },
   })

@@ -31,7 +31,7 @@ export interface AutocompleteOptions {
   applyEdit: (change: { from: number; to: number; insert: string }) => void
   /** The cursor's place in the window. */
   readCaret: () => { left: number; top: number; bottom: number } | null
-  /** The line is a shell's, which has uses of its own for Tab and Enter. */
+  /** The line is a shell's, which has a use of its own for Tab. */
   isShellsOwn?: boolean
 }
 export interface TerminalAutocomplete {
@@ -186,10 +186,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       if (!isOpen.value) return false
       if (key === 'ArrowDown' || key === 'ArrowUp') move(key === 'ArrowDown' ? 1 : -1)
       else if (key === 'Escape') close()
-      else if (
-        (key === 'Enter' && isChosen.value && !options.isShellsOwn) ||
-        (key === 'ArrowRight' && ghostText.value)
-      )
+      else if ((key === 'Enter' && isChosen.value) || (key === 'ArrowRight' && ghostText.value))
         acceptAt(selectedIndex.value)
       else {
         if (key === 'Enter') close()

@@ -1,0 +1,33 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+
+beforeEach(async () => {
+  const backend = new FakeBackend()
+  backend.answers.list_terminal_autocomplete_suggestions = () =>
+    ['src/cart.js', 'src/prices.js'].map(value => ({ value, source: 'file' }))
+  await backend.openPage()
+})
+
+test('Enter takes the file that was chosen, also in a line that the shell has, and else runs what is written', async () => {
+  const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
+  const applyEdit = vi.fn<(change: { insert: string }) => void>()
+  const suggest = useTerminalAutocomplete({
+    enabled: () => true,
+    runtimeKey: () => 'shell',
+    projectId: () => null,
+    sessionId: () => null,
+    readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+    isShellsOwn: true,
+    applyEdit,
+  })
+  const press = (key: string) => suggest.handleKeyEvent(new KeyboardEvent('keydown', { key }))
+  const write = async (text: string) => {
+    suggest.followLine({ text, cursor: text.length }, 'typed')
+    await expect.poll(() => suggest.isOpen.value).toBe(true)
+  }
+  await write('rm -r src/')
+  expect(press('Enter')).toBe(false)
+  await write('rm -r src/c')
+  expect([press('ArrowDown'), press('Enter')]).toEqual([true, true])
+  expect(applyEdit).toHaveBeenCalledExactlyOnceWith({ from: 6, to: 11, insert: 'src/prices.js' })
+})
