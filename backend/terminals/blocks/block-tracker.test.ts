@@ -111,6 +111,22 @@ test('a line is taken back only while the shell wants more of it, however long i
   expect(takenBack).toEqual(['echo "'])
 })
 
+test('why bash refuses a line is told with the line, which is not taken back', () => {
+  const tracker = new BlockTracker({ unfinished: text => expect(text).toBeNull() })
+  const print = (text: string, ...letters: string[]) => {
+    const marks = letters.map(letter => ({ letter, rest: '', start: 0, end: 0 }))
+    tracker.take(Buffer.from(text), marks, 0)
+  }
+  const prompt = '\x1b[?2004h\x1b]633;A\x07$ \x1b]633;B\x07'
+  print(prompt, 'P')
+  tracker.submit('echo "Fix it!now"')
+  print('echo "Fix it!now"\r\n\x1b[?2004l\r')
+  print(`bash: !now: event not found\r\n${prompt}`)
+  const { blocks, shell } = tracker.snapshot(1, 0)
+  expect(blocks).toMatchObject([{ command: 'echo "Fix it!now"', status: 'failed', lineCount: 1 }])
+  expect(shell.atPrompt).toBe(true)
+})
+
 test('the sign that zsh overwrites before its first prompt is nothing to show, whatever its hooks add', () => {
   const tracker = new BlockTracker()
   const sign = '\x1b[1m\x1b[7m%\x1b[27m\x1b[1m\x1b[0m'.padEnd(100)

@@ -171,7 +171,7 @@ export class BlockTracker {
         this.enter('taken', this.gapStart + taken + PASTES_OFF.length, taken + PASTES_OFF.length)
       else this.readComplaint(now)
     } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait(now)
-    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.takeBack()
+    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.readNextPrompt(now)
     if (this.gap.length > MAX_GAP) {
       this.gapStart += this.gap.length - TAIL
       this.gap = this.gap.slice(-TAIL)
@@ -298,6 +298,13 @@ export class BlockTracker {
     if (prompt <= 0) return
     const text = withoutOpenLine(this.gap.slice(complaint, prompt))
     this.enter('submitted', this.gapStart + complaint, complaint)
+    this.refuse(text)
+    this.wait(now)
+  }
+  /** The shell asks for more of the line, unless it has said why it doesn't take it, as bash does of an unknown "!word". */
+  private readNextPrompt(now: number): void {
+    const text = this.gap.slice(0, this.gap.indexOf(PASTES_ON))
+    if (!hasVisibleText(text) || !text.endsWith('\n')) return this.takeBack()
     this.refuse(text)
     this.wait(now)
   }
