@@ -253,6 +253,7 @@ test.each([
 
 test.each([
   ['a beginning that the shell has now', 'cat', 'set\r\ncat', 'cat', 5],
+  ['a beginning that is followed by more', 'c|at', 'set\r\nc', 'cat', 5],
   ['a line that the shell runs now', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
   ['an answer that the command has read', 'y', 'Sure? y', '', 7],
 ])(
@@ -272,8 +273,11 @@ test.each([
     tracker.submit('npm pkg set')
     print('\x1b[?2004l\r', ['E', 'npm pkg set'], ['C'])
     const { outputStart } = tracker.running!
-    tracker.noteTyping(keys)
-    print(printed, ['D', '0'], ['P'])
+    const [before, after = ''] = keys.split('|')
+    tracker.noteTyping(before!)
+    print(printed, ['D', '0'])
+    tracker.noteTyping(after)
+    print(after, ['P'])
     print(`\x1b[?2004h$ \x1b]633;B\x07${shown}`)
     if (shown.endsWith('\n')) print('\x1b[?2004l\r', ['E', shown.trim()], ['C'])
     const [block] = tracker.snapshot(1, 0).blocks

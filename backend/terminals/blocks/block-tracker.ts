@@ -111,6 +111,8 @@ export class BlockTracker {
   private isTyped = false
   /** The keys that a running command may not have read, and those at the prompt behind it, as one letter a byte. */
   private typed = ''
+  /** As the terminal has shown them when the last command ended. */
+  private typedBeforeEnd = ''
   private added = ''
   /** What the shell shows of the former, and where its prompt began. */
   private echoed = ''
@@ -247,9 +249,12 @@ export class BlockTracker {
       this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
   /** The terminal itself shows keys as they come. As the shell has them now, they are nothing that the last command printed. */
-  private cutUnread(shown: string): void {
+  private cutUnread(keys: string): void {
     const block = this.blocks.at(-1)
-    if (!block?.command || block.outputEnd === null || !shown || !this.tail.endsWith(shown)) return
+    let shown = keys
+    // Those typed since the command has ended stand behind its output.
+    while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
+    if (!block?.command || block.outputEnd === null || !shown) return
     const hasOpenLine = () => hasVisibleText(this.tail.slice(this.tail.lastIndexOf('\n') + 1))
     const before = Number(hasOpenLine())
     this.tail = this.tail.slice(0, -shown.length)
@@ -389,6 +394,7 @@ export class BlockTracker {
     // An open last line is a line.
     const last = withoutOpenLine(text)
     this.tail = last
+    this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
     if (hasVisibleText(last.slice(last.lastIndexOf('\n') + 1))) block.lineCount++
     this.note(block)
     const { origin } = block
