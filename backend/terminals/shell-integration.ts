@@ -14,7 +14,8 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 // off in our functions, for a trace may go to a log.
 //
 // D comes before whatever others do between two commands, and P behind it. Ctrl+E and Ctrl+U, with which a composer empties
-// the line, do so in each keymap: in one for commands they would leave it and run it with what follows.
+// the line, do so in each keymap: in one for commands they would leave it and run it with what follows. Of several lines zsh
+// deletes the last one alone, and the others would run, too: there a key that only we type goes before (see `emptiesLine`).
 //
 // Many load their settings anew by replacing the shell with a fresh one. It starts without our arguments, so a key that only
 // we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`). fish refuses to
@@ -146,7 +147,10 @@ bindkey -M viins '^E^U' __orvo_empty
 bindkey -M vicmd '^E^U' __orvo_empty
 __orvo_renew() { while IFS= read -r __orvo_text; do export "$__orvo_text"; done < "$__orvo_keys" }
 zle -N __orvo_renew
-for __orvo_text in emacs viins vicmd; do bindkey -M $__orvo_text '^[[633~' __orvo_renew; done
+for __orvo_text in emacs viins vicmd; do
+  bindkey -M $__orvo_text '^[[633~' __orvo_renew
+  bindkey -M $__orvo_text '^[[634~' __orvo_empty
+done
 :
 `
 
@@ -226,6 +230,9 @@ export interface Successor {
 }
 /** Null for a line that does anything else. */
 export type PrepareSuccessor = (line: string) => Successor | null
+
+/** What to type before the keys that empty the line, where those may leave something. */
+export const emptiesLine = (shell: string | undefined): string => (shell === 'zsh' ? '\x1b[634~' : '')
 
 const KEY_FILE_MS = 30_000
 

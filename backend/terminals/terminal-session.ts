@@ -7,7 +7,7 @@ import type {
   TerminalPaneState,
   TerminalsEvents,
 } from '@shared/contract/terminals.ts'
-import { readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
@@ -22,7 +22,7 @@ import { endRun, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
-import type { PrepareSuccessor } from './shell-integration.ts'
+import { emptiesLine, type PrepareSuccessor } from './shell-integration.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
@@ -391,7 +391,9 @@ export class TerminalSession {
   write(data: string, isAnswer = false): boolean {
     const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
     const successor = line === null ? null : this.prepareSuccessor?.(line)
-    const isWritten = this.pty?.write((successor?.keys ?? '') + data) ?? false
+    const isEmptying = this.prepareSuccessor && this.isAtPrompt && data.startsWith(EMPTY_LINE)
+    const before = isEmptying ? emptiesLine(this.blocks?.shellName) : ''
+    const isWritten = this.pty?.write(before + (successor?.keys ?? '') + data) ?? false
     if (isWritten && !isAnswer) this.blocks?.noteInput(data)
     if (isWritten && successor) this.blocks?.noteSuccessor(successor.name)
     return isWritten

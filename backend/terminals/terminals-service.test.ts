@@ -1,6 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import { findProgram } from '@system/programs.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { Client } from '../clients.ts'
@@ -148,6 +150,25 @@ test('the commands of a shell that has ended stay above those of the next', asyn
   const commands = async () => (await read()).blocks.map(({ command }) => command)
   await expect.poll(commands).toEqual(['echo one', 'exit', 'echo two'])
 })
+
+test.each(['bash', 'zsh', 'fish'].flatMap(name => findProgram(name) ?? []))(
+  'in %s a command is run without the lines that stood at the prompt',
+  async shellPath => {
+    vi.stubEnv('SHELL', shellPath)
+    await attach('a', shell())
+    const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+    const read = async () => {
+      const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24 }
+      return (await handlers.terminal_attach({ ...view, wantsBlocks: true })).blocks!
+    }
+    await expect.poll(async () => (await read()).shell.atPrompt, { timeout: 5000 }).toBe(true)
+    await type('\x1b[200~echo one\recho two\x1b[201~')
+    await expect.poll(async () => (await read()).shell.typedAhead?.text).toBe('echo one\necho two')
+    await type(encodePromptSubmission('echo three', { bracketedPaste: true })!)
+    const last = async () => (await read()).blocks.at(-1)
+    await expect.poll(last, { timeout: 5000 }).toMatchObject({ command: 'echo three', lineCount: 1 })
+  },
+)
 
 test('a shell whose hooks were replaced is known to tell nothing more', async () => {
   await attach('a', shell())

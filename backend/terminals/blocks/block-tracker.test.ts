@@ -68,6 +68,9 @@ test('only the letters typed too early begin the next command, not the keys that
   expect(typedAhead()).toBe('ls -a')
   tracker.noteTyping('\x15')
   expect(typedAhead()).toBeNull()
+  const lines = `if true; then\n\techo ${'x'.repeat(2000)}\nfi`
+  tracker.noteTyping(`\x1b[200~${lines.replaceAll('\n', '\r')}\x1b[201~`)
+  expect(typedAhead()).toBe(lines)
 })
 
 test.each([
@@ -106,6 +109,22 @@ test('a line is taken back only while the shell wants more of it, however long i
     tracker.takeBack(line)
   }
   expect(takenBack).toEqual(['echo "'])
+})
+
+test('why bash refuses a line is told with the line, which is not taken back', () => {
+  const tracker = new BlockTracker({ unfinished: text => expect(text).toBeNull() })
+  const print = (text: string, ...letters: string[]) => {
+    const marks = letters.map(letter => ({ letter, rest: '', start: 0, end: 0 }))
+    tracker.take(Buffer.from(text), marks, 0)
+  }
+  const prompt = '\x1b[?2004h\x1b]633;A\x07$ \x1b]633;B\x07'
+  print(prompt, 'P')
+  tracker.submit('echo "Fix it!now"')
+  print('echo "Fix it!now"\r\n\x1b[?2004l\r')
+  print(`bash: !now: event not found\r\n${prompt}`)
+  const { blocks, shell } = tracker.snapshot(1, 0)
+  expect(blocks).toMatchObject([{ command: 'echo "Fix it!now"', status: 'failed', lineCount: 1 }])
+  expect(shell.atPrompt).toBe(true)
 })
 
 test('the sign that zsh overwrites before its first prompt is nothing to show, whatever its hooks add', () => {
@@ -234,6 +253,7 @@ test.each([
 
 test.each([
   ['a beginning that the shell has now', 'cat', 'set\r\ncat', 'cat', 5],
+  ['a beginning that is followed by more', 'c|at', 'set\r\nc', 'cat', 5],
   ['a line that the shell runs now', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
   ['an answer that the command has read', 'y', 'Sure? y', '', 7],
 ])(
@@ -253,8 +273,11 @@ test.each([
     tracker.submit('npm pkg set')
     print('\x1b[?2004l\r', ['E', 'npm pkg set'], ['C'])
     const { outputStart } = tracker.running!
-    tracker.noteTyping(keys)
-    print(printed, ['D', '0'], ['P'])
+    const [before, after = ''] = keys.split('|')
+    tracker.noteTyping(before!)
+    print(printed, ['D', '0'])
+    tracker.noteTyping(after)
+    print(after, ['P'])
     print(`\x1b[?2004h$ \x1b]633;B\x07${shown}`)
     if (shown.endsWith('\n')) print('\x1b[?2004l\r', ['E', shown.trim()], ['C'])
     const [block] = tracker.snapshot(1, 0).blocks

@@ -40,6 +40,8 @@ const ESCAPE = 27
 const PASTES_ON = '\x1b[?2004h'
 const PASTES_OFF = '\x1b[?2004l'
 // eslint-disable-next-line no-control-regex
+const PASTED = /\x1b\[200~([^]*?)\x1b\[201~/
+// eslint-disable-next-line no-control-regex
 const PASTE_BORDER = /\x1b\[20[01]~/g
 /** A key without a letter, or a report of the mouse. */
 // eslint-disable-next-line no-control-regex
@@ -109,6 +111,8 @@ export class BlockTracker {
   private isTyped = false
   /** The keys that a running command may not have read, and those at the prompt behind it, as one letter a byte. */
   private typed = ''
+  /** As the terminal has shown them when the last command ended. */
+  private typedBeforeEnd = ''
   private added = ''
   /** What the shell shows of the former, and where its prompt began. */
   private echoed = ''
@@ -169,7 +173,7 @@ export class BlockTracker {
         this.enter('taken', this.gapStart + taken + PASTES_OFF.length, taken + PASTES_OFF.length)
       else this.readComplaint(now)
     } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait(now)
-    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.takeBack()
+    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.readNextPrompt(now)
     if (this.gap.length > MAX_GAP) {
       this.gapStart += this.gap.length - TAIL
       this.gap = this.gap.slice(-TAIL)
@@ -245,9 +249,12 @@ export class BlockTracker {
       this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
   /** The terminal itself shows keys as they come. As the shell has them now, they are nothing that the last command printed. */
-  private cutUnread(shown: string): void {
+  private cutUnread(keys: string): void {
     const block = this.blocks.at(-1)
-    if (!block?.command || block.outputEnd === null || !shown || !this.tail.endsWith(shown)) return
+    let shown = keys
+    // Those typed since the command has ended stand behind its output.
+    while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
+    if (!block?.command || block.outputEnd === null || !shown) return
     const hasOpenLine = () => hasVisibleText(this.tail.slice(this.tail.lastIndexOf('\n') + 1))
     const before = Number(hasOpenLine())
     this.tail = this.tail.slice(0, -shown.length)
@@ -296,6 +303,13 @@ export class BlockTracker {
     if (prompt <= 0) return
     const text = withoutOpenLine(this.gap.slice(complaint, prompt))
     this.enter('submitted', this.gapStart + complaint, complaint)
+    this.refuse(text)
+    this.wait(now)
+  }
+  /** The shell asks for more of the line, unless it has said why it doesn't take it, as bash does of an unknown "!word". */
+  private readNextPrompt(now: number): void {
+    const text = this.gap.slice(0, this.gap.indexOf(PASTES_ON))
+    if (!hasVisibleText(text) || !text.endsWith('\n')) return this.takeBack()
     this.refuse(text)
     this.wait(now)
   }
@@ -380,6 +394,7 @@ export class BlockTracker {
     // An open last line is a line.
     const last = withoutOpenLine(text)
     this.tail = last
+    this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
     if (hasVisibleText(last.slice(last.lastIndexOf('\n') + 1))) block.lineCount++
     this.note(block)
     const { origin } = block
@@ -477,13 +492,21 @@ export class BlockTracker {
   noteTyping(data: string): void {
     this.isTyped = true
     const line = this.phase === 'waiting' ? 'added' : 'typed'
-    const keys = data.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
-    for (const letter of Buffer.from(keys).toString('latin1')) {
-      if (letter === '\r') this[line] += letter
-      else if (letter < ' ') this.forgetTyping()
-      else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
-      else this[line] = (this[line] + letter).slice(-MAX_TYPED)
+    for (const [index, part] of data.split(PASTED).entries()) {
+      if (index % 2) {
+        // The lines of a paste stand at the prompt together, and none of them is run.
+        this[line] += Buffer.from(part.replace(/\r\n?/g, '\n')).toString('latin1')
+        continue
+      }
+      const keys = part.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
+      for (const letter of Buffer.from(keys).toString('latin1')) {
+        if (letter === '\r') this[line] += letter
+        else if (letter < ' ') this.forgetTyping()
+        else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
+        else this[line] += letter
+      }
     }
+    this.typed = this.typed.slice(-MAX_TYPED)
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
   /** The shell will draw its prompt again, for another width. */

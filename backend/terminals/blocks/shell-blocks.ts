@@ -41,6 +41,9 @@ export class ShellBlocks {
     })
   }
 
+  get shellName(): string | undefined {
+    return this.shell?.name
+  }
   get runningCommand(): string | undefined {
     return this.tracker.running?.command
   }

@@ -1,5 +1,5 @@
 /** To the end of the line, and everything before it deleted: whatever stood at the shell's own prompt is gone. */
-const EMPTY_LINE = '\x05\x15'
+export const EMPTY_LINE = '\x05\x15'
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 const LINE_BREAK = /\r?\n/

@@ -31,6 +31,8 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
   const caret = shallowRef<DOMRect | null>(null)
   /** What the last key was for: the shell answers it a little later. */
   let change: LineChange = 'recalled'
+  /** The shell looks for an old command, and shows what is looked for in the place of the line. */
+  let isSearching = false
 
   function measure(): DOMRect | null {
     const widget = options.terminal()
@@ -95,8 +97,11 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
         return
       }
       const { ctrlKey, key } = event
-      const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[npr]$/i.test(key))
-      change = isHistory ? 'recalled' : 'typed'
+      const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[nprs]$/i.test(key))
+      change = isHistory || isSearching ? 'recalled' : 'typed'
+      if (ctrlKey && /^[rs]$/i.test(key)) isSearching = true
+      // Any key but a letter ends it.
+      else if (ctrlKey || (key.length > 1 && !/^(?:Backspace|Shift|Control)$/.test(key))) isSearching = false
     },
     { capture: true },
   )
