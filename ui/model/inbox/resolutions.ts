@@ -74,10 +74,12 @@ export function resolveThreadReason(
     replacement: InboxItem | undefined
     /** Whether the thread is still there. */
     isKnown: boolean
+    /** It works on, or was put away by whoever had it work: nobody need have looked at it. */
+    wentOn: boolean
     answers: readonly PendingInputResolution[]
   },
 ): InboxResolutionReason {
-  if (item.kind === 'aiCompletion') return 'seen'
+  if (item.kind === 'aiCompletion') return now.wentOn ? 'resolved' : 'seen'
   if (item.kind === 'aiNotification') return 'aged'
   if (item.kind === 'aiNextStep') return 'resolved'
   const kind = pendingKindOfInboxKind(item.kind)

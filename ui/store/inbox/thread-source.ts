@@ -32,6 +32,7 @@ export function createThreadSource(store: Velmora): InboxSource {
       return resolveThreadReason(item, {
         replacement,
         isKnown: !!summary,
+        wentOn: !summary || summary.busy || summary.archived,
         answers: latest ? [latest] : [],
       })
     },

@@ -58,7 +58,11 @@ export function useTranscriptScroll(options: {
     const own = generation
     void nextTick(() => own === generation && scroll())
   }
-  watch(lastUserTurnId, id => id && later(() => scrollToBottom()))
+  watch(lastUserTurnId, id => {
+    // The person may be reading by the time that a prompt's turn comes which had to wait.
+    const hasWaited = messages().some(message => message.id === id && message.metadata.queueKind)
+    if (id && !hasWaited) later(() => scrollToBottom())
+  })
   watch(
     () => transcriptContentSignature(messages(), status(), !!error?.()),
     // With the next frame, which measures the page anyway; at once would measure it for every piece of text.

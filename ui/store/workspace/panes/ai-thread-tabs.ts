@@ -1,6 +1,7 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
@@ -15,6 +16,7 @@ import {
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -108,8 +110,20 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** The tab shows the thread's environment. No terminal changes its folder by that, nor a pane in which somebody writes. */
-  function followShownThread(tabId: string, thread: AiBinding): void {
+  /** Somebody is at something there: another place would take it out of their sight. */
+  function isPaneInUse({ binding, id }: LayoutLeaf): boolean {
+    if (binding?.kind === 'shell' || binding?.kind === 'script' || binding?.kind === 'customScript')
+      return context.isInUse(getBindingRuntimeKey(binding, id))
+    if (binding?.kind !== 'gitCommit') return false
+    const { cwd, projectId } = binding
+    const isOwn = context.getProjectById(projectId)?.path === cwd
+    return !!state.git.commitMessageDrafts[isOwn ? projectId : linkedWorktreeKey(projectId, cwd)]
+  }
+  /**
+   * The tab shows the thread's environment. What is in use stays where it is, and every terminal when nobody has chosen the
+   * thread, which only went elsewhere.
+   */
+  function followShownThread(tabId: string, thread: AiBinding, isChosen = true): void {
     const project = getProjectForBinding(thread)
     if (!project) return
     const from = context.getActiveEnvId(tabId, project.id)
@@ -118,8 +132,10 @@ export function createAiThreadTabs(
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     if (envId === from) return
     const writtenIn = findPaneWrittenIn()
-    for (const { binding, id, pinnedEnvId } of listLayoutPanes(getTab(state, tabId).root)) {
-      const stays = binding?.kind === 'shell' || (id === writtenIn && binding?.kind !== 'ai')
+    for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
+      const { binding, id, pinnedEnvId } = pane
+      const isWrittenIn = id === writtenIn && binding?.kind !== 'ai'
+      const stays = isPaneInUse(pane) || isWrittenIn || (!isChosen && binding?.kind === 'shell')
       if (stays && !pinnedEnvId && getProjectForBinding(binding)?.id === project.id)
         pinPaneEnv(tabId, id, from, true)
     }
@@ -214,7 +230,7 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      commitHistoryMutation(() => followShownThread(tabId, binding))
+      commitHistoryMutation(() => followShownThread(tabId, binding, false))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,

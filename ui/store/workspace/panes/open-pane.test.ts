@@ -84,6 +84,42 @@ test('a thread that is to have a new worktree never joins the one in which the p
   expect(panes().at(-1)!.binding).toMatchObject({ target: 'newWorktree', cwd: '/p', projectRootPath: '/p' })
 })
 
+test('what runs, and a commit that is being written, stay in sight when a thread beside them gets a worktree', async () => {
+  await store.newGitCommitPaneInActiveTab()
+  store.state.git.commitMessageDrafts.p = 'Remember the'
+  await store.addScriptToActiveDashboard('s')
+  const status = {
+    key: 'script:s',
+    source: 'terminal',
+    displayStatus: 'running',
+    detail: null,
+    updatedAt: '',
+  }
+  backend.emit('pane-status:changed', { status } as never)
+  await store.newAiWorktreePaneInActiveTab()
+  const thread = panes().at(-1)!
+  Object.assign(thread.binding!, { cwd: '/w' })
+  store.followShownAiThread(store.state.activeTabId, thread.id)
+  expect(panes().map(({ binding }) => binding)).toMatchObject([
+    { kind: 'gitCommit', cwd: '/p' },
+    { kind: 'script', scriptId: 's' },
+    { cwd: '/w' },
+  ])
+  expect(panes()[1]!.binding).not.toHaveProperty('envId')
+})
+
+test('a terminal in which nothing was done yet goes with the thread that somebody chooses', async () => {
+  await store.newTerminalInActiveTab()
+  await store.newAiPaneInActiveTab()
+  const [tabId, shell, thread] = [store.state.activeTabId, ...panes()]
+  const folder = () => panes().find(({ id }) => id === shell!.id)!.binding
+  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/w', 'AI', {
+    threadId: 'a',
+    projectRootPath: '/p',
+  })
+  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
+})
+
 test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
   await store.newTerminalInActiveTab()
   await store.newGitCommitPaneInActiveTab()
