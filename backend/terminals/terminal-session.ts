@@ -408,6 +408,8 @@ export class TerminalSession {
   }
   /** Full-screen programs draw themselves anew only when their size changes. */
   redraw(): void {
+    // Of a shell at its prompt all is there, and it would take away what something else has printed meanwhile.
+    if (this.isAtPrompt) return
     const { cols, rows } = this.size
     this.blocks?.noteResize()
     this.pty?.resize(cols, Math.max(1, rows - 1))

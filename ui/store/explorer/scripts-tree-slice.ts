@@ -1,7 +1,7 @@
 import type { Project, SavedDashboard } from '@shared/contract/workspace.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { isShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { isShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
@@ -132,7 +132,8 @@ export function createScriptsTreeSlice(
     computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === 'failed')),
   )
   const failedScriptLeaves = computed<readonly ScriptsLeaf[]>(before => {
-    const scripts = listKeysWithStatus('failed').flatMap(key => getScriptById(key) ?? [])
+    const ids = new Set(listKeysWithStatus('failed').map(stripEnvSuffix))
+    const scripts = [...ids].flatMap(id => getScriptById(id) ?? [])
     const now = [...scripts.map(leafOfScript), ...failedOthers.flatMap(leaves => leaves.value)]
     return before && sameList(before, now) ? before : now
   })

@@ -67,6 +67,28 @@ test('what is done stays away while less is asked, and comes back with a new que
   expect(listed()).toEqual(['a', 'b'])
 })
 
+test('a script that fails in a worktree is told like any other, and leads there', async () => {
+  const script = { id: 'p:dev', label: 'dev', command: 'vite', cwd: '/code/shop' }
+  const group = { id: 'g', label: 'root', path: '/code/shop', scripts: [script] }
+  backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [group] } as never])
+  await open()
+  const status = {
+    source: 'terminal',
+    displayStatus: 'failed',
+    detail: null,
+    updatedAt: '2026-06-17T10:00:00Z',
+  }
+  backend.emit('pane-status:changed', { status: { ...status, key: 'script:p:dev@env:wt:/w' } })
+  await nextTick()
+  store.setInboxOpen(true)
+  inbox.inboxFilter.value = 'updates'
+  await nextTick()
+  expect(listed()).toEqual(['dev'])
+  const [item] = inbox.inboxListItems.value
+  const { inboxItemPaneBinding } = await import('./item-binding.ts')
+  expect(inboxItemPaneBinding(store, item!)).toEqual({ kind: 'script', scriptId: 'p:dev', envId: 'wt:/w' })
+})
+
 test('opened by its button, it shows who waits, whatever was looked at last', async () => {
   store.toggleInbox()
   inbox.inboxFilter.value = 'updates'

@@ -8,7 +8,7 @@ import {
   createScriptBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { getBindingRuntimeKey, getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingRuntimeKey, getShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -32,7 +32,11 @@ function scriptBinding(store: Velmora, leafId: string): PaneBinding | null {
   const open = state.tabs.flatMap(({ root }) => listLayoutPanes(root)).filter(({ binding }) => shows(binding))
   const shown = open.find(hasFailed) ?? open[0]
   if (shown) return shown.binding
-  if (store.getScriptById(leafId)) return createScriptBinding(leafId)
+  if (store.getScriptById(leafId)) {
+    const failed = store.listKeysWithStatus('failed').find(key => stripEnvSuffix(key) === leafId)
+    const envId = failed?.slice(leafId.length + '@env:'.length)
+    return { ...createScriptBinding(leafId), ...(envId && { envId }) }
+  }
   const dashboard = state.data.dashboards.find(({ id }) => id === leafId)
   if (dashboard) return listLayoutPanes(dashboard.root).find(hasFailed)?.binding ?? null
   const places = state.data.projects.flatMap(project => [

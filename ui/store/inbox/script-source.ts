@@ -1,11 +1,17 @@
 import type { PaneStatus } from '@shared/contract/terminals.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { getShellLocationKey, isShellLocationKey, shellLocationOf } from '@shared/workspace/runtime-keys.ts'
+import {
+  getShellLocationKey,
+  isShellLocationKey,
+  shellLocationOf,
+  stripEnvSuffix,
+} from '@shared/workspace/runtime-keys.ts'
 import { computed } from 'vue'
 import type { ScriptsLeaf } from '@/model/explorer/scripts-tree.ts'
 import type { UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
 import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
 import { buildScriptFailedItem, statusKeysOfOccurrence } from '@/model/inbox/script-items.ts'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
@@ -14,9 +20,11 @@ import type { InboxSource } from './inbox-source.ts'
 export function createScriptSource(store: Velmora): InboxSource {
   const { state } = store
   function statusesOf(key: string): PaneStatus[] {
-    // Several terminals may run at one place.
+    // Several terminals may run at one place, and a script in several environments.
     if (isShellLocationKey(key))
       return Object.values(state.paneStatuses).filter(status => shellLocationOf(status.key) === key)
+    const inEnv = (status: PaneStatus) => scriptIdAliases(stripEnvSuffix(status.key)).includes(key)
+    if (store.getScriptById(key)) return Object.values(state.paneStatuses).filter(inEnv)
     const status = paneStatusEntry(state, key)
     return status ? [status] : []
   }

@@ -88,14 +88,16 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       const first = command.trimStart().split('\n')[0]!
       const holds = (text = '') => !!text.trim() && (text.startsWith(first) || first.startsWith(text.trim()))
       const { marker } = prompt
-      const { baseY, cursorY } = widget.buffer.active
-      if (!holds(readInput().trimStart()))
-        for (let row = baseY + cursorY - 1; row > marker.line; row--)
-          if (holds(widget.buffer.active.getLine(row)?.translateToString(true))) {
-            marker.dispose()
-            return widget.registerMarker(row - baseY - cursorY)
-          }
-      return marker
+      if (holds(readInput().trimStart())) return marker
+      const { active } = widget.buffer
+      const cursor = active.baseY + active.cursorY
+      let row = cursor - 1
+      while (row > marker.line && !holds(active.getLine(row)?.translateToString(true))) row--
+      // Made for another width, it may be unreadable, but stands right above what it prints.
+      if (row <= marker.line) for (row = cursor - 1; active.getLine(row)?.isWrapped;) row--
+      if (row <= marker.line) return marker
+      marker.dispose()
+      return widget.registerMarker(row - cursor)
     }
     function begin(block: ShellCommandBlock): void {
       const typed =
