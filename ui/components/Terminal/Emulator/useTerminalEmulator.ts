@@ -2,7 +2,7 @@ import type { TerminalLink, TerminalSize } from '@shared/contract/terminals.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
-import { watchDebounced } from '@vueuse/core'
+import { useEventListener, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
@@ -190,6 +190,23 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     return true
   }
 
+  let enteredAt = -Infinity
+  useEventListener(container, 'focusin', ({ relatedTarget, timeStamp }) => {
+    if (!container.value!.contains(relatedTarget as Node | null)) enteredAt = timeStamp
+  })
+  /** A press that brings the keyboard back is no press for a program that follows the mouse: it would move its cursor by that. */
+  useEventListener(
+    container,
+    'mousedown',
+    event => {
+      const isHere = container.value!.contains(document.activeElement) && enteredAt < event.timeStamp
+      if (isHere || terminal.value?.modes.mouseTrackingMode === 'none') return
+      event.preventDefault()
+      event.stopPropagation()
+      terminal.value?.focus()
+    },
+    { capture: true },
+  )
   watch(
     visible,
     async isVisible => {
