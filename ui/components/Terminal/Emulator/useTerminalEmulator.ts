@@ -2,7 +2,7 @@ import type { TerminalLink, TerminalSize } from '@shared/contract/terminals.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
-import { watchDebounced } from '@vueuse/core'
+import { useEventListener, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
@@ -73,7 +73,10 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const binding = computed(() => store.getPaneBinding(paneId))
   const runtimeKey = computed(() => getBindingRuntimeKey(binding.value, paneId))
   const snapshot = computed(() => state.terminalPanes[paneId] ?? null)
-  const visible = usePaneDataVisibility(() => store.visiblePaneIds.value.has(paneId))
+  // The inbox shows a pane that is open elsewhere, too.
+  const visible = usePaneDataVisibility(
+    () => store.visiblePaneIds.value.has(paneId) || store.state.inboxPaneId === paneId,
+  )
   const cwd = () => snapshot.value?.liveCwd || snapshot.value?.cwd || ''
 
   const host = useTerminalWidgetHost({
@@ -187,6 +190,23 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     return true
   }
 
+  let enteredAt = -Infinity
+  useEventListener(container, 'focusin', ({ relatedTarget, timeStamp }) => {
+    if (!container.value!.contains(relatedTarget as Node | null)) enteredAt = timeStamp
+  })
+  /** A press that brings the keyboard back is no press for a program that follows the mouse: it would move its cursor by that. */
+  useEventListener(
+    container,
+    'mousedown',
+    event => {
+      const isHere = container.value!.contains(document.activeElement) && enteredAt < event.timeStamp
+      if (isHere || terminal.value?.modes.mouseTrackingMode === 'none') return
+      event.preventDefault()
+      event.stopPropagation()
+      terminal.value?.focus()
+    },
+    { capture: true },
+  )
   watch(
     visible,
     async isVisible => {
