@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
@@ -29,6 +30,7 @@ import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
+import { findOvertakenFile } from './overtaken-edit.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -493,7 +495,24 @@ export class Thread {
 
   // What waits for the person
 
+  /** Once for each request: who allows it again knows. */
+  private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {
+    const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
+    const option = asked?.options.find(({ id }) => id === optionId)
+    if (!asked || asked.changedFile || action !== 'accept' || option?.kind.startsWith('reject')) return
+    const path = findOvertakenFile(asked, this.view.cwd)
+    if (!path) return
+    const changedFile = basename(path)
+    this.record.change(view => {
+      view.pendingPermissions = view.pendingPermissions.map(known =>
+        known === asked ? { ...known, changedFile } : known,
+      )
+    })
+    this.record.answer()
+    throw new Error(`${changedFile} was changed after the agent had asked.`)
+  }
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
+    this.refuseOvertaken(requestId, answer)
     const said = feedback?.trim() ? toSteering(feedback) : null
     if (said) this.addToQueue(said)
     if (this.agent.session?.answerPending(requestId, answer)) return

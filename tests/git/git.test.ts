@@ -164,7 +164,7 @@ test('where there is no room beside the list, a chosen file opens over it, below
   // Staging what is shown doesn't take the others away.
   await file('plum.txt').click()
   await plums.click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Stage', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Stage all of plum.txt' }).click()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
   await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
   const diffs = page.getByRole('region', { name: 'File diffs' })

@@ -19,7 +19,8 @@ import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 const KIND = 'worktree'
 const MAX_NAME = 40
 /** Why a worktree stays. What was done in its terminal would vanish, and the next command run in the project's own folder. */
-export const TERMINAL_IS_USED = 'a terminal that you worked in is open there'
+/** One that was closed just now runs on as long as it can be brought back. */
+export const TERMINAL_IS_USED = 'a terminal that you worked in still runs there'
 
 /** What we know of a worktree beside git. */
 type Details = Pick<
@@ -198,7 +199,7 @@ export class LinkedWorktrees {
     if (!held.length && !worker && !isTerminalUsed && isOurs) return null
     const said = [
       worker && `${worker} works in ${name}.`,
-      isTerminalUsed && `A terminal that you worked in is open in ${name}.`,
+      isTerminalUsed && `A terminal that you worked in still runs in ${name}.`,
       held.length
         ? `${name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,

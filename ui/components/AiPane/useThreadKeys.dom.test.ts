@@ -1,6 +1,8 @@
 import { ref } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useThreadKeys } from './useThreadKeys.ts'
+
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: () => {} }) }))
 
 test('the key that answered a request sends nothing when it is pressed twice, and letters may be', () => {
   document.body.innerHTML = `<div id="thread">
@@ -48,7 +50,9 @@ test('a word to search for in a thread is not written to the agent', () => {
   })
   thread.addEventListener('keydown', leaveOrEnterPrompt)
   const press = (key: string, ctrlKey = false) =>
-    thread.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true }))
+    thread.dispatchEvent(
+      new KeyboardEvent('keydown', { key, code: `Key${key.toUpperCase()}`, ctrlKey, bubbles: true }),
+    )
   press('a')
   expect(written).toBe(1)
   press('f', true)

@@ -1,8 +1,9 @@
 import { nextTick, watch } from 'vue'
-import { MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
+import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
@@ -78,11 +79,19 @@ export function useThreadKeys(options: {
   let answer = { key: '', at: -Infinity }
   /** Threads have no search. Who presses its key writes on what to look for, which isn't meant for the agent. */
   let soughtAt = -Infinity
-  function isSought({ ctrlKey, key, metaKey, timeStamp: at }: KeyboardEvent): boolean {
-    const isSearch = (ctrlKey || metaKey) && key.toLowerCase() === 'f'
-    const isWord = key.length === 1 && at - soughtAt < PAUSE_MS
+  function isSought(event: KeyboardEvent): boolean {
+    const { key, target, timeStamp: at } = event
+    const isSearch = keyEventMatchesBinding(event, 'Mod+F')
+    const isWord = key.length === 1 && at - soughtAt < PAUSE_MS && !isEditableElement(target)
     if (isSearch || isWord) soughtAt = at
-    return isSearch || isWord
+    if (!isSearch) return isWord
+    transcript()?.focus({ preventScroll: true })
+    useToastQueue().add({
+      id: 'thread-search',
+      title: "A thread can't be searched",
+      icon: 'i-lucide-search-x',
+    })
+    return true
   }
 
   return {
@@ -105,7 +114,7 @@ export function useThreadKeys(options: {
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
-      if (defaultPrevented || isComposing || (!isEditableElement(target) && isSought(event))) return
+      if (defaultPrevented || isComposing || isSought(event)) return
       if (altKey || ctrlKey || metaKey) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
       const isInPane = surface() === 'pane'

@@ -6,7 +6,7 @@ import { useCloseOnFocusChange } from './useCloseOnFocusChange.ts'
 
 test('a page gives way to the pane that somebody turns to, also to the one beneath it', async () => {
   const page = reactive({ isOpen: false })
-  const state = reactive({ activeTabId: 't', focusedPaneByTab: { t: 'a' } }) as unknown as AppState
+  const state = reactive({ activeTabId: 't', focusedPaneByTab: { t: 'a' }, tabs: [] }) as unknown as AppState
   const close = vi.fn<() => void>()
   const turnTo = (paneId: string) => (shownPane.value = { tabId: 't', paneId })
   effectScope().run(() => useCloseOnFocusChange({ state, open: () => page.isOpen, close }))

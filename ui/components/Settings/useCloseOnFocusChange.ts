@@ -14,6 +14,8 @@ export function useCloseOnFocusChange(options: {
     state.activeTabId,
     state.focusedPaneByTab[state.activeTabId] ?? null,
     shownPane.value,
+    // Choosing an environment changes what the panes show.
+    state.tabs.find(({ id }) => id === state.activeTabId)?.activeEnvByProject,
   ]
   let openedAt: ReturnType<typeof listPlaces> = []
   // Opening the page may itself follow a change of tab in the same moment.

@@ -16,6 +16,8 @@ export interface AiPaneInteractions {
   /** Leads to a pending request; false when none has the id. */
   focusRequest: (requestId: string) => boolean
   focusPendingInput: () => boolean
+  /** Whether the agent may begin with a call only once the person has allowed it. */
+  awaitsLeave: (toolCallId: string) => boolean
   /** For what somebody was writing in a place that has gone: they go on with it in the prompt. False when that can't be. */
   writeOnInPrompt: (text: string) => boolean
 }

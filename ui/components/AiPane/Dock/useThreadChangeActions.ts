@@ -80,14 +80,13 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     if (worktree) return snapshot.value?.summary.dirty ?? worktree.dirty
     return store.getGitRepoSnapshot(project.id)?.summary.dirty ?? false
   })
-  const isAtRest = computed(() => !!session.value && !isThreadAtWork(session.value))
   useGitPaneAutoRefresh({
     // Another turn that changed files is something else to show.
     identity: () => {
       const { project, worktree } = place.value ?? {}
       const turnId = changes.value ? summary.value?.turnId : undefined
       const isRepository = !!worktree || (!!project && !!store.getGitRepoSnapshot(project.id))
-      return isAtRest.value && (isRepository || turnId) ? `${session.value!.cwd} ${turnId}` : null
+      return session.value && (isRepository || turnId) ? `${session.value.cwd} ${turnId}` : null
     },
     cwd: () => place.value && (place.value.worktree?.path ?? place.value.project.path),
     async refresh() {

@@ -33,7 +33,8 @@ export function worktreeFileActionItems(
 ): DropdownMenuItem[][] {
   const { path, isFolder, section, disabled, isLine } = place
   const { type, file, folder, icon } = ACTIONS[section]
-  const label = isFolder ? folder : file
+  const ofFile = isLine && folder ? `${file} all of ${fileNameOf(path)}` : file
+  const label = isFolder ? folder : ofFile
   const groups: DropdownMenuItem[][] = []
   const kbds = section === 'conflicts' ? [] : kbdsOf('toggleGitChangeStaged')
   if (label) groups.push([{ label, icon, kbds, disabled, onSelect: () => run({ type, path }) }])

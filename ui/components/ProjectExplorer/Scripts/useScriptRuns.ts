@@ -10,10 +10,11 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { bindHere } from '@/store/workspace/panes/bind-here.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
 export interface ScriptRuns {
-  /** How it does where the tab in front shows its project: there a row runs and stops it. */
+  /** How it does where the person works: there a row runs and stops it. */
   statusOf: (scriptId: string) => DisplayStatus
   runOrStop: (scriptId: string) => void
   menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
@@ -26,9 +27,7 @@ export function useScriptRuns(): ScriptRuns {
   const store = useVelmora()
   const { git } = store.state
   function keyOf(scriptId: string): string {
-    const binding = createScriptBinding(scriptId)
-    const tab = store.activeTab.value
-    return getBindingRuntimeKey(tab ? store.bindInTab(tab, binding) : binding, '')
+    return getBindingRuntimeKey(bindHere(store, createScriptBinding(scriptId)), '')
   }
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'

@@ -73,7 +73,10 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const binding = computed(() => store.getPaneBinding(paneId))
   const runtimeKey = computed(() => getBindingRuntimeKey(binding.value, paneId))
   const snapshot = computed(() => state.terminalPanes[paneId] ?? null)
-  const visible = usePaneDataVisibility(() => store.visiblePaneIds.value.has(paneId))
+  // The inbox shows a pane that is open elsewhere, too.
+  const visible = usePaneDataVisibility(
+    () => store.visiblePaneIds.value.has(paneId) || store.state.inboxPaneId === paneId,
+  )
   const cwd = () => snapshot.value?.liveCwd || snapshot.value?.cwd || ''
 
   const host = useTerminalWidgetHost({

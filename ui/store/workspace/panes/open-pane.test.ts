@@ -48,6 +48,11 @@ test('a script chosen in a list opens in the worktree that the tab in front show
   expect(store.getActiveEnvId(store.state.activeTabId, 'p')).toBe('wt:/w')
   const own = await store.openScriptInDedicatedTab('s', { inCheckout: true })
   expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
+  // Beside others that are in the worktree, the pane in use may not be.
+  const tabId = store.state.tabs[0]!.id
+  store.activateTab(tabId)
+  store.pinPaneEnv(tabId, store.activePaneId.value!, 'local')
+  expect(await store.openScriptInDedicatedTab('s')).toMatchObject({ paneId: own!.paneId, created: false })
 })
 
 test('the row of a place leads to the terminal that is there, also to one that works without a pane', async () => {

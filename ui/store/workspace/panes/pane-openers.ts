@@ -21,10 +21,10 @@ import { getBindingRuntimeKey, getShellLocationKey, stripEnvSuffix } from '@shar
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { withProjectForgeOrigin } from '@/model/pull-requests/references.ts'
-import type { ProjectEnvs } from '../base/project-envs.ts'
 import type { ShellNames } from '../base/shell-names.ts'
 import type { WorkspaceSelectors } from '../base/workspace-selectors.ts'
 import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
+import { bindHere, type Whereabouts } from './bind-here.ts'
 import { createGitPaneOpeners, type GitPaneOpeners } from './git-pane-openers.ts'
 import type { OpenedPane, OpenPane, OpenPaneRequest, PaneTarget } from './open-pane-request.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
@@ -70,8 +70,8 @@ export function createPaneOpeners(
   state: AppState,
   store: Pick<ShellNames, 'resolveBindingLabel'> &
     Pick<TerminalSessionsSlice, 'runScript'> &
-    Pick<WorkspaceSelectors, 'activeTab' | 'isAtWork' | 'listShellKeys'> &
-    Pick<ProjectEnvs, 'bindInTab'>,
+    Pick<WorkspaceSelectors, 'isAtWork' | 'listShellKeys'> &
+    Whereabouts,
 ): PaneOpeners {
   type More = Omit<OpenPaneRequest, 'binding' | 'placement'>
   const dedicated = (binding: PaneBinding, more?: More) =>
@@ -81,9 +81,6 @@ export function createPaneOpeners(
   const activeTab = (binding: PaneBinding, more?: More) =>
     openPane({ binding, placement: { mode: 'activeTab' }, ...more })
 
-  /** A list says only what: the place is where the tab in front shows the project. */
-  const bindHere = <T extends PaneBinding>(binding: T): T =>
-    store.activeTab.value ? (store.bindInTab(store.activeTab.value, binding) as T) : binding
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
   /** Of the terminals at a place the one that works, be its pane closed, or else one that is open. */
@@ -122,23 +119,23 @@ export function createPaneOpeners(
       const binding = createScriptBinding(scriptId)
       // Also where it is open beside others.
       const reuse = { dedicated: true, anyOpenPane: true }
-      return dedicated(inCheckout ? binding : bindHere(binding), { reuse })
+      return dedicated(inCheckout ? binding : bindHere(store, binding), { reuse })
     },
     openScriptInNewTab: scriptId =>
-      newTab(bindHere(createScriptBinding(scriptId)), { reuse: { anyOpenPane: true } }),
+      newTab(bindHere(store, createScriptBinding(scriptId)), { reuse: { anyOpenPane: true } }),
     addScriptToActiveDashboard: scriptId => activeTab(createScriptBinding(scriptId)),
     openShellInDedicatedTab(shell) {
-      const binding = findShellThere(bindHere(shellBinding(shell)))
+      const binding = findShellThere(bindHere(store, shellBinding(shell)))
       const reuse = { dedicated: true, anyOpenPane: true }
       return dedicated(binding, { reuse, rememberShell: { binding, when: 'always' } })
     },
     openShellInNewTab(shell) {
-      const binding = bindHere(shellBinding(shell))
+      const binding = bindHere(store, shellBinding(shell))
       return newTab(binding, { rememberShell: { binding, when: 'onCreate' } })
     },
     openShellInNewDedicatedTab(shell) {
       const binding = shellBinding(shell)
-      return newTab(bindHere(createShellBindingInstance(binding)), {
+      return newTab(bindHere(store, createShellBindingInstance(binding)), {
         rememberShell: { binding, when: 'always' },
       })
     },
