@@ -112,7 +112,9 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     const at = indexOf(focusedId.value)
     const row = options.rows()[at]
     if (!row) return
-    let next = act(event.key, row, at)
+    // The blank between two words opens nothing.
+    const isInText = event.key === ' ' && event.timeStamp - typedAt < TYPING_MS
+    let next = isInText ? null : act(event.key, row, at)
     if (next === null) {
       if (event.key.length !== 1) return
       next = findTyped(at, event.key, event.timeStamp)
