@@ -272,6 +272,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     grid: agents.slice(0, GRID),
     lastTurnId: last?.id ?? null,
     lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,
+    ...(last?.stopped && { lastTurnStopped: true }),
     agentNotification: details.agentNotification ?? null,
     link: view.link,
     links: [],

@@ -116,11 +116,19 @@ it('goes on with the automations of a project that was away', () => {
 it('lets an automation answer a thread once, and not its own prompts for ever', () => {
   automations = [startedBy('aiThreadTrigger', 'answers'), startedBy('aiThreadTrigger', 'notifies')]
   open('a')
-  const finishTurn = () => {
+  const finishTurn = (lastTurnStopped = false) => {
     for (const busy of [true, false]) {
       // One in the project's own folder names no other.
       const place = { cwd: '/p', projectRootPath: null }
-      const summary = { threadId: 't', ...place, title: 'T', status: 'ready', pending: [], busy }
+      const summary = {
+        threadId: 't',
+        ...place,
+        title: 'T',
+        status: 'ready',
+        pending: [],
+        busy,
+        lastTurnStopped,
+      }
       listeners.get('ai-thread-summary:changed')!({ summary })
     }
   }
@@ -129,4 +137,7 @@ it('lets an automation answer a thread once, and not its own prompts for ever', 
   prompters = ['answers']
   finishTurn()
   expect(names()).toEqual(['answers', 'notifies', 'notifies'])
+  // What was stopped isn't finished.
+  finishTurn(true)
+  expect(names()).toHaveLength(3)
 })

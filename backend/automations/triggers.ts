@@ -146,7 +146,8 @@ export class Triggers {
     const asked = pending.map(({ kind }) => kind).join()
     const isNew = asked !== '' && asked !== this.waiting.get(threadId)
     this.waiting.set(threadId, asked)
-    const ended = wasBusy && !busy ? (error || status === 'error' ? 'turnFailed' : 'turnFinished') : null
+    const isDone = !error && status !== 'error' && !summary.lastTurnStopped
+    const ended = wasBusy && !busy ? (isDone ? 'turnFinished' : 'turnFailed') : null
     if (!project || (!ended && !isNew)) return
     // One that its own prompts would start again never ended, and neither would two that take turns.
     if (threadId.startsWith('automation-')) return

@@ -83,11 +83,13 @@ export async function listStashes({ cwd }: { cwd: string }): Promise<GitStash[]>
   for (let i = 0; i + 3 < items.length; i += 4) {
     const [id = '', shortSha = '', committedAt = '', text = ''] = items.slice(i, i + 4)
     const [, branchName, message] = /^(?:WIP on|On) ([^:]+): ([^]*)$/.exec(text) ?? []
+    // Without words of its own it has those of the last commit, and would be taken for that.
+    const isNamed = !!message && !text.startsWith('WIP on ')
     stashes.push({
       id,
       shortSha,
       committedAt,
-      message: message ?? text,
+      message: isNamed ? message : text,
       branchName: branchName && branchName !== '(no branch)' ? branchName : null,
     })
   }

@@ -92,6 +92,8 @@ export interface AiThreadSummary {
   grid: SubagentCell[]
   lastTurnId: string | null
   lastTurnCompletedAtMs: number | null
+  /** Somebody stopped it. */
+  lastTurnStopped?: boolean
   /** What its agent told the person last; a link leads to something else than the thread. */
   agentNotification: {
     id: string
