@@ -102,7 +102,8 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       const tab = findWorkspaceTab(store.state, tabId())
       const isShown = store.getTabEnvProjects(tabId()).some(({ id }) => id === project.id)
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
-      if (isShown) return
+      // Also the one that is chosen already: whoever presses it wants to see it.
+      if (tab && isShown) return store.activateTab(tab.id)
       const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
       void attempt(
         store.state,
