@@ -54,6 +54,9 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await expect.poll(order, { timeout: 10_000 }).toEqual(['#3 Third', '#1 First', '#2 Second'])
 
     await card('#1 First').click()
+    // Another task, and no order to an agent.
+    await app.page.getByRole('textbox', { name: /Leave a comment/ }).press('Control+n')
+    await app.page.getByPlaceholder('Title').press('Escape')
     // An agent writes the plan while the person does.
     await app.page.getByRole('button', { name: 'Edit plan' }).click()
     await app.page.keyboard.type('Mine')

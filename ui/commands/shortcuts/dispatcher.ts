@@ -110,7 +110,7 @@ let pressedAt = -Infinity
  * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
 const LEADS_AWAY =
-  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed|splitPane)/
+  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed|splitPane)/
 const NEW_THREAD = 'newAiThreadInActivePane'
 const isToPane = (id: string) => id.startsWith('focusPane')
 const isToRequest = (id: string) => id === 'focusAiPendingInput'
@@ -214,7 +214,9 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     return true
   }
   // Where the key makes nothing new of another kind, it begins a thread as in a prompt.
-  if (isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  // Beside tasks it means another one of those, and what is written next would be an order to an agent.
+  const isAtTask = scopes.some(scope => scope.startsWith('task'))
+  if (isAtTask || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
   if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
     return false
   event.preventDefault()

@@ -10,6 +10,17 @@ export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[])
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 
+/** Arrows lead from answer to answer. On the dock itself Enter gives the first one, from which they go on. */
+export function walkDockOptions(event: KeyboardEvent): boolean {
+  const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+  const dock = event.currentTarget as Element
+  const answers = [...dock.querySelectorAll<HTMLElement>('[data-dock-answer]:not(:disabled)')]
+  const at = event.target === dock ? 0 : answers.indexOf(event.target as HTMLElement)
+  const next = step && at >= 0 && !hasModifier(event) ? answers[at + step] : undefined
+  next?.focus()
+  return next !== undefined
+}
+
 /** A number has one line, so that Enter can only mean that it is done. */
 export const isEnterInNumber = ({ key, repeat, target }: KeyboardEvent): boolean =>
   key === 'Enter' && !repeat && target instanceof HTMLInputElement && target.type === 'number'

@@ -35,7 +35,7 @@ export function useTaskBoardKeyboard({
   focusLastCard: (options?: FocusOptions) => Promise<boolean>
   keepFocusedCard: (event: FocusEvent) => void
 } {
-  const handleShortcut = useLocalShortcuts('taskBoard', {
+  const commands = {
     newTask() {
       const column = document.activeElement?.closest<HTMLElement>(COLUMN)
       const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
@@ -43,7 +43,9 @@ export function useTaskBoardKeyboard({
       newTask(status && takesNew(status) ? status : undefined)
       return true
     },
-  })
+  }
+  // Also from the comment on a task that lies over the board.
+  const handleShortcut = useLocalShortcuts('taskBoard', commands, { treatAsNonEditable: true })
   /** Cards that are out of sight are only made for this. */
   async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {
     if (!taskId) return false

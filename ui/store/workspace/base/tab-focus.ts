@@ -1,6 +1,6 @@
 import { findLayoutNode, findLeaf, findStackOfPane } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { frontPaneOver } from '@/model/workspace/panes/pane-foreground.ts'
+import { frontPaneOver, listOverlayReturnChain } from '@/model/workspace/panes/pane-foreground.ts'
 import { findTab, getTab, isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
@@ -85,6 +85,9 @@ export function createTabFocus(
       if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
       state.focusedTransientTabId = tabId
       transientPaneId = paneId
+      // What lies over a pane makes that the one in use.
+      const host = listOverlayReturnChain(state, { tabId, paneId }).at(-1)!
+      if (!isTransientTabId(host.tabId)) state.focusedPaneByTab[host.tabId] = host.paneId
       return
     }
     state.focusedTransientTabId = null

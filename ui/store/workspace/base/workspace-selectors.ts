@@ -172,7 +172,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   /** Who looks for “shop 2” finds it, whichever others come and go, and also when it runs on without a pane. */
   const distinct = computed<ReadonlyMap<string, string>>(before => {
     const open = new Set(named.value.map(({ key }) => key))
-    const isThere = ({ key }: NamedThing) => open.has(key) || getScriptDisplayStatus(key) === 'running'
+    const listed = new Set(state.activity.items.map(({ key }) => key))
+    const isThere = ({ key }: NamedThing) =>
+      open.has(key) || listed.has(key) || getScriptDisplayStatus(key) === 'running'
     const learnt = new Map([...Object.entries(state.terminalNames), ...(before ?? [])])
     const names = distinctNames([...known.value.values()].filter(isThere), learnt)
     return keepEqual(before, names, map => [...map].flat())
