@@ -44,6 +44,10 @@ export function useTaskAdvance(of: {
         () => false,
       ).value,
   )
+  const { value: instructions } = useWorkspaceDraft<string>(
+    () => ['task', of.task().id, of.task().projectId, 'fix-instructions'],
+    () => '',
+  )
   const action = computed<TaskAdvanceAction | null>(() => {
     const found = resolveTaskAdvance(of.task(), of.statuses(), settings.value)
     if (!found || !isAllowed(found)) return null
@@ -51,7 +55,11 @@ export function useTaskAdvance(of: {
     const isForAgent = startsAgentIn(found.status, of.task(), { statuses: of.statuses(), project })
     // It reads what is saved.
     const isHeld = isForAgent && isEditing.some(part => part.value)
-    return isHeld ? { ...found, disabledReason: 'Save or cancel what you are editing first' } : found
+    if (isHeld) return { ...found, disabledReason: 'Save or cancel what you are editing first' }
+    const isOver = ['approve', 'complete'].includes(found.kind)
+    return isOver && instructions.value.trim()
+      ? { ...found, disabledReason: 'Send or clear your instructions for the next round first' }
+      : found
   })
   const canAdvance = () => !!action.value && !action.value.disabledReason && !pending.value
   function advanceTask(): boolean {
