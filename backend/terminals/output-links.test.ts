@@ -13,4 +13,10 @@ test('the addresses of an output are found as a person reads them, the newest fi
   expect(urls()).toEqual(['http://localhost:5173/', 'https://docs.example/a'])
   ring.push(Buffer.from('\x1b[H\x1b[2J\x1b[3Jhttp://b.example\n'))
   expect(urls()).toEqual(['http://b.example'])
+  // A server goes on when its output is cleared.
+  links.keep(ring)
+  const cleared = new OutputRing()
+  expect(links.of(cleared)).toHaveLength(1)
+  cleared.push(Buffer.from('GET /\n'))
+  expect(links.of(cleared)).toHaveLength(1)
 })

@@ -14,7 +14,15 @@ export class OutputLinks {
   private ring: OutputRing | null = null
   private endOffset = 0
   private found: TerminalLink[] = []
+  /** Of output that was cleared while its program went on: a server still listens there. */
+  private kept: TerminalLink[] = []
 
+  keep(ring: OutputRing): void {
+    this.kept = this.of(ring)
+  }
+  forget(): void {
+    this.kept = []
+  }
   /** What was found before the program was started anew. */
   restore(ring: OutputRing, found: TerminalLink[] | undefined): void {
     if (!found) return
@@ -27,8 +35,9 @@ export class OutputLinks {
     this.ring = ring
     this.endOffset = ring.endOffset
     const end = ring.tail(SEARCHED)
-    this.found = end.includes('://') ? findWebLinks(end.toString('utf8')) : []
-    return this.found
+    const found = end.includes('://') ? findWebLinks(end.toString('utf8')) : []
+    const others = this.kept.filter(({ url }) => found.every(link => link.url !== url))
+    return (this.found = [...found, ...others].slice(0, MAX_LINKS))
   }
 }
 

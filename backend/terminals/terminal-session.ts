@@ -216,6 +216,7 @@ export class TerminalSession {
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginStream()
+      this.links.forget()
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = this.isSilent = false
@@ -420,6 +421,8 @@ export class TerminalSession {
   }
   /** Forgets the output but for the line that is being written, or a prompt of several lines. */
   clear(): void {
+    if (this.pty && this.display === 'running') this.links.keep(this.ring)
+    else this.links.forget()
     const tail = this.ring.tail(16 * 1024)
     const prompt = this.isAtPrompt ? tail.lastIndexOf(DRAWN_PROMPT_MARK) : -1
     const line = prompt < 0 ? tail.lastIndexOf(10) + 1 : prompt

@@ -88,7 +88,8 @@ function buildTerminalTinyPaneFacts(
         : undefined,
     well: command ? { prefix: '$', parts: [command] } : undefined,
     chip:
-      exitCode === null
+      // Who was stopped has not failed, whatever its code says.
+      exitCode === null || shown?.status === 'stopped'
         ? stateChip
         : { text: `exit ${exitCode}`, mono: true, tone: exitCode ? 'error' : 'success' },
     strip: error ? { text: error, tone: 'error', icon: 'i-lucide-triangle-alert' } : undefined,
