@@ -15,6 +15,7 @@ import type {
   WriteTextFileRequest,
   ToolKind,
 } from '@agentclientprotocol/sdk'
+import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
@@ -54,6 +55,8 @@ export interface SessionRequest {
   settings: AgentSettings
   /** The agent's own name of a session to go on with. */
   resume: string | null
+  /** What that one offered, and what was chosen there. */
+  known?: readonly AgentConfigOption[]
   /** Ends an agent that is still starting. */
   signal?: AbortSignal
   /** For an agent that has rules: what it may not do at all. */
@@ -323,7 +326,7 @@ export class AgentSession {
     return info as unknown as InitializeResponse
   }
 
-  private async start({ cwd, mcpServers, settings, resume }: SessionRequest): Promise<void> {
+  private async start({ cwd, mcpServers, known, settings, resume }: SessionRequest): Promise<void> {
     const { agentCapabilities } = await this.initialize()
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
@@ -345,7 +348,7 @@ export class AgentSession {
       const mode = restored ? (canResume ? 'resumed' : 'replayed') : 'fresh'
       this.tell({ kind: 'context-restored', mode })
     }
-    this.options.begin(session)
+    this.options.begin(session, restored ? known : [])
     await this.options.apply(settings, ({ message }) => {
       console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message)
       this.listener.refusedLevel?.(message)

@@ -34,8 +34,14 @@ export class SessionOptions {
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 
-  begin({ sessionId, configOptions, modes, models }: SessionStart): void {
+  /** A session that goes on still has what we chose for it, which `known` tells apart from the agent's own choice. */
+  begin(
+    { sessionId, configOptions, modes, models }: SessionStart,
+    known: readonly AgentConfigOption[] = [],
+  ): void {
     this.sessionId = sessionId
+    for (const { currentValue: value, defaultValue: before, id } of known)
+      if (value !== undefined && before !== undefined) this.ours.set(id, { before, value })
     this.take(toConfigOptions(configOptions, modes, models))
   }
   /** An agent tells its own options anew; what it lists apart from them stays. */

@@ -7,9 +7,10 @@ import type { ThreadRecord } from './thread-record.ts'
 
 /** Lets nobody work without asking, unless it was started in a trusted folder. */
 const AGENT = `
-const modes = { currentModeId: 'ask', availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
+const modes = { currentModeId: process.env.LEFT_AT ?? 'ask', availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
 const answers = {
-  initialize: { protocolVersion: 1, agentCapabilities: {} },
+  initialize: { protocolVersion: 1, agentCapabilities: { loadSession: true } },
+  'session/load': { modes },
   'session/new': { sessionId: 's', modes },
 }
 require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
@@ -62,5 +63,19 @@ test('a thread says why its agent asks all the same, until it needn’t any more
   env.TRUSTED = 'yes'
   await agent.open()
   expect(view.pendingSettings).toBeNull()
+  await agent.close()
+})
+
+test('full access is taken back from a session that goes on with it', async () => {
+  const env: Record<string, string> = { TRUSTED: 'yes' }
+  const { agent, view } = makeAgent(env)
+  view.permissionMode = 'yolo'
+  view.configOptions = (await agent.open()).options.list
+  await agent.close()
+  env.LEFT_AT = 'yolo'
+  view.cliSessionId = 's'
+  const { options } = await agent.open()
+  await options.apply({ ...view, permissionMode: null })
+  expect(options.list[0]!.currentValue).toBe('ask')
   await agent.close()
 })

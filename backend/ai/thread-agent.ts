@@ -108,7 +108,8 @@ export class ThreadAgent {
     const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
     this.isBriefed = turns.length === 0
     const off = tools ? takenTools(tools) : undefined
-    const request = { cwd, mcpServers, settings: this.record.view, resume, signal, off }
+    const { view } = this.record
+    const request = { cwd, mcpServers, settings: view, known: view.configOptions, resume, signal, off }
     let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {
       event: event => this.hear(event),

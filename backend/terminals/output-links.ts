@@ -36,7 +36,7 @@ export class OutputLinks {
     this.endOffset = ring.endOffset
     const end = ring.tail(SEARCHED)
     const found = end.includes('://') ? findWebLinks(end.toString('utf8')) : []
-    const others = this.kept.filter(({ url }) => found.every(link => link.url !== url))
+    const others = this.kept.filter(({ text }) => found.every(link => link.text !== text))
     return (this.found = [...found, ...others].slice(0, MAX_LINKS))
   }
 }

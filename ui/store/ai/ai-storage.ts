@@ -2,7 +2,11 @@ import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-optio
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
-import { permissionModeFor } from '@/model/ai/models/permission-modes.ts'
+import {
+  isAutoAcceptPermissionMode,
+  permissionModeFor,
+  permissionModeOptions,
+} from '@/model/ai/models/permission-modes.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 /** The choices with which the next new AI pane starts. */
@@ -46,8 +50,13 @@ export function usualPermissionMode(
   { agentConfigOptions, settings }: Pick<AppState, 'agentConfigOptions' | 'settings'>,
   provider: string,
 ): string | null {
-  const chosen = permissionModeFor(settings.aiDefaultPermissionModes, provider, agentConfigOptions[provider])
-  return chosen ?? loadAiPaneLastSettings()?.permissionMode ?? null
+  const offered = agentConfigOptions[provider]
+  const chosen = permissionModeFor(settings.aiDefaultPermissionModes, provider, offered)
+  const last = loadAiPaneLastSettings()?.permissionMode ?? null
+  // Who lets one agent do everything says so of that thread.
+  const option =
+    last && (permissionModeOptions(offered).find(({ value }) => value === last) ?? { value: last })
+  return chosen ?? (option && isAutoAcceptPermissionMode(option) ? null : last)
 }
 export function saveAiPaneLastSettings(settings: AiPaneLastSettings): void {
   write(LAST_SETTINGS, { ...loadAiPaneLastSettings(), ...dropAbsentFields(settings) })
