@@ -47,6 +47,8 @@ export function useSplitPanelDrag(options: {
   function startDrag(event: PointerEvent): void {
     if (event.button !== 0 || options.metrics().axis <= 0) return
     event.preventDefault()
+    // Over a web page the pointer may have been let go unheard.
+    end()
     const offset = pointerAt(event) - centerOf(options.size())
     drag.value = { offset, ghostSize: options.size() }
 
@@ -65,7 +67,10 @@ export function useSplitPanelDrag(options: {
     const on = { signal, capture: true }
     window.addEventListener(
       'pointermove',
-      move => (drag.value = { offset, ghostSize: sizeAt(pointerAt(move) - offset) }),
+      move => {
+        if (!move.buttons) return end()
+        drag.value = { offset, ghostSize: sizeAt(pointerAt(move) - offset) }
+      },
       on,
     )
     window.addEventListener(
