@@ -174,6 +174,9 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await diffs.waitFor({ state: 'hidden' })
   await page.keyboard.press('Control+w')
   await diffs.waitFor()
+  // The keys for its changes work at once.
+  const viewer = diffs.getByRole('group', { name: 'Changed files' })
+  await expect.poll(() => viewer.evaluate(list => list === document.activeElement)).toBe(true)
 })
 
 test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {

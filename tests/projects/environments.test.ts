@@ -13,7 +13,8 @@ afterAll(async () => {
 })
 
 test('a script runs in two checkouts at once, and a worktree with work in it goes only when confirmed', async () => {
-  app = await openApp()
+  const agent = join(import.meta.dirname, '..', 'support', 'scripted-agent.mjs')
+  app = await openApp({ env: { ORVO_SCRIPTED_AGENT: agent } })
   const { page, folder } = app
   const shop = join(folder, 'home', 'shop')
   const fix = join(folder, 'home', 'fix')
@@ -28,6 +29,10 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await page.evaluate(async path => {
     const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
     await window.sidecar!.invoke('scan_project', { projectId: projects[0]!.id })
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
   }, shop)
   await page.reload()
 
@@ -53,4 +58,21 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await expect.poll(() => existsSync(fix)).toBe(false)
   await row('Local').waitFor()
   await expect.poll(() => row('fix').count()).toBe(0)
+
+  // What is typed after the name of a new worktree is for the thread that is shown there.
+  await page.getByRole('tab', { name: 'AI', exact: true }).click()
+  await row('New session').click()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  // By then what was opened above asks for the keyboard no more.
+  await page.waitForTimeout(1500)
+  await page.getByRole('tab', { name: 'Environments' }).click()
+  await page.getByRole('treeitem', { name: 'shop' }).first().hover()
+  await page.getByRole('button', { name: 'New environment for shop' }).click({ timeout: 5000 })
+  await page.getByPlaceholder('Worktree name (optional)').fill('boxes')
+  await page.keyboard.press('Enter')
+  await row('boxes').waitFor()
+  await page.waitForTimeout(1000)
+  await page.keyboard.type('look for boxes', { delay: 60 })
+  await expect.poll(() => prompt.textContent()).toBe('look for boxes')
 })
