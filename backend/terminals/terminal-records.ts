@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { rename, writeFile } from 'node:fs/promises'
+import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Backend } from '../service.ts'
 import { OutputRing } from './output-ring.ts'
@@ -26,6 +26,8 @@ export class TerminalRecords {
   private readonly forgotten = new WeakSet<TerminalSession>()
   /** The files written by this program, by key. */
   private readonly files = new Map<string, string>()
+  /** The names of the runs whose files go next. */
+  private readonly leaving = new Set<string>()
   private last = Promise.resolve()
   private timer: NodeJS.Timeout | undefined
 
@@ -130,8 +132,23 @@ export class TerminalRecords {
     this.dirty.delete(session)
     this.files.delete(session.key)
     this.backend.database.documents.delete('terminal', session.key)
-    // It may just be written.
-    void this.last.then(() => this.removeFiles(this.nameOf(session.key))).catch(() => {})
+    // It may just be written. What goes together goes after one look into the folder, however much lies there.
+    if (!this.leaving.size) this.last = this.last.then(() => this.removeForgotten())
+    this.leaving.add(this.nameOf(session.key))
+  }
+  private async removeForgotten(): Promise<void> {
+    const names = new Set(this.leaving)
+    this.leaving.clear()
+    try {
+      for (const found of await readdir(this.folder)) {
+        if (!names.has(found.split('.', 1)[0]!)) continue
+        const file = join(this.folder, found)
+        // Another run may have taken its place meanwhile.
+        if (![...this.files.values()].includes(file)) await rm(file, { force: true })
+      }
+    } catch {
+      // Nothing was ever saved, or it stays until the next start.
+    }
   }
 
   /** Saves what is left, for the last time if everything has ended. */
