@@ -288,6 +288,8 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   await page.getByRole('button', { name: 'Merge', exact: true }).click()
   await page.getByText('Merged task#1').first().waitFor()
   expect(git('log', '-1', '--format=%s')).toBe('Sell plums')
+  await page.getByText('Your next prompt makes a new one.').waitFor()
+  await page.waitForTimeout(300)
   await page.keyboard.type('say and on we go')
   await page.keyboard.press('Enter')
   await page.getByText('and on we go', { exact: true }).waitFor()
