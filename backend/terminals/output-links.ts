@@ -1,6 +1,7 @@
 import type { TerminalLink } from '@shared/contract/terminals.ts'
 import { hasValidUrlOrigin, trimLinkEnd, webLinkPattern } from '@shared/terminals/web-links.ts'
 import type { OutputRing } from './output-ring.ts'
+import { takeLastRun } from './script-runs.ts'
 import { ESCAPES } from './search-output.ts'
 
 const SEARCHED = 32 * 1024
@@ -34,7 +35,7 @@ export class OutputLinks {
     if (ring === this.ring && ring.endOffset === this.endOffset) return this.found
     this.ring = ring
     this.endOffset = ring.endOffset
-    const end = ring.tail(SEARCHED)
+    const end = takeLastRun(ring.tail(SEARCHED))
     const found = end.includes('://') ? findWebLinks(end.toString('utf8')) : []
     const others = this.kept.filter(({ text }) => found.every(link => link.text !== text))
     return (this.found = [...found, ...others].slice(0, MAX_LINKS))

@@ -23,6 +23,7 @@ import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { emptiesLine, type PrepareSuccessor } from './shell-integration.ts'
+import { printNextRun } from './script-runs.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
@@ -201,6 +202,13 @@ export class TerminalSession {
     const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
   }
+  /** What a script printed before can still be scrolled to, but for a sign-in, of which nothing stays. */
+  private beginNextRun(): void {
+    const isSignIn = this.binding.kind === 'customScript' && this.binding.purpose !== undefined
+    const former = isSignIn ? Buffer.alloc(0) : this.ring.seed()
+    this.beginStream(former)
+    if (former.length) this.printFirst(printNextRun(former))
+  }
 
   /** Joins in when a start is under way. */
   start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
@@ -215,7 +223,7 @@ export class TerminalSession {
       await ownTurn()
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
-      else this.beginStream()
+      else this.beginNextRun()
       this.links.forget()
       this.stopping = false
       this.cwd = this.liveCwd = cwd

@@ -60,6 +60,25 @@ test('a script whose output was cleared says no more how it went', async () => {
   expect(await status()).toBe('idle')
 })
 
+test('what a script printed before stays above its next run, whose log and links are its own', async () => {
+  const command = 'echo http://localhost:$((4000 + $$ % 1000)); echo run $$'
+  const binding: PaneBinding = { kind: 'customScript', command, cwd: folder }
+  const { state } = await attach('a', binding)
+  const run = async () => {
+    await handlers.restart_terminal_panes({ paneIds: ['a'] })
+    await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
+    const { seedBase64 } = await handlers.read_terminal_log({ key: state.key })
+    return Buffer.from(seedBase64, 'base64').toString()
+  }
+  const [first, second] = [await run(), await run()]
+  expect(second).not.toContain(/run \d+/.exec(first)![0])
+  const both = await attach('a', binding)
+  expect(Buffer.from(both.seedBase64, 'base64').toString()).toMatch(
+    /^http.*run \d+.*run again.*http.*run \d+/is,
+  )
+  expect(both.state.detectedLinks).toHaveLength(1)
+})
+
 test('an old failure is no news after a restart', async () => {
   await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a'] })

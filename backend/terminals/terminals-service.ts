@@ -21,6 +21,7 @@ import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
 import { blankQuestions } from './output-ring.ts'
 import { hasStartedAnything } from './process-tree.ts'
+import { takeLastRun } from './script-runs.ts'
 import { searchOutput } from './search-output.ts'
 import { type PaneStream, TerminalPages } from './terminal-pages.ts'
 import { TerminalRecords } from './terminal-records.ts'
@@ -451,7 +452,7 @@ export function createTerminalsService(
         session?.flush()
         const rest =
           after && after.epoch === session?.epoch ? session.ring.read(after.offset, Infinity) : null
-        const seed = rest ? blankQuestions(rest) : session?.ring.seed()
+        const seed = rest ? blankQuestions(rest) : session?.ring.seed(takeLastRun)
         return {
           epoch: session?.epoch ?? 0,
           sessionId: session?.running ? session.id : null,

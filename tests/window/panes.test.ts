@@ -170,6 +170,9 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await expect.poll(() => read('greet')).toContain('from shop')
   expect(await page.locator('[data-pane-id]:visible').count()).toBe(2)
   expect(await pane('shop').count()).toBe(0)
+  await pane('greet').getByRole('button', { name: 'Run script' }).last().waitFor()
+  await page.keyboard.press('Control+w')
+  await pane('greet').waitFor({ state: 'detached' })
   expect(errors).toEqual([])
 })
 

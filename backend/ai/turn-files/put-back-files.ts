@@ -97,14 +97,14 @@ async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
 
 export const changedSince = (names: readonly string[]): Error =>
   new Error(
-    `Nothing was undone: ${names.join(', ')} ${names.length > 1 ? 'were' : 'was'} changed since. ` +
+    `Nothing was put back: ${names.join(', ')} ${names.length > 1 ? 'were' : 'was'} changed since. ` +
       'Take back the later changes first, or edit the file by hand.',
   )
 function explain(error: unknown): unknown {
   const { code = '', path, dest = path } = error as NodeJS.ErrnoException & { dest?: string }
   if (!dest || !['EACCES', 'EPERM', 'EROFS'].includes(code)) return error
   return new Error(
-    `Nothing was undone: Orvo may not change the folder ${dirname(dest)}. Check its access rights, then try again.`,
+    `Nothing was put back: Orvo may not change the folder ${dirname(dest)}. Check its access rights, then try again.`,
   )
 }
 

@@ -74,7 +74,7 @@ test('an edit of which the agent names only a part is undone for the whole file'
   expect(read('a')).toBe(LINES)
 })
 
-test('an undo is taken back until the next turn, but never over what was written since', async () => {
+test('an undo can be taken back at any time, but never over what was written since', async () => {
   write('a', LINES)
   note('1', 'a', false)
   write('a', 'by the agent')
@@ -91,8 +91,10 @@ test('an undo is taken back until the next turn, but never over what was written
   write('new', 'by hand')
   await expect(files.redo('turn')).rejects.toThrow('new was changed since')
   expect([read('a'), read('new')]).toEqual([LINES, 'by hand'])
+  rmSync(path('new'))
   await files.begin('next')
-  await expect(files.redo('turn')).rejects.toThrow('no longer')
+  await files.redo('turn')
+  expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
 })
 
 test('a long change can be read whole until the file is changed again', async () => {
@@ -323,7 +325,7 @@ test('nothing is undone when one file was changed since, or by somebody else in 
     note(name, name, true)
   }
   write('b', 'newer')
-  await expect(files.revert('turn')).rejects.toThrow('Nothing was undone: b was changed since')
+  await expect(files.revert('turn')).rejects.toThrow('Nothing was put back: b was changed since')
   expect(read('a')).toBe('new')
 
   void files.begin('second')

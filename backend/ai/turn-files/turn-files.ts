@@ -100,6 +100,9 @@ function missingFolder(path: string): string | undefined {
   return missing
 }
 
+/** Under this name lies what the undo of a turn took away. */
+const undoneId = (turnId: string) => `undone:${turnId}`
+
 /** Undos that are under way. */
 const UNDO = 'undo'
 /** Ends those that an earlier program didn't. */
@@ -120,8 +123,6 @@ export class TurnFiles {
   private readonly calls = new Map<string, Call>()
   private committed: CommittedFiles | undefined
   private lookups: Promise<void>[] = []
-  /** What the agent had written, until its next turn: a slip of the hand mustn't cost it. */
-  private undone: { turnId: string; files: OldFile[] } | null = null
 
   constructor(
     private readonly database: () => Database,
@@ -132,7 +133,6 @@ export class TurnFiles {
   /** Settles once git has told which files it has a copy of; the turn needn't wait for that. */
   begin(turnId: string): Promise<void> {
     this.turnId = turnId
-    this.undone = null
     this.tracked = new Map()
     this.calls.clear()
     this.lookups = []
@@ -255,11 +255,26 @@ export class TurnFiles {
       ...((!diffs.length || known === undefined) && !isAllowed && isJustChanged(found) && { unclear: found }),
     }
     this.tracked.set(path, file)
+    this.insert(this.turnId, path, before ?? null)
+  }
+  private insert(
+    turnId: string,
+    path: string,
+    before: Buffer | null,
+    { after, state }: { after: string | null; state: object } = { after: null, state: {} },
+  ): void {
     this.database()
       .sql.prepare(
         'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
       )
-      .run(this.threadId, this.turnId, path, before ? gzipSync(before, { level: 1 }) : null, null, '{}')
+      .run(
+        this.threadId,
+        turnId,
+        path,
+        before && gzipSync(before, { level: 1 }),
+        after,
+        JSON.stringify(state),
+      )
   }
   /** The agent may have written already: what git has of the file is then what it held before. */
   private async lookUp(path: string, file: Tracked, seen: string, isMade: boolean): Promise<void> {
@@ -374,51 +389,71 @@ export class TurnFiles {
    * no copy.
    */
   async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
-    if (!existsSync(this.folder()))
-      throw new Error('Nothing was undone: the folder in which the agent worked is gone.')
+    this.requireFolder()
     const changed: string[] = []
     const left: string[] = []
-    const files: OldFile[] = []
-    const present: OldFile[] = []
-    for (const { path, after, was, lost, isOlder, mixed, mode, madeFolder } of this.list(turnId)) {
+    const files: Row[] = []
+    const present: FileState[] = []
+    for (const row of this.list(turnId)) {
+      const { path, after, was, lost, isOlder, mixed } = row
       await breathe()
       const found = readFileState(path)
       if (found && found.digest === was) continue
       // The agent only tried to change it; whoever did meanwhile has nothing to do with the turn.
       if (after === was && !mixed) continue
-      const name = relative(this.folder(), path)
-      if (lost || (isOlder && existsSync(path))) left.push(name)
-      else if (!found || mixed || found.digest !== after || !resolveInside(this.folder(), path))
-        changed.push(name)
+      if (lost || (isOlder && existsSync(path))) left.push(this.nameOf(path))
+      else if (!found || mixed || !this.holds(path, after)) changed.push(this.nameOf(path))
       else {
-        files.push({ path, name, now: after, read: () => this.load(turnId, path), mode, madeFolder })
-        const { bytes, isLarge } = found
-        if (!isLarge && was !== undefined)
-          present.push({ path, name, now: was, read: async () => bytes, mode: found.mode })
+        files.push(row)
+        present.push(found)
       }
     }
     if (changed.length) throw changedSince(changed)
+    if (!present.some(({ isLarge }) => isLarge)) this.keepUndone(turnId, files, present)
     await this.putBack(turnId, files)
-    // The second of two presses finds nothing left to put back.
-    if (files.length || this.undone?.turnId !== turnId)
-      this.undone = present.length === files.length ? { turnId, files: present } : null
     return { restored: files.length, left }
   }
-  private async putBack(turnId: string, files: readonly OldFile[]): Promise<void> {
+  /** Brings back what an undo took away, unless one of the files was changed since. */
+  async redo(turnId: string): Promise<void> {
+    this.requireFolder()
+    const id = undoneId(turnId)
+    const rows = this.list(id)
+    if (!rows.length) throw new Error('Orvo has no copy of what was undone.')
+    const files = rows.filter(({ path, was }) => !this.holds(path, was))
+    const changed = files.filter(({ path, after }) => !this.holds(path, after))
+    if (changed.length) throw changedSince(changed.map(({ path }) => this.nameOf(path)))
+    await this.putBack(id, files)
+  }
+  private requireFolder(): void {
+    if (!existsSync(this.folder()))
+      throw new Error('Nothing was put back: the folder in which the agent worked is gone.')
+  }
+  private nameOf(path: string): string {
+    return relative(this.folder(), path)
+  }
+  private holds(path: string, digest: string | null | undefined): boolean {
+    return readFileState(path)?.digest === digest && !!resolveInside(this.folder(), path)
+  }
+  /** What the agent had written is kept as what was there before is: a slip of the hand mustn't cost it. */
+  private keepUndone(turnId: string, files: readonly Row[], present: readonly FileState[]): void {
+    this.database().transaction(() => {
+      for (const [at, { path, was }] of files.entries()) {
+        const { bytes, digest, mode } = present[at]!
+        const state = { was: digest, mode, mixed: false, toolIds: [] }
+        this.insert(undoneId(turnId), path, bytes, { after: was!, state })
+      }
+    })
+  }
+  private async putBack(turnId: string, rows: readonly Row[]): Promise<void> {
+    const files = rows.map(({ path, after, mode, madeFolder }): OldFile => {
+      const read = () => this.load(turnId, path)
+      return { path, name: this.nameOf(path), now: after!, read, mode, madeFolder }
+    })
     const { documents } = this.database()
     const id = `${this.threadId}:${turnId}`
     await putBackFiles(files, steps => {
       if (steps) documents.put(UNDO, id, { id, steps })
       else documents.delete(UNDO, id)
     })
-  }
-  /** Brings back what the latest undo took away, unless one of the files was changed since. */
-  async redo(turnId: string): Promise<void> {
-    if (this.undone?.turnId !== turnId) throw new Error('Orvo no longer has what was undone.')
-    const { files } = this.undone
-    const changed = files.filter(({ now, path }) => readFileState(path)?.digest !== now)
-    if (changed.length) throw changedSince(changed.map(({ name }) => name))
-    await this.putBack(turnId, files)
-    this.undone = null
   }
 }

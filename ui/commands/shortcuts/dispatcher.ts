@@ -133,7 +133,7 @@ function isAtWork(paneId: string | null): boolean {
 }
 /** A script that doesn't run has no use for keys. */
 const isAtRest = (paneId: string | null) =>
-  useVelmora().getPaneBinding(paneId ?? '')?.kind === 'script' && !isAtWork(paneId)
+  /script$/i.test(useVelmora().getPaneBinding(paneId ?? '')?.kind ?? '') && !isAtWork(paneId)
 
 /** Lists beside the panes keep the keyboard from who clicks, but not from who goes on by key. */
 function leadTo(paneId: string | null): void {
@@ -195,7 +195,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   const isForProgram = inTerminal || (isInTerminalPane(event.target) && isAtWork(before))
   for (const id of found) {
     const isStep = isLayoutStep(id)
-    const isFree = isStep && (isStepping || isAtRest(before))
+    const isFree = (isStep && isStepping) || isAtRest(before)
     const isForShell = isForProgram && settings.terminalShellCtrlKeys && !isFree
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
     // Its own component hears the key after us, and nothing further out may take it away.

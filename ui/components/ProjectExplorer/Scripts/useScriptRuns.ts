@@ -32,20 +32,19 @@ export function useScriptRuns(): ScriptRuns {
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
 
-  type Pane = PaneAddress | Promise<PaneAddress | null>
-  /** Where the script is shown, or else a tab of its own. */
-  const paneOf = (scriptId: string): Pane =>
-    store.getFirstOpenScriptPane(keyOf(scriptId)) ?? store.openScriptInDedicatedTab(scriptId)
-  const paneInEnv = (scriptId: string, env: WorktreeEnv): Pane =>
+  const paneInEnv = (scriptId: string, env: WorktreeEnv) =>
     store.openPane({
       binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
     })
-  const act = (pane: Pane, work: (paneId: string) => Promise<void>) =>
+  /** Comes forward also where it is open already: who runs something sees what comes of it. */
+  const act = (pane: Promise<PaneAddress | null>, work: (paneId: string) => Promise<void>) =>
     attempt(store.state, async () => {
       const found = await pane
-      if (found) await work(found.paneId)
+      if (!found) return
+      store.requestPaneFocus(found.paneId)
+      await work(found.paneId)
     })
   /** Also one whose pane was closed. */
   const stop = (scriptId: string) =>
@@ -77,13 +76,13 @@ export function useScriptRuns(): ScriptRuns {
     statusOf,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
-      else void act(paneOf(scriptId), store.runScript)
+      else void act(store.openScriptInDedicatedTab(scriptId), store.runScript)
     },
     menuOf(scriptId, projectId) {
       const item = (label: string, icon: string, work: (paneId: string) => Promise<void>) => ({
         label,
         icon,
-        onSelect: () => void act(paneOf(scriptId), work),
+        onSelect: () => void act(store.openScriptInDedicatedTab(scriptId), work),
       })
       return [
         ...(isRunning(scriptId)

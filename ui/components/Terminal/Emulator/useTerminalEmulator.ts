@@ -223,7 +223,15 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     await nextTick()
     host.fit()
   })
-  watch(() => snapshot.value?.sessionId, search.restartSearch)
+  watch(
+    () => snapshot.value?.sessionId,
+    () => {
+      search.restartSearch()
+      // What another run has printed may no longer be there, such as the address of a server.
+      links.reset()
+      links.scan()
+    },
+  )
   if (isRemoteControlClient()) watch(() => Object.values(snapshot.value?.size ?? {}).join(), host.fit)
   watchDebounced(
     () => snapshot.value?.endOffset,
