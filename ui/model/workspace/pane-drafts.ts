@@ -34,7 +34,6 @@ const isSliceEdit = (value: unknown): boolean =>
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
 const TEXTS: readonly unknown[] = [
-  'git-worktree-commit',
   'git-worktree-merge',
   'task',
   'pull-request',
