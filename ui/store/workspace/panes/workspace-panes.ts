@@ -53,7 +53,7 @@ export function createWorkspacePanes(
   const viewState = createPaneViewState(context)
   return {
     ...threadTabs,
-    ...createPaneOperations(context, tabs, placer, overlays),
+    ...createPaneOperations(context, tabs, placer, overlays, threadTabs),
     ...createPaneOpeners(openPane, context.state, store),
     ...createNewPaneCommands(context, openPane, store),
     ...createPaneDialogs(context, openPane),
