@@ -146,7 +146,7 @@ test('two agents side by side stay where they are, and the rest shows the place 
       placement: { mode },
       callerThreadId: threadId,
     })
-  const first = (await open('/shop', 'first', 'newTab'))!
+  await open('/shop', 'first', 'newTab')
   const { tabId } = (await open('/trees/fix', 'second', 'activeTab'))!
   await store.newGitCommitPaneInActiveTab()
   const threads = () => (panes() as AiBinding[]).map(({ threadId }) => threadId).filter(Boolean)
@@ -168,7 +168,6 @@ test('two agents side by side stay where they are, and the rest shows the place 
   expect(store.lastStepAt()).toBe(steps)
   store.closeTabPane(tabId, store.activePaneId.value!)
   expect(where()).toEqual(['/shop', 'first'])
-  expect(store.activePaneId.value).toBe(first.paneId)
 })
 
 test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {

@@ -27,9 +27,15 @@ export function createHasteFilter(
   }
 }
 
-/** For what goes away once its work is done: a second Enter, or Ctrl+Enter, isn't for what stands there next. */
+/**
+ * For what goes away once its work is done: a second Enter, or Ctrl+Enter, isn't for what stands there next. Who has pressed
+ * another key since means it.
+ */
 export function ignoreNextEnter(): void {
   const ignore = createHasteFilter(({ key }) => key === 'Enter', READ_MS)
-  addEventListener('keydown', ignore, { capture: true })
-  setTimeout(() => removeEventListener('keydown', ignore, { capture: true }), 2 * READ_MS)
+  const hear = (event: KeyboardEvent) =>
+    ['Enter', 'Control', 'Meta'].includes(event.key) ? ignore(event) : end()
+  const end = () => removeEventListener('keydown', hear, { capture: true })
+  addEventListener('keydown', hear, { capture: true })
+  setTimeout(end, 2 * READ_MS)
 }

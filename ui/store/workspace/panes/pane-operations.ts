@@ -11,6 +11,7 @@ import {
   findLayoutNode,
   findLeaf,
   findStackOfPane,
+  listByNearness,
   listLayoutPanes,
   mapLayoutPanes,
   resolveVisiblePaneId,
@@ -194,7 +195,8 @@ export function createPaneOperations(
       if (!tab.root && tab.kind === 'workspace' && titles.includes(tab.name))
         tab.name = nextWorkspaceName(state.tabs, tabId)
       if (!focused || !findLeaf(tab.root, focused)) {
-        const paneId = resolveVisiblePaneId(tab.root)
+        const near = listByNearness(former, focused ?? '').find(({ id }) => findLeaf(tab.root, id))
+        const paneId = resolveVisiblePaneId(tab.root, near?.id)
         if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
         else state.focusedPaneByTab[tabId] = paneId
       }
