@@ -105,6 +105,26 @@ test('a working agent is only stopped after a question', async () => {
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
 })
 
+test('no agent starts unasked on a text that somebody is changing', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const asked: string[] = []
+  setConfirmationPresenter(({ title }) => {
+    asked.push(title)
+    return Promise.resolve(false)
+  })
+  const ofAgents = { overrides: { stepModes: { planning: 'ai' } }, facts: { blocked: false } }
+  backend.answers.list_tasks = () => [task('a', ofAgents as unknown as Task)]
+  backend.answers.list_task_statuses = () =>
+    ['backlog', 'todo', 'done'].map(id => ({ id, label: id, role: id }))
+  backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
+  backend.answers.move_task = ({ status }: { status: string }) => task('a', { status })
+  await store.ensureProjectTasks('id:/shop')
+  store.state.paneDrafts = [{ paneId: 'p', path: ['task', 'a', 'id:/shop', 'body', 'text'], value: 'New' }]
+  expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
+  expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
+  expect(asked).toEqual(['Start on #1 without your changes?'])
+})
+
 test('summaries follow the changes in their order and are read anew after a gap', async () => {
   const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title
   const release = backend.hold('list_task_summaries')

@@ -76,6 +76,17 @@ test('what was written about a task is there in the next pane that shows it', as
   expect(next.draft.isRestored()).toBe(false)
 })
 
+test('half a command is there again when its tab comes back', async () => {
+  const path = ['terminal-prompt', 'shop', 'shell', pane.id]
+  open(pane.id, path).draft.value.value = 'git log | c'
+  const { tabs } = state
+  state.tabs = [tabs[1]!]
+  await nextTick()
+  state.tabs = tabs
+  await nextTick()
+  expect(open(pane.id, path).draft.value.value).toBe('git log | c')
+})
+
 test('what ends late leaves alone what was written meanwhile', () => {
   const { draft } = open()
   draft.value.value = 'sent'
