@@ -58,6 +58,8 @@ test('a review, an answer, its resolution, and a merge by git', async () => {
   expect(await read()).toMatchObject([
     { line: 21, startLine: 20, isResolved: true, comments: [{}, { body: 'So.' }] },
   ])
+  // Whom one leaves out is told by what was read last.
+  await backend.invoke('get_pull_request', fresh())
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann'] })
   // Who has approved isn't asked any more, and stays.
   expect(pull.reviewers).toEqual(['bob', 'ann'])

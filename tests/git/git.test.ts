@@ -236,7 +236,10 @@ test('two quick presses of the keys merge one worktree, not the next one as well
   }
   await page.getByRole('tab', { name: 'Git', exact: true }).click()
   for (const name of ['pears', 'plums']) {
-    await page.getByRole('treeitem', { name }).first().click()
+    // The worktree, which stands above its branch, and may come after it.
+    const rows = page.getByRole('treeitem', { name })
+    await rows.nth(1).waitFor()
+    await rows.first().click()
     await page.getByText(`Git worktree · ${join(shop, '..', name)}`).waitFor()
     await page.getByText(`Sell ${name}`).first().waitFor()
   }
@@ -286,7 +289,6 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   await page.getByText('Merged task#1').first().waitFor()
   expect(git('log', '-1', '--format=%s')).toBe('Sell plums')
   await page.getByText('Your next prompt makes a new one.').waitFor()
-  await page.waitForTimeout(300)
   await page.keyboard.type('say and on we go')
   await page.keyboard.press('Enter')
   await page.getByText('and on we go', { exact: true }).waitFor()

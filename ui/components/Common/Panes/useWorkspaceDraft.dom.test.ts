@@ -68,9 +68,9 @@ test('what was written about a task is there in the next pane that shows it', as
   first.draft.value.value = 'Half a sentence'
   other.draft.value.value = 'Of another'
   await nextTick()
-  state.tabs = [state.tabs[1]!]
+  state.tabs[0]!.root = null
   await nextTick()
-  const next = open(state.tabs[0]!.root!.id, ['task', 't', 'body'])
+  const next = open(state.tabs[1]!.root!.id, ['task', 't', 'body'])
   expect(next.draft.value.value).toBe('Half a sentence')
   next.draft.clear()
   expect(next.draft.isRestored()).toBe(false)

@@ -115,9 +115,11 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** Somebody is at something there: another place would take it out of their sight. */
-  function isPaneInUse({ binding, id }: LayoutLeaf): boolean {
-    if (isTerminalBinding(binding)) return context.isAtWork(getBindingRuntimeKey(binding, id)!)
+  const isAtWork = ({ binding, id }: LayoutLeaf) =>
+    isTerminalBinding(binding) && context.isAtWork(getBindingRuntimeKey(binding, id)!)
+  /** Somebody may be at something there. */
+  function isInHand({ binding, id }: LayoutLeaf): boolean {
+    if (isTerminalBinding(binding) || (id === findPaneWrittenIn() && binding?.kind !== 'ai')) return true
     if (binding?.kind !== 'gitCommit') return false
     const { cwd, projectId } = binding
     const isOwn = context.getProjectById(projectId)?.path === cwd
@@ -126,7 +128,7 @@ export function createAiThreadTabs(
   /** Where a tab was before a thread took it along by itself. */
   const cameFrom = new Map<AiBinding['threadId'], string>()
   /**
-   * The tab shows the thread's environment. What is in use stays where it is, and every terminal when nobody has chosen the
+   * The tab shows the thread's environment. What runs stays in sight, and so does what is in hand when nobody has chosen the
    * thread, which only went elsewhere.
    */
   function followShownThread(tabId: string, thread: AiBinding, isChosen = true): void {
@@ -138,13 +140,12 @@ export function createAiThreadTabs(
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     if (envId === from) return
     if (!isChosen) cameFrom.set(thread.threadId, from)
-    const writtenIn = findPaneWrittenIn()
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
-      const { binding, id, pinnedEnvId } = pane
-      const isWrittenIn = id === writtenIn && binding?.kind !== 'ai'
-      const stays = isPaneInUse(pane) || isWrittenIn || (!isChosen && isTerminalBinding(binding))
-      if (stays && !pinnedEnvId && getProjectForBinding(binding)?.id === project.id)
-        pinPaneEnv(tabId, id, from, true)
+      const { binding, id, isPinPassing, pinnedEnvId } = pane
+      if (getProjectForBinding(binding)?.id !== project.id) continue
+      const stays = isAtWork(pane) || (!isChosen && isInHand(pane))
+      if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
+      else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
     }
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
