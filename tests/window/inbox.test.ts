@@ -28,6 +28,8 @@ beforeEach(async () => {
     await invoke('add_project', { path: join(folder, 'home', name) })
   }
   await page.reload()
+  // What tells of news is there a moment after the window, as this is.
+  await page.getByRole('status', { name: 'Getting started' }).waitFor()
   errors.length = 0
 })
 afterEach(async () => {

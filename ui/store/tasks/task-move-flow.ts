@@ -31,6 +31,8 @@ export function setTaskCompletionPresenter(presenter: AskCompletion): void {
 export interface TaskMoveFlow {
   /** "none" when there is nothing to ask. */
   confirmTaskCompletion: (taskId: string, mode: TaskCompletionMode) => Promise<TaskCompletionChoice | 'none'>
+  /** Asks where somebody has written instructions for the task's next round and not sent them. */
+  mayLeaveInstructions: (taskId: string, verb: 'Approve' | 'Complete') => Promise<boolean>
   /** Null when the person thought better of it. */
   moveTaskWithConfirmation: (
     taskId: string,
@@ -91,12 +93,12 @@ export function createTaskMoveFlow(
     })
     return answer === true
   }
-  async function mayEndTask({ id, number }: Task): Promise<boolean> {
-    if (!isWriting(id, 'fix-instructions')) return true
+  async function mayLeaveInstructions(taskId: string, verb: 'Approve' | 'Complete'): Promise<boolean> {
+    if (!isWriting(taskId, 'fix-instructions')) return true
     const answer = await askConfirmation({
-      title: `Complete #${number} without your instructions?`,
+      title: `${verb} #${findTaskById(tasks, taskId)?.number} without your instructions?`,
       description: "You wrote instructions for its next round and haven't sent them yet.",
-      confirmLabel: 'Complete anyway',
+      confirmLabel: `${verb} anyway`,
     })
     return answer === true
   }
@@ -105,7 +107,7 @@ export function createTaskMoveFlow(
     if (!askCompletion) return 'none'
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
-    if (!(await mayEndTask(task))) return null
+    if (!(await mayLeaveInstructions(taskId, 'Complete'))) return null
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
@@ -116,6 +118,7 @@ export function createTaskMoveFlow(
   }
 
   return {
+    mayLeaveInstructions,
     confirmTaskCompletion: (taskId, mode) => confirmTaskCompletion(taskId, mode),
     async moveTaskWithConfirmation(taskId, status, options, warning) {
       const task = findTaskById(tasks, taskId)
