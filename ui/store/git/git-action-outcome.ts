@@ -6,9 +6,6 @@ import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
-/** Who reads what there is to do must still find its button. */
-const ACTION_MS = 20_000
-
 interface GitOutcomeToasts {
   tell: (
     color: Toast['color'],
@@ -45,7 +42,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       title,
       ...(description && { description }),
       // Over a narrow explorer the title would be cut short beside a button.
-      ...(actions && { actions, duration: ACTION_MS, ui: { title: 'whitespace-normal!' } }),
+      ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
     })
   return {
     tell,
