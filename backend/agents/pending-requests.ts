@@ -89,12 +89,15 @@ export class PendingRequests {
     return new Promise(done => {
       this.waiting.set(requestId, answer => {
         this.waiting.delete(requestId)
+        const reason = REASONS[judge(answer)]
+        const toolId = event.kind === 'permission-request' && reason === 'accepted' && event.toolCallId
         this.tell({
           kind: 'pending-input-resolved',
           inputKind,
           requestId,
-          reason: REASONS[judge(answer)],
+          reason,
           resolvedBy: { kind: answer.by ?? 'user' },
+          ...(toolId && { begins: { toolId, atMs: Date.now() } }),
         })
         done(answer)
       })

@@ -41,7 +41,7 @@ export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPro
 /** The queue after what the person did to one of its prompts. */
 export function changeQueue(
   queue: readonly QueuedPrompt[],
-  action: QueueAction,
+  action: Exclude<QueueAction, { kind: 'restore' }>,
   storeFiles: StoreFiles,
 ): QueuedPrompt[] {
   const index = queue.findIndex(({ id }) => id === action.id)

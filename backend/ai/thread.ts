@@ -80,6 +80,7 @@ const toSteering = (text: string): QueuedPrompt =>
 
 const NOT_SENT = 'The turn before it failed.'
 const STOPPED = 'You stopped the agent before it was sent.'
+const TAKEN_BACK = 'You had taken it back.'
 /** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
 export class Thread {
   readonly record: ThreadRecord
@@ -100,6 +101,8 @@ export class Thread {
   private isClosing = false
   /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
   private allowedBefore: PendingPermission | undefined
+  /** Prompts that were taken back, for who changes their mind, and which one waited behind each. */
+  private readonly removed = new Map<string, { prompt: QueuedPrompt; beforeId: string | null }>()
   /** A prompt may ask for another mode than the thread's. */
   private turnMode: AiMode = 'agent'
 
@@ -187,6 +190,14 @@ export class Thread {
     this.goal.change(goalId, 'resume', isAgreed ? this.spentBudget?.resetsAtMs : undefined)
   }
   changeQueue(action: QueueAction): void {
+    if (action.kind === 'restore') return this.restorePrompt(action.id)
+    const { queuedPrompts } = this.view
+    const at = queuedPrompts.findIndex(({ id }) => id === action.id)
+    if (action.kind === 'remove' && at >= 0)
+      this.removed.set(action.id, {
+        prompt: queuedPrompts[at]!,
+        beforeId: queuedPrompts[at + 1]?.id ?? null,
+      })
     const isSent = action.kind === 'steer' || action.kind === 'resend'
     const spent = isSent ? this.spentBudget : null
     if (spent?.action === 'block') throw new Error(BUDGET_SPENT)
@@ -199,6 +210,16 @@ export class Thread {
     if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
+  }
+  private restorePrompt(id: string): void {
+    const { beforeId, prompt } = this.removed.get(id) ?? {}
+    if (!prompt) throw new Error('This prompt is gone.')
+    this.removed.delete(id)
+    // With no turn to wait for it would go out at once.
+    const waiting = this.working ? prompt : { dispatchError: TAKEN_BACK, ...prompt }
+    const queue = [...this.view.queuedPrompts, waiting]
+    const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
+    this.record.change(view => (view.queuedPrompts = changeQueue(queue, move, () => [])))
   }
   private addToQueue(prompt: QueuedPrompt, isNext = false): void {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))

@@ -53,11 +53,12 @@ export function workingFolder(binding: TerminalBinding, projects: Project[]): st
   return moves ? join(binding.envRootPath!, inside) : script.cwd
 }
 
-/** What to start for a pane. */
+/** What to start for a pane. A shell goes on where the one before it stood, as who writes the next command believes. */
 export async function resolveCommand(
   binding: TerminalBinding,
   projects: Project[],
   folder: string,
+  stood: string,
 ): Promise<ResolvedCommand> {
   const env = personalEnvironment()
   const cwd = workingFolder(binding, projects)
@@ -66,7 +67,8 @@ export async function resolveCommand(
   if (fault) throw new Error(fault)
   if (binding.kind === 'shell') {
     const shell = prepareShell(folder, env)
-    return { ...shell, cwd, env: { ...env, ...shell.env } }
+    await whenAnswering(stood)
+    return { ...shell, cwd: explainFolder(stood) ? cwd : stood, env: { ...env, ...shell.env } }
   }
   if (binding.kind === 'customScript' && binding.program)
     return {

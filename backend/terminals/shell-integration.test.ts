@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findProgram } from '@system/programs.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import { encodePromptSubmission, TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { prepareShell } from './shell-integration.ts'
 import { ShellMarkReader } from './shell-marks.ts'
@@ -62,7 +62,7 @@ function openShell(name: string) {
     const { keys = '' } = shell.prepareSuccessor!(command) ?? {}
     terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
   }
-  return { told, run }
+  return { told, run, type: (keys: string) => void terminal.write(keys) }
 }
 
 test.each(
@@ -83,6 +83,19 @@ test.each(
   await run('env | grep ORVO_')
   await expect.poll(() => told, { timeout: 10_000 }).toEqual(['env | grep ORVO_', '1', 'ready'])
 })
+
+test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
+  '%s tells the line that stands at its prompt, however it was written',
+  async name => {
+    const { told, type } = openShell(name)
+    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
+    type(TELL_LINE)
+    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('')
+    type('"a;b"\x01echo \x05\x1b[200~x\ny\x1b[201~')
+    type(TELL_LINE)
+    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('echo "a\\x3bb"x\\x0ay')
+  },
+)
 
 test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
   'in %s a command that goes on in the background has not failed because the one before did',

@@ -6,8 +6,9 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 
 // Our start-up files read the person's own first and change none of them. Each prompt is framed by marks: A before it,
 // B behind it, E with the command line, C before the output, D with the exit code behind it. A small "e" says that the
-// history may not have kept the line, and that this may be the one before. Who waits for a prompt or a command waits for
-// each process that we start before it, so there are as few as can be: bash gives its history's last line as it is (H).
+// history may not have kept the line, and that this may be the one before. L answers a key that only we type: it tells the
+// line that is being written. Who waits for a prompt or a command waits for each process that we start before it, so there
+// are as few as can be: bash gives its history's last line as it is (H).
 //
 // A key in the marks tells them from printed text that pretends to be one. The shell reads it from a file, which it
 // empties, and keeps it to itself: programs get neither its variables nor find the key in its environment. Tracing is
@@ -75,6 +76,11 @@ __orvo_before() {
   __orvo_escape "$PWD"
   __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$__orvo_text"
 }
+__orvo_tell() {
+  { local -; set +x; } 2>/dev/null
+  __orvo_escape "$READLINE_LINE"
+  __orvo_mark "L;$__orvo_text"
+}
 __orvo_ps0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'
 __orvo_text="\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}"
 if [ "$__orvo_text" -ge 51 ]; then
@@ -88,6 +94,7 @@ bind -m vi-insert '"\\C-e\\C-u": kill-whole-line' 2>/dev/null
 bind -m vi-command '"\\C-e\\C-u": "ddi"' 2>/dev/null
 for __orvo_text in emacs vi-insert vi-command; do
   bind -m "$__orvo_text" -x '"\\e[633~": __orvo_renew' 2>/dev/null
+  bind -m "$__orvo_text" -x '"\\e[635~": __orvo_tell' 2>/dev/null
 done
 :
 `
@@ -147,9 +154,16 @@ bindkey -M viins '^E^U' __orvo_empty
 bindkey -M vicmd '^E^U' __orvo_empty
 __orvo_renew() { while IFS= read -r __orvo_text; do export "$__orvo_text"; done < "$__orvo_keys" }
 zle -N __orvo_renew
+__orvo_tell() {
+  { setopt local_options no_xtrace } 2>/dev/null
+  __orvo_escape "$BUFFER"
+  __orvo_mark "L;$__orvo_text"
+}
+zle -N __orvo_tell
 for __orvo_text in emacs viins vicmd; do
   bindkey -M $__orvo_text '^[[633~' __orvo_renew
   bindkey -M $__orvo_text '^[[634~' __orvo_empty
+  bindkey -M $__orvo_text '^[[635~' __orvo_tell
 done
 :
 `
@@ -197,6 +211,13 @@ function __orvo_renew
 end
 bind -M default \\e\\[633~ __orvo_renew
 bind -M insert \\e\\[633~ __orvo_renew
+function __orvo_tell
+  set -l line (commandline)
+  set -q line[1]; or set line ''
+  __orvo_mark "L;"(__orvo_text $line)
+end
+bind -M default \\e\\[635~ __orvo_tell
+bind -M insert \\e\\[635~ __orvo_tell
 # Without this, tabs are left out of what is pasted.
 bind -M paste \\t 'commandline -i \\t'
 `

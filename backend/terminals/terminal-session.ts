@@ -463,7 +463,7 @@ export class TerminalSession {
     if (!lost) this.shownSince = stored.shownSince
   }
   store(): StoredSession {
-    const { key, binding, cwd, exitCode, epoch } = this
+    const { key, binding, liveCwd: cwd, exitCode, epoch } = this
     // Only what is kept as running counts as lost at the next start.
     const isLeaving = this.running && this.stopping
     const status = isLeaving ? 'stopped' : this.status

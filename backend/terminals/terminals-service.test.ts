@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
@@ -218,6 +218,20 @@ test('what a job has printed at the prompt is still there above the next shell',
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
+})
+
+test('the next shell goes on where the last one stood, and in the project when that folder is gone', async () => {
+  const inside = join(folder, 'src')
+  mkdirSync(inside)
+  const cwd = async () => (await handlers.list_terminal_pane_states(null))[0]!.liveCwd
+  await attach('a', shell())
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd src\r' })
+  await expect.poll(cwd, { timeout: 5000 }).toBe(inside)
+  await handlers.restart_terminal_panes({ paneIds: ['a'] })
+  expect(await cwd()).toBe(inside)
+  rmSync(inside, { recursive: true })
+  await handlers.restart_terminal_panes({ paneIds: ['a'] })
+  expect(await cwd()).toBe(folder)
 })
 
 test('a paired device neither sizes nor slows a terminal that the own window shows', async () => {

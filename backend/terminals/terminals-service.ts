@@ -279,7 +279,7 @@ export function createTerminalsService(
     if (session.running) return
     const agentId = signInAgent(session)
     await session.start(async () => {
-      const command = await resolveCommand(session.binding, projects(), backend.folder)
+      const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
       const own = agentId
         ? getSignInEnvironment(backend, agentId)
         : readVariableEnvironment(backend.database.documents)

@@ -1,11 +1,12 @@
 import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
-import { keepLinks, keepMenu, reportPresses } from './browser/own-frames.ts'
+import { keepLinks, keepMenu, reportPresses, reportTitle } from './browser/own-frames.ts'
 
 // A world apart from the page's own scripts, which can neither see nor stop what runs in it.
 const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
 const PRESSED = 'pressed'
+const RENAMED = 'renamed'
 
 /** The keys that an embedded page left to the browser. */
 export interface UnusedKeys {
@@ -22,6 +23,8 @@ interface FrameGuard {
   topFrame: boolean
   unused?: (keys: UnusedKeys) => void
   pressed?: () => void
+  /** The page has another title. */
+  renamed?: () => void
   /** How the names begin of the hosts whose presses are told. */
   pressHost?: string
   /** Called with the session of each process that draws a part of the page. */
@@ -37,11 +40,12 @@ export async function guardKeys(
   session: BrowserSession,
   guard: FrameGuard,
 ): Promise<void> {
-  const { topFrame, unused, pressed, pressHost = '' } = guard
+  const { topFrame, unused, pressed, renamed, pressHost = '' } = guard
   guard.meet?.(session)
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
     if (payload === PRESSED) pressed?.()
+    else if (payload === RENAMED) renamed?.()
     else unused?.(JSON.parse(String(payload)) as UnusedKeys)
   })
   // A frame of another site has a process of its own.
@@ -52,6 +56,7 @@ export async function guardKeys(
     const report = text => globalThis.${REPORT}?.(text);
     if (${Boolean(pressed)} && location.hostname.startsWith('${pressHost}'))
       (${String(reportPresses)})(() => report('${PRESSED}'));
+    if (${Boolean(renamed)} && window === top) (${String(reportTitle)})(() => report('${RENAMED}'));
     if (${topFrame} || window !== top) {
       (${String(keepLinks)})();
       (${String(keepMenu)})();

@@ -124,6 +124,7 @@ export class Guest implements GuestPage {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
         pressed: () => (this.pressedAt = performance.now()),
+        renamed: () => this.refresh(),
         pressHost: this.partition === ARTIFACT_PARTITION ? 'orvo-a-' : '',
         meet: session => this.followFrames(session),
       }),

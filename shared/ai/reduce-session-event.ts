@@ -224,6 +224,15 @@ function startTool(
   const item: AiTurnItem = { kind: 'tool', call }
   return { ...turn, items: putItem(session, turn.items, known ? index : turn.items.length, item) }
 }
+function restartTool(session: AiSession, { atMs, toolId }: { toolId: string; atMs: number }): void {
+  withLastAssistantTurn(session, turn => {
+    const index = findToolItem(session, turn, toolId)
+    const known = turn.items[index]
+    if (known?.kind !== 'tool') return turn
+    const call = { ...known.call, startedAtMs: atMs }
+    return { ...turn, items: putItem(session, turn.items, index, { kind: 'tool', call }) }
+  })
+}
 function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind: 'tool-complete' }>): void {
   withLastAssistantTurn(session, turn => {
     const index = findToolItem(session, turn, event.toolId)
@@ -430,6 +439,7 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
     case 'permission-request':
       return askPermission(session, event)
     case 'pending-input-resolved':
+      if (event.begins) restartTool(session, event.begins)
       return resolvePendingInput(session, event.inputKind, event.requestId, event.reason)
     case 'turn-complete':
       session.totalInputTokens += event.inputTokens

@@ -47,6 +47,24 @@ test('an accepted plan goes on, a cancelled turn tells nobody', () => {
   expect([session.status, session.unreadBadge]).toEqual(['ready', null])
 })
 
+test('the time that a person took to allow a call is not counted as its own', () => {
+  const session = run({ kind: 'tool-start', toolId: 't', toolName: 'npm test', atMs: 1000 })
+  const answer = { inputKind: 'permission', requestId: 'p', reason: 'accepted' } as const
+  reduceSessionEvent(session, {
+    kind: 'pending-input-resolved',
+    ...answer,
+    begins: { toolId: 't', atMs: 60_000 },
+  })
+  reduceSessionEvent(session, {
+    kind: 'tool-complete',
+    toolId: 't',
+    output: null,
+    success: true,
+    atMs: 60_500,
+  })
+  expect(session.turns[1]!.items).toMatchObject([{ call: { startedAtMs: 60_000, completedAtMs: 60_500 } }])
+})
+
 test('a compaction during an answer parts it in two', () => {
   const compacted = { kind: 'context-compacted', eventId: 'c', source: 'agent' } as const
   const { turns } = run({ kind: 'text-delta', text: 'one' }, compacted, compacted, {

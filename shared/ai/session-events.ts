@@ -91,6 +91,8 @@ export type AiSessionEvent =
       requestId: string
       reason: string
       resolvedBy?: { kind: string }
+      /** The call that was allowed, which begins only now: the time that a person took isn't the tool's. */
+      begins?: { toolId: string; atMs: number }
     }
   | { kind: 'turn-complete'; inputTokens: number; outputTokens: number; costUsd: number }
   | { kind: 'done'; reason: string; costUsd?: number }

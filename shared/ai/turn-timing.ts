@@ -47,6 +47,10 @@ export function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, 
       closeMessage(timing, at)
       if (!timing.activeToolStarts.has(event.toolId)) timing.activeToolStarts.set(event.toolId, at)
       return
+    case 'pending-input-resolved':
+      if (event.begins && timing.activeToolStarts.has(event.begins.toolId))
+        timing.activeToolStarts.set(event.begins.toolId, at)
+      return
     case 'tool-complete': {
       closeThinking(timing, at)
       closeMessage(timing, at)

@@ -23,6 +23,8 @@ type OfSession<More = unknown> = { sessionId: string } & More
 
 export type QueueAction =
   | { kind: 'remove' | 'steer' | 'resend'; id: string }
+  /** Puts back what was removed. */
+  | { kind: 'restore'; id: string }
   | { kind: 'edit'; id: string; text: string }
   /** Right before another prompt, or to the end. */
   | { kind: 'move'; id: string; beforeId: string | null }

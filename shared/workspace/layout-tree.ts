@@ -90,6 +90,13 @@ export function listVisibleLayoutPanes(root: Root): LayoutLeaf[] {
   const shown = root.kind === 'stack' ? shownPane(root) : root
   return shown ? [shown] : []
 }
+/** All panes, those first that take the room of this one when it goes. */
+export function listByNearness(root: Root, paneId: string): LayoutLeaf[] {
+  if (root?.kind !== 'split') return listLayoutPanes(root)
+  const { first, second } = root
+  const [own, other] = findLeaf(first, paneId) ? [first, second] : [second, first]
+  return [...listByNearness(own, paneId), ...listLayoutPanes(other)]
+}
 /** The pane on screen for one that may be hidden in a stack, or the first one there is. */
 export function resolveVisiblePaneId(root: Root, paneId?: string | null): string | null {
   const stack = paneId ? findStackOfPane(root, paneId) : null

@@ -75,7 +75,7 @@ test('an agent that knows no full access needs nobody at its side when the perso
 })
 
 test.each(['scripted', 'small'])(
-  'three queued prompts of the %s agent: one goes first, one is edited, each runs once',
+  'three queued prompts of the %s agent: one goes first, one is edited, one taken back and restored, each runs once',
   async agentId => {
     const thread = await ThreadClient.open(backend, { agentId, cwd: project })
     const { threadId } = thread
@@ -91,6 +91,8 @@ test.each(['scripted', 'small'])(
       threadId,
       action: { kind: 'edit', id: ids[1]!, text: 'say second' },
     })
+    for (const kind of ['remove', 'restore'] as const)
+      await backend.invoke('mutate_ai_session_queue', { threadId, action: { kind, id: ids[0]! } })
     // The running turn would never end by itself.
     await backend.invoke('mutate_ai_session_queue', { threadId, action: { kind: 'steer', id: ids[2]! } })
     const view = await thread.idle()

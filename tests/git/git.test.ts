@@ -214,13 +214,10 @@ test('a branch is made in the list of branches, and another Enter leads back to 
   await search.fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
   await page.keyboard.press('Enter')
-  await expect.poll(() => search.inputValue()).toBe('')
+  // Nothing else comes under the pointer.
+  await page.getByRole('option', { name: 'Created and checked out' }).waitFor()
+  expect(await page.getByRole('option').count()).toBe(1)
   expect(git('branch', '--show-current')).toBe('plums')
-  await page.keyboard.type('pears')
-  await page.getByRole('option', { name: 'checkout pears' }).waitFor()
-  await page.keyboard.press('Enter')
-  await expect.poll(() => search.inputValue()).toBe('')
-  expect(git('branch', '--show-current')).toBe('pears')
   // An Enter that comes quicker than anyone reads still belongs to the first one.
   await page.waitForTimeout(500)
   await page.keyboard.press('Enter')

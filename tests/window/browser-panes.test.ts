@@ -150,6 +150,8 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.getByRole('button', { name: 'Back' }).click()
   await expect.poll(() => address().inputValue()).toBe(web)
   await expect.poll(() => inPage('document.readyState + document.title')).toBe('completeShop')
+  await inPage('document.title = "Cart"')
+  await page.getByRole('region', { name: 'Cart' }).waitFor()
   // Last, for what looks on here stops each new window and with it the page that opened it.
   await press(170)
   await expect.poll(() => address().inputValue()).toBe(`${web}two`)

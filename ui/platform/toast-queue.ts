@@ -6,6 +6,19 @@ type NewToast = Omit<Partial<Toast>, 'id'> & { id?: string | number }
 
 const MAX_SHOWN = 5
 const LEAVING_MS = 200
+/** The kit's own time for a message. */
+const SHORT_MS = 5000
+const MS_PER_LETTER = 60
+
+/** Whoever reads what there is to do must still find its button. */
+function readingTime({ actions = [], description, title }: NewToast): Partial<Toast> {
+  const letters = [title, description].reduce(
+    (sum, text) => sum + (typeof text === 'string' ? text.length : 0),
+    0,
+  )
+  const ms = letters * MS_PER_LETTER + (actions.length && SHORT_MS)
+  return ms > SHORT_MS ? { duration: ms } : {}
+}
 
 export interface ToastQueue {
   readonly toasts: Ref<Toast[]>
@@ -36,7 +49,8 @@ export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
   return {
     toasts,
     add(given) {
-      const toast = { open: true, ...given, id: given.id ?? `toast-${++counter}` } as Toast
+      const id = given.id ?? `toast-${++counter}`
+      const toast = { open: true, ...readingTime(given), ...given, id } as Toast
       stay(toast.id)
       if (!change(toast.id, toast)) toasts.value = [...toasts.value, toast].slice(-MAX_SHOWN)
       return toast

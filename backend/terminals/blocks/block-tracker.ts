@@ -5,6 +5,7 @@ import type {
   ShellState,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
+import { TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
@@ -350,6 +351,13 @@ export class BlockTracker {
     } else if (letter === 'C') this.begin(rest, end)
     else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
     else if (letter === 'P') this.prepare(start, end)
+    else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
+  }
+  /** What keys alone don't tell, such as a completed word. */
+  private takeLine(text: string, at: number): void {
+    this.forgetTyping()
+    this.added = Buffer.from(text).toString('latin1')
+    this.changeShell({ typedAhead: { text, at } })
   }
   private begin(rest: string, at: number): void {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
@@ -491,6 +499,7 @@ export class BlockTracker {
   /** Keys were sent to the shell: it will show them, and lists of what they could become. */
   noteTyping(data: string): void {
     this.isTyped = true
+    if (data === TELL_LINE) return
     const line = this.phase === 'waiting' ? 'added' : 'typed'
     for (const [index, part] of data.split(PASTED).entries()) {
       if (index % 2) {

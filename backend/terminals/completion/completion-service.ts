@@ -13,7 +13,9 @@ import { completeFileName, listPrograms } from './file-names.ts'
 
 const FROM_HISTORY = 8
 const BRANCH_MS = 1000
-const TAKES_BRANCH = /^git\s+(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset)\s/
+/** To push or pull, the name of the remote comes first. */
+const TAKES_BRANCH =
+  /^git\s+(?:(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset|show)\s|(?:push|pull|fetch)\s+(?:-\S+\s+)*[^\s-]\S*\s)/
 const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
 
 interface CompletionSources {

@@ -7,6 +7,21 @@ export function reportPresses(report: () => void): void {
     addEventListener(type, event => event.isTrusted && report(), true)
 }
 
+/** The browser says nothing of a page that is called otherwise after it has loaded. */
+export function reportTitle(report: () => void): void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const tell = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      report()
+    }, 300)
+  }
+  const follow = () =>
+    document.head && new MutationObserver(tell).observe(document.head, { childList: true, subtree: true })
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', follow)
+  else follow()
+}
+
 /**
  * A link to where its frame can't go would replace what it shows with the browser's word for that: in the frame of an
  * extension every one that leads away, elsewhere those for other programs.

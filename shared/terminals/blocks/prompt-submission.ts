@@ -1,5 +1,7 @@
 /** To the end of the line, and everything before it deleted: whatever stood at the shell's own prompt is gone. */
 export const EMPTY_LINE = '\x05\x15'
+/** A key that only we type: the shell tells the line that stands at its own prompt. */
+export const TELL_LINE = '\x1b[635~'
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 const LINE_BREAK = /\r?\n/

@@ -92,12 +92,18 @@ test('a press that comes just as another button takes the place of the one that 
   }
   tell(run, 'pointerover', 20)
 
-  vi.advanceTimersByTime(1000)
-  run.ariaLabel = 'Stop'
-  run.setAttribute('aria-label', 'Stop')
-  await vi.advanceTimersByTimeAsync(1)
-  tell(run, 'click', 9)
+  async function rename(name: string): Promise<void> {
+    vi.advanceTimersByTime(1000)
+    run!.ariaLabel = name
+    run!.setAttribute('aria-label', name)
+    await vi.advanceTimersByTimeAsync(1)
+    tell(run!, 'click', 9)
+  }
+  await rename('Stop')
   expect(pressed).toEqual([])
+  // It only counts something.
+  await rename('Stop, 2 running')
+  expect(pressed.splice(0)).toEqual(['Stop, 2 running'])
 
   // A new row has pushed the others down.
   const [stage, other] = ['old.txt', 'new.txt'].map(file => {

@@ -13,9 +13,9 @@ function findControl(target: EventTarget | null): Element | null {
   const found = target.closest(`${interactiveElementSelector}, [tabindex]`)
   return found instanceof HTMLLabelElement ? found.control : found
 }
-/** What the person read on a button. */
+/** What the person read on a button. What it counts comes after a comma, and changes nothing: “Inbox, 2 unread updates”. */
 const nameOf = (control: Element | null) =>
-  control instanceof HTMLButtonElement ? (control.ariaLabel ?? control.textContent) : null
+  control instanceof HTMLButtonElement ? (control.ariaLabel?.split(',')[0] ?? control.textContent) : null
 
 /**
  * A double click is meant for what its first click met. When that takes its row away, the second one must not press the same

@@ -7,7 +7,10 @@ export function usePointerSelecting(
   onRelease: () => void = () => {},
 ): Readonly<Ref<boolean>> {
   const isSelecting = ref(false)
-  useEventListener(element, 'pointerdown', () => (isSelecting.value = true), { capture: true })
+  // Other buttons open menus and paste.
+  useEventListener(element, 'pointerdown', ({ button }) => (isSelecting.value = button === 0), {
+    capture: true,
+  })
   useEventListener(
     window,
     ['pointerup', 'pointercancel'],

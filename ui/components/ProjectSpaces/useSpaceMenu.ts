@@ -6,7 +6,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** What can be done with a project's tile on the rail. */
 export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
   const store = useVelmora()
-  const projectMenu = useProjectMenu()
+  const projectMenu = useProjectMenu({ isRow: false })
   return project => {
     const { id } = project
     const projects = store.spaceProjects.value

@@ -34,7 +34,6 @@ const isSliceEdit = (value: unknown): boolean =>
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
 const TEXTS: readonly unknown[] = [
-  'git-worktree-commit',
   'git-worktree-merge',
   'task',
   'pull-request',
@@ -65,7 +64,8 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
 }
 /** It belongs to what it is about, and waits there for whoever opens that again. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
-  TEXTS.includes(draft.path[0]) && outlivesWindow(draft)
+  // A command waits for its very pane, which an undo brings back.
+  draft.path[0] === 'terminal-prompt' ? isText(draft.value) : outlivesWindow(draft)
 
 /** Files that were on their way to a forge when the window closed never arrive. */
 function withoutUploads(value: unknown): unknown {

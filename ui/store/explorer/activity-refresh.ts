@@ -28,6 +28,7 @@ export function useActivityRefresh(
   useEventListener('focus', refreshNow)
   on('session:registered', refreshSoon)
   on('session:exit', refreshSoon)
+  on('session:command-exit', ({ success }) => success || refreshSoon())
   on('automation:execution:started', refreshSoon)
   on('automation:execution:finished', refreshSoon)
   // How a listed item is doing is read from its status; only a new one needs the list.

@@ -43,7 +43,8 @@ export function describeAgentAtWork(
 /** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
 export function addAgentAtWork(projectId: string, told: string = ''): string {
   const who = nameAgentsAtWork(projectId, null)
-  return who ? `${told} ${who}, from now on with the new files.`.trim() : told
+  const sentence = told && !told.endsWith('.') ? `${told}.` : told
+  return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }
 
 /** The commits that were made without a branch, and that nobody would find again; null when there are none. */

@@ -138,6 +138,38 @@ test('a pane of threads shows one that works where its tab does, and leaves what
   expect(shown().threadTabs).toBeUndefined()
 })
 
+test('two agents side by side stay where they are, and the rest shows the place of the one in use', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const open = (cwd: string, threadId: string, mode: 'newTab' | 'activeTab') =>
+    store.openPane({
+      binding: createAiBinding('claude', cwd, 'AI', threadId, { projectRootPath: '/shop' }),
+      placement: { mode },
+      callerThreadId: threadId,
+    })
+  await open('/shop', 'first', 'newTab')
+  const { tabId } = (await open('/trees/fix', 'second', 'activeTab'))!
+  await store.newGitCommitPaneInActiveTab()
+  const threads = () => (panes() as AiBinding[]).map(({ threadId }) => threadId).filter(Boolean)
+  const where = () => [panes().find(shown => shown?.kind === 'gitCommit')!.cwd, ...threads()]
+  for (const [envId, cwd] of [
+    [fix, '/trees/fix'],
+    ['local', '/shop'],
+  ] as const) {
+    store.setActiveEnv(tabId, project().id, envId)
+    expect(where()).toEqual([cwd, 'first', 'second'])
+  }
+  const steps = store.lastStepAt()
+  for (const cwd of ['/trees/fix', '/shop', '/trees/fix']) {
+    const [one, other] = listLayoutPanes(store.activeTab.value!.root)
+    store.focusPane(tabId, (cwd === '/shop' ? one : other)!.id)
+    await nextTick()
+    expect(where()).toEqual([cwd, 'first', 'second'])
+  }
+  expect(store.lastStepAt()).toBe(steps)
+  store.closeTabPane(tabId, store.activePaneId.value!)
+  expect(where()).toEqual(['/shop', 'first'])
+})
+
 test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const open = (cwd: string, threadId: string) =>

@@ -1,5 +1,7 @@
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { recordError } from '../app/app-log.ts'
@@ -36,6 +38,31 @@ export function createInboxNavigation(
   function enterSpace(projectId: string | null): void {
     if (store.activeSpace.value !== projectId) store.enterSpace(projectId)
   }
+  /** A thread joins the others of its project in their pane, as from every other list: one more pane for each would leave no room. */
+  function joinThreads({ node }: InboxDetailPane, tabId: string | undefined): PaneAddress | null {
+    const { binding } = node
+    if (binding?.kind !== 'ai' || !binding.threadId) return null
+    const { cwd, label, projectRootPath, provider, threadId } = binding
+    const behind = findAiPaneForThread(state.tabs, threadId)
+    if (behind) {
+      store.activateAiThreadTab(behind.tabId, behind.paneId, threadId)
+      return behind
+    }
+    const tabs = state.tabs.filter(({ id }) => id === tabId)
+    const project = store.getProjectForBinding(binding)
+    if (!project || state.settings.aiReuseProjectPane === 'never') return null
+    const place = findReusableAiPane(
+      { ...state, tabs },
+      shown => store.getProjectForBinding(shown)?.id === project.id,
+      shown => shown.cwd === cwd,
+    )
+    if (place)
+      store.reuseAiPaneForThread(place.tabId, place.paneId, provider, cwd, label, {
+        threadId,
+        projectRootPath,
+      })
+    return place
+  }
   function adopt(pane: InboxDetailPane, projectId: string | null, newWorkspace: boolean): PaneAddress | null {
     const preview = state.inboxPreview
     if (preview?.tab.id !== pane.tabId) return null
@@ -52,10 +79,14 @@ export function createInboxNavigation(
       enterSpace(projectId)
       state.inboxPreview = null
       const isAlone = newWorkspace || !last
-      address = store.adoptDetachedPane(
-        pane.node,
-        isAlone ? { newWorkspace: { activeEnvByProject } } : { targetTabId: last },
-      )
+      const joined = newWorkspace ? null : joinThreads(pane, last)
+      if (joined) store.releaseDetachedPane(pane.node)
+      address =
+        joined ??
+        store.adoptDetachedPane(
+          pane.node,
+          isAlone ? { newWorkspace: { activeEnvByProject } } : { targetTabId: last },
+        )
     } finally {
       // It is still wanted when it found no place.
       if (!address) Object.assign(state, { inboxPreview: preview, projectSpaces: spaces })

@@ -1,4 +1,5 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
@@ -222,4 +223,22 @@ test('a spent limit goes by itself when it is lifted, and is still put off after
   expect(subtitles()).toEqual(['Week limit reached · resets in 49 m'])
   await vi.advanceTimersByTimeAsync(3_000_000)
   expect(subtitles()).toEqual([])
+})
+
+test('threads that are opened one after the other share a pane, and leave the panes around it their room', async () => {
+  backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [] } as never])
+  backend.answers.ensure_ai_session_view = backend.answers.get_ai_session_view = () => null
+  await open()
+  for (const id of ['a', 'b', 'c']) {
+    await tell(id, 'q')
+    store.setInboxOpen(true)
+    await nextTick()
+    inbox.setSelectedInboxKey(`ai:${id}`)
+    await nextTick()
+    inbox.openInboxItem()
+    await nextTick()
+    expect(store.inboxOpen.value).toBe(false)
+  }
+  const panes = store.state.tabs.flatMap(({ root }) => listLayoutPanes(root))
+  expect(panes.map(({ binding }) => binding)).toMatchObject([{ threadId: 'c', threadTabs: ['a', 'b', 'c'] }])
 })

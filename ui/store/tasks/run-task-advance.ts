@@ -11,7 +11,7 @@ type Store = Pick<
   | 'retryTaskPostCompletion'
   | 'withdrawTaskApproval'
 > &
-  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'moveTaskWithConfirmation'>
+  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'mayLeaveInstructions' | 'moveTaskWithConfirmation'>
 type Outcome = Promise<Task | null>
 
 /** Asks about the git work that follows; null when the person thought better of it. */
@@ -29,7 +29,7 @@ export function retryTaskCompletion(store: Store, taskId: string): Outcome {
   return runWithCompletionConfirmation(store, taskId, 'retry', () => store.retryTaskPostCompletion(taskId))
 }
 
-export function runTaskAdvance(
+export async function runTaskAdvance(
   store: Store,
   taskId: string,
   { kind, role, status }: TaskAdvanceAction,
@@ -39,7 +39,8 @@ export function runTaskAdvance(
       return store.moveTaskWithConfirmation(taskId, status)
     case 'approve': {
       const approve = () => store.approveTaskReview(taskId)
-      return role === 'done' ? runWithCompletionConfirmation(store, taskId, 'approve', approve) : approve()
+      if (role === 'done') return runWithCompletionConfirmation(store, taskId, 'approve', approve)
+      return (await store.mayLeaveInstructions(taskId, 'Approve')) ? approve() : null
     }
     case 'complete':
       return runWithCompletionConfirmation(store, taskId, 'complete', () => store.completeTask(taskId))

@@ -10,6 +10,7 @@ import {
   findTaskById,
 } from '@/model/tasks/task-changes.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { resolveTaskAccess } from './task-access.ts'
@@ -18,11 +19,22 @@ import type { TaskDeletion } from './task-deletion.ts'
 import type { TaskLoaders } from './task-loaders.ts'
 
 type Store = Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<TabOperations, 'closeDeletedGitWorktreeTabs'> &
   Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>
 export interface TaskEventHandlers {
   applyTasksChangedEvent: (change: EventPayload<'tasks:changed'>) => void
   applyTaskTimelineChangedEvent: (change: EventPayload<'task-timeline:changed'>) => void
   applyTaskSliceProposalsChangedEvent: (change: EventPayload<'task-slice-proposals:changed'>) => void
+}
+
+/** What was opened to review a task's work goes with the worktree, as after any merge; nobody's own tab closes under them. */
+function closeGoneWorktrees({ activeTabId, git, tabs }: AppState, store: Store, projectId: string): void {
+  const isThere = (path: string) => git.linkedWorktrees[projectId]?.some(known => known.path === path)
+  for (const { id, root } of tabs) {
+    const shown = root?.kind === 'terminal' && id !== activeTabId ? root.binding : null
+    if (shown?.kind === 'gitWorktree' && shown.projectId === projectId && !isThere(shown.worktreePath))
+      store.closeDeletedGitWorktreeTabs(shown.worktreePath)
+  }
 }
 
 /** What completing a task did in git shows in the views of git. */
@@ -39,7 +51,8 @@ function refreshAfterCompletion(
   )
   const projectId = findTaskById(state.tasks, taskId)?.projectId
   if (!projectId || !(changedFolder || results.some(({ branch }) => branch))) return
-  if (state.git.linkedWorktrees[projectId]) void store.refreshGitLinkedWorktrees(projectId)
+  if (state.git.linkedWorktrees[projectId])
+    void store.refreshGitLinkedWorktrees(projectId).then(() => closeGoneWorktrees(state, store, projectId))
   if (changedFolder && state.git.repoSnapshots[projectId])
     void store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
 }

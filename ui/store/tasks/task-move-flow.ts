@@ -5,6 +5,7 @@ import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
+import { startsAgentIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { resolveTaskAccess } from './task-access.ts'
@@ -30,6 +31,8 @@ export function setTaskCompletionPresenter(presenter: AskCompletion): void {
 export interface TaskMoveFlow {
   /** "none" when there is nothing to ask. */
   confirmTaskCompletion: (taskId: string, mode: TaskCompletionMode) => Promise<TaskCompletionChoice | 'none'>
+  /** Asks where somebody has written instructions for the task's next round and not sent them. */
+  mayLeaveInstructions: (taskId: string, verb: 'Approve' | 'Complete') => Promise<boolean>
   /** Null when the person thought better of it. */
   moveTaskWithConfirmation: (
     taskId: string,
@@ -68,10 +71,43 @@ export function createTaskMoveFlow(
     return `Needs ${missing.join(', ')}. Enable them in Settings → Remote control on the desktop.`
   }
 
+  /** In any pane, and neither saved nor sent. */
+  const isWriting = (taskId: string, field: string) =>
+    state.paneDrafts.some(
+      ({ path: [kind, id, , ...rest] }) => kind === 'task' && id === taskId && rest.join('.') === field,
+    )
+  async function mayStartAgent(task: Task, status: string): Promise<boolean> {
+    const texts = [
+      ['plan', 'plan'],
+      ['body', 'description'],
+    ] as const
+    const text = texts.find(([part]) => isWriting(task.id, `${part}.text`))?.[1]
+    if (!text) return true
+    const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
+    const project = flattenEffectiveTaskSettings(settings)
+    if (!startsAgentIn(status, task, { statuses: tasks.statuses, project })) return true
+    const answer = await askConfirmation({
+      title: `Start on #${task.number} without your changes?`,
+      description: `You are editing its ${text} and haven't saved it yet. The agent reads the saved one.`,
+      confirmLabel: 'Start anyway',
+    })
+    return answer === true
+  }
+  async function mayLeaveInstructions(taskId: string, verb: 'Approve' | 'Complete'): Promise<boolean> {
+    if (!isWriting(taskId, 'fix-instructions')) return true
+    const answer = await askConfirmation({
+      title: `${verb} #${findTaskById(tasks, taskId)?.number} without your instructions?`,
+      description: "You wrote instructions for its next round and haven't sent them yet.",
+      confirmLabel: `${verb} anyway`,
+    })
+    return answer === true
+  }
+
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
     if (!askCompletion) return 'none'
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
+    if (!(await mayLeaveInstructions(taskId, 'Complete'))) return null
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
@@ -82,6 +118,7 @@ export function createTaskMoveFlow(
   }
 
   return {
+    mayLeaveInstructions,
     confirmTaskCompletion: (taskId, mode) => confirmTaskCompletion(taskId, mode),
     async moveTaskWithConfirmation(taskId, status, options, warning) {
       const task = findTaskById(tasks, taskId)
@@ -94,6 +131,7 @@ export function createTaskMoveFlow(
         if (choice === 'run') return commands.completeTask(taskId)
         const refusal = await refuseMove(task, status)
         if (refusal) throw new Error(refusal)
+        if (!(await mayStartAgent(task, status))) return null
       }
       try {
         return await commands.moveTask(taskId, status, options)

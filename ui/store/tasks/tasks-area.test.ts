@@ -1,7 +1,9 @@
 import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
 import { beforeEach, expect, test } from 'vitest'
+import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
+import { findLeftTaskDraft } from './left-task-draft.ts'
 
 const task = (id: string, more: Partial<Task> = {}) =>
   ({
@@ -103,6 +105,26 @@ test('a working agent is only stopped after a question', async () => {
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
 })
 
+test('no agent starts unasked on a text that somebody is changing', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const asked: string[] = []
+  setConfirmationPresenter(({ title }) => {
+    asked.push(title)
+    return Promise.resolve(false)
+  })
+  const ofAgents = { overrides: { stepModes: { planning: 'ai' } }, facts: { blocked: false } }
+  backend.answers.list_tasks = () => [task('a', ofAgents as unknown as Task)]
+  backend.answers.list_task_statuses = () =>
+    ['backlog', 'todo', 'done'].map(id => ({ id, label: id, role: id }))
+  backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
+  backend.answers.move_task = ({ status }: { status: string }) => task('a', { status })
+  await store.ensureProjectTasks('id:/shop')
+  store.state.paneDrafts = [{ paneId: 'p', path: ['task', 'a', 'id:/shop', 'body', 'text'], value: 'New' }]
+  expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
+  expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
+  expect(asked).toEqual(['Start on #1 without your changes?'])
+})
+
 test('summaries follow the changes in their order and are read anew after a gap', async () => {
   const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title
   const release = backend.hold('list_task_summaries')
@@ -118,4 +140,39 @@ test('summaries follow the changes in their order and are read anew after a gap'
   backend.emit('task-summary:changed', summary(9, 'after a gap'))
   await expect.poll(title).toBe('at 9')
   expect(backend.countCalls('list_task_summaries')).toBe(2)
+})
+
+test('the tab in which a task was reviewed goes with its worktree, unless somebody is in it', async () => {
+  let worktrees = ['/w', '/v'].map(path => ({ path, folder: path, branch: path, displayName: null }))
+  backend.answers.list_git_worktrees = () => worktrees
+  backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
+  await store.ensureProjectTasks('id:/shop')
+  await store.refreshProjectEnvs('id:/shop')
+  const open = (path: string) => store.openGitWorktreePaneInDedicatedTab('id:/shop', '/shop', path, path)
+  await open('/w')
+  const here = await open('/v')
+  worktrees = []
+  const event = { kind: 'postCompletionFinished', action: 'migrateToProject', outcome: 'succeeded' }
+  backend.emit('task-timeline:changed', {
+    taskId: 'a',
+    upserted: [{ id: 'e', taskId: 'a', event }],
+    removedIds: [],
+  } as never)
+  const shown = () => store.state.tabs.flatMap(({ root }) => (root?.kind === 'terminal' ? root.id : []))
+  await expect.poll(shown).toEqual([here!.paneId])
+})
+
+test('a new task begins empty, and the one that was left half-written can be gone on with', async () => {
+  const open = async () => {
+    const { paneId } = (await store.openNewTaskPane('id:/shop'))!
+    const binding = store.getPaneBinding(paneId) as TaskBinding
+    return { paneId, id: binding.draftId!, draft: store.state.tasks.drafts[binding.draftId!]! }
+  }
+  const first = await open()
+  first.draft.body = 'People want to give'
+  expect(findLeftTaskDraft(store.state, 'id:/shop')).toBeUndefined()
+  store.closeTabPane(store.state.activeTabId, first.paneId, { undoToast: false })
+  const second = await open()
+  expect(second.draft.body).toBe('')
+  expect(findLeftTaskDraft(store.state, 'id:/shop')).toBe(first.id)
 })

@@ -5,6 +5,7 @@ import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
 import { createTaskCommands, type TaskCommands } from './task-commands.ts'
 import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.ts'
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
 import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
@@ -26,6 +27,7 @@ export interface TasksOperations
 export function createTasksArea(
   state: AppState,
   store: Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'> &
+    Pick<TabOperations, 'closeDeletedGitWorktreeTabs'> &
     FinishedTaskStore,
 ): StoreArea<TasksOperations> {
   const commands = createTaskCommands(state, store)

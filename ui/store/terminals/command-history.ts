@@ -1,5 +1,4 @@
 import type { TerminalCommandHistoryEntry } from '@shared/contract/terminal-prompt.ts'
-import { mergeHistoryEntries } from '@/model/terminals/composer/command-history.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export interface CommandHistoryPlace {
@@ -18,7 +17,7 @@ export function forgetCommandHistory(): void {
   held.clear()
 }
 
-/** The commands of a terminal, of its project and of all others, the newest first. */
+/** The commands of a terminal, then those of its project and of all others, each the newest first. */
 export function loadCommandHistory({ runtimeKey, projectId }: CommandHistoryPlace): Promise<Entries> {
   if (!hasBackend()) return Promise.resolve([])
   const key = JSON.stringify([runtimeKey, projectId])
@@ -26,8 +25,11 @@ export function loadCommandHistory({ runtimeKey, projectId }: CommandHistoryPlac
   if (known) return known
   const args = { runtimeKey, projectId, includeGlobal: true, limitPerTier: LIMIT }
   const loading = invokeBackend('query_terminal_command_history', { args }).then(
-    ({ runtimeEntries, projectEntries, globalEntries }) =>
-      mergeHistoryEntries([...runtimeEntries, ...projectEntries, ...globalEntries]),
+    ({ runtimeEntries, projectEntries, globalEntries }) => [
+      ...runtimeEntries,
+      ...projectEntries,
+      ...globalEntries,
+    ],
   )
   held.set(key, loading)
   // The next one to ask tries again.

@@ -95,6 +95,18 @@ test('panes are split, stacked, moved to another tab and closed, and every step 
   expect(dropped).toEqual([])
 })
 
+test('the keyboard goes from a closed pane to the one that takes its room', async () => {
+  const [, server] = [await openShell(), await openShell()]
+  store.splitTabPane(active().id, server, 'vertical')
+  const below = paneIds().at(-1)!
+  store.focusPane(active().id, below)
+  store.closeTabPane(active().id, below)
+  expect(store.activePaneId.value).toBe(server)
+  store.newEmptyStackTab(active().id, server)
+  store.closeTabPane(active().id, store.activePaneId.value!)
+  expect(store.activePaneId.value).toBe(server)
+})
+
 test('each closed pane comes back where it was by its own "Undo", also the older one first', async () => {
   const [a, b, c] = [await openShell(), await openShell(), await openShell()]
   store.movePaneOnTab(active().id, c, b, 'bottom')

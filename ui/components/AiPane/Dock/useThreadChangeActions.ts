@@ -1,5 +1,5 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { worktreeEnvLabel } from '@shared/project-envs.ts'
+import { worktreeEnvId, worktreeEnvLabel } from '@shared/project-envs.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useGitPaneAutoRefresh } from '@/components/Git/useGitPaneAutoRefresh.ts'
@@ -13,7 +13,6 @@ import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
 
 export interface ChangeCounts {
   files: number
@@ -115,14 +114,8 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     }),
     commit() {
       if (!canCommit.value || !place.value) return
-      // It begins at the message by itself.
-      if (!place.value.worktree) return void openProjectCommitPane(store, place.value.project)
-      const opened = store.openPane({
-        binding: commitBindingOf(place.value),
-        placement: { mode: 'dedicated' },
-        reuse: { dedicated: true, git: true },
-      })
-      void opened.then(pane => pane && requestPaneReveal(store.state, pane.paneId, 'commitMessage', true))
+      const { project, worktree } = place.value
+      void openProjectCommitPane(store, project, worktree ? worktreeEnvId(worktree.path) : undefined)
     },
   }
 }

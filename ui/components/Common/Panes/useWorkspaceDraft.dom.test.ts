@@ -68,12 +68,23 @@ test('what was written about a task is there in the next pane that shows it', as
   first.draft.value.value = 'Half a sentence'
   other.draft.value.value = 'Of another'
   await nextTick()
-  state.tabs = [state.tabs[1]!]
+  state.tabs[0]!.root = null
   await nextTick()
-  const next = open(state.tabs[0]!.root!.id, ['task', 't', 'body'])
+  const next = open(state.tabs[1]!.root!.id, ['task', 't', 'body'])
   expect(next.draft.value.value).toBe('Half a sentence')
   next.draft.clear()
   expect(next.draft.isRestored()).toBe(false)
+})
+
+test('half a command is there again when its tab comes back', async () => {
+  const path = ['terminal-prompt', 'shop', 'shell', pane.id]
+  open(pane.id, path).draft.value.value = 'git log | c'
+  const { tabs } = state
+  state.tabs = [tabs[1]!]
+  await nextTick()
+  state.tabs = tabs
+  await nextTick()
+  expect(open(pane.id, path).draft.value.value).toBe('git log | c')
 })
 
 test('what ends late leaves alone what was written meanwhile', () => {

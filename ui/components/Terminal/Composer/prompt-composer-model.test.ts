@@ -200,4 +200,13 @@ test('the plain terminal goes on with the draft, and gives it back', () => {
   expect(composer.text.value).toBe('echo more')
   composer.handOver()
   expect(written).toHaveLength(1)
+  // What is thrown away here is thrown away there.
+  composer.interrupt()
+  composer.handOver()
+  expect(written.at(-1)).toBe('\x05\x15')
+  typedAhead.value = { text: 'one', at: 1 }
+  composer.takeOver()
+  composer.text.value += '!'
+  typedAhead.value = { text: 'number one', at: 2 }
+  expect(composer.text.value).toBe('number one!')
 })

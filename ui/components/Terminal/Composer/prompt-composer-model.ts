@@ -1,8 +1,10 @@
 import type { UnfinishedLine } from '@shared/contract/terminals.ts'
 import {
+  EMPTY_LINE,
   encodePromptSubmission,
   quoteShellWord,
   readPromptSubmission,
+  TELL_LINE,
 } from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
@@ -34,8 +36,10 @@ export interface PromptComposer {
   takeBack: () => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
-  /** The plain terminal comes to the front: the draft goes on at the shell's own prompt, as what is typed there does here. */
+  /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
   handOver: () => void
+  /** The other way round. */
+  takeOver: () => void
   changeDirectory: (path: string) => boolean
   /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
   routeBlockInput: (data: string) => void
@@ -95,6 +99,8 @@ export function createPromptComposerModel({
   let taken: UnfinishedLine | null = null
   /** What was written when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
+  /** What was written when the shell was asked for its own line. */
+  let asked: string | null = null
   /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
   let sent: string | null = null
   /** What was written before the command began: it is meant for the shell and for no program. */
@@ -112,7 +118,7 @@ export function createPromptComposerModel({
     const data =
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
-    taken = null
+    taken = asked = null
     sent = readPromptSubmission(data)
     writeInput(data)
     if (line === text.value) draft.clear()
@@ -218,6 +224,15 @@ export function createPromptComposerModel({
   watch(
     stream.typedAhead,
     line => {
+      if (asked !== null && line) {
+        const since = text.value.startsWith(asked) ? text.value.slice(asked.length) : ''
+        // What was written before there was this shell isn't there.
+        if (line.text || taken) text.value = line.text + since
+        taken = line
+        draftBefore = ''
+        asked = null
+        return
+      }
       if (!taken) draftBefore = text.value.startsWith(standing) ? standing : ''
       const known = draftBefore + (taken?.text ?? '')
       taken = line
@@ -251,14 +266,17 @@ export function createPromptComposerModel({
       else text.value += keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
     },
     handOver() {
-      const known = taken?.text ?? ''
       const line = text.value
       const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !line.includes('\n'))
-      const keys = line !== known && isPossible && encodePromptSubmission(line, { bracketedPaste: true })
-      if (!keys) return
+      if (!isPossible || line === (taken?.text ?? '')) return
+      taken = { text: line, at: 0 }
       draftBefore = ''
-      text.value = known
-      writeInput(keys.slice(0, -1))
+      writeInput(encodePromptSubmission(line, { bracketedPaste: true })?.slice(0, -1) ?? EMPTY_LINE)
+    },
+    takeOver() {
+      if (!stream.atPrompt.value) return
+      asked = text.value
+      writeInput(TELL_LINE)
     },
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
     routeBlockInput(data) {

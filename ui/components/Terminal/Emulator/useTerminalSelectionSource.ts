@@ -82,7 +82,11 @@ export function useTerminalSelectionSource(options: SelectionOptions): void {
     },
     kind: 'terminal',
     selection,
-    isPointerSelecting: usePointerSelecting(() => terminal.value?.element),
+    // Of the same lines once more the widget tells nothing.
+    isPointerSelecting: usePointerSelecting(
+      () => terminal.value?.element,
+      () => terminal.value && take(terminal.value),
+    ),
     measureAnchorRect: () => (terminal.value && end ? terminalCellRect(terminal.value, end) : null),
     capture() {
       const held = selection.value

@@ -23,14 +23,11 @@ export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
   return [...merged.values()].toSorted(newestFirst)
 }
 
-/** What a person may go back to from what is written: the commands of this terminal and its project before all others. */
+/** What a person may go back to from what is written, in the order of the entries. */
 export function filterHistoryForPrefix(entries: readonly Entry[], prefix: string): string[] {
-  const fitting = entries
-    .filter(({ command }) => command.trim() && command !== prefix && command.startsWith(prefix))
-    .toSorted(newestFirst)
-  const near = fitting.filter(({ scopeTier }) => scopeTier < 3)
-  const far = fitting.filter(({ scopeTier }) => scopeTier === 3)
-  return [...new Set([...near, ...far].map(({ command }) => command))]
+  const commands = entries.map(({ command }) => command)
+  const fits = (command: string) => command.trim() && command !== prefix && command.startsWith(prefix)
+  return [...new Set(commands.filter(fits))]
 }
 
 export type HistorySearchScope = 'project' | 'all' | 'failed'

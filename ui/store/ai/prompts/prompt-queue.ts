@@ -5,8 +5,6 @@ import type { QueueAction } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { type DropPosition, moveListItem } from '@/model/app/lists.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
-import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
-import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
@@ -36,25 +34,6 @@ export interface PromptQueueActions {
 export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueActions {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
 
-  /** Before what stands there. It may be too late for where it was, so the person says anew when it is sent. */
-  async function bringBackToPrompt(key: string, prompt: QueuedPrompt): Promise<void> {
-    await ai.hydrateAiSessionView(key)
-    const session = state.aiSessions[key]
-    const taken = { text: prompt.text, document: { version: 1, content: queuedPromptDocument(prompt) } }
-    ai.updateAiSessionComposer(key, {
-      ...joinDrafts(taken, session?.composer ?? { text: '', document: null }),
-      attachments: [...queuedAttachments(prompt), ...(session?.pendingAttachments ?? [])],
-    })
-  }
-  function offerBack(key: string, prompt: QueuedPrompt): void {
-    showUndoToast({
-      title: 'Message taken back',
-      description: prompt.text.trim().split('\n')[0]!,
-      undo: () => bringBackToPrompt(key, prompt),
-      finalize() {},
-    })
-  }
-
   async function mutate(threadId: string, action: QueueAction): Promise<QueueResult> {
     try {
       ai.applyView(await invokeBackend('mutate_ai_session_queue', { threadId, action }))
@@ -66,6 +45,14 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       return { ok: false, error: message }
     }
   }
+  function offerBack(threadId: string, { id, text }: QueuedPrompt): void {
+    showUndoToast({
+      title: 'Message taken back',
+      description: text.trim().split('\n')[0]!,
+      undo: () => mutate(threadId, { kind: 'restore', id }),
+      finalize() {},
+    })
+  }
   function change(session: PageAiSession, id: string, edit: (prompt: QueuedPrompt) => QueuedPrompt): void {
     session.queuedPrompts = session.queuedPrompts.map(prompt => (prompt.id === id ? edit(prompt) : prompt))
   }
@@ -75,12 +62,10 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       const session = state.aiSessions[key]
       const removed = session?.queuedPrompts.find(prompt => prompt.id === id)
       if (!session || !removed) return
-      if (isAiSessionView(session))
-        void mutate(session.threadId, { kind: 'remove', id }).then(({ ok }) => ok && offerBack(key, removed))
-      else {
-        session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt.id !== id)
-        offerBack(key, removed)
-      }
+      const { threadId } = session
+      if (!isAiSessionView(session))
+        session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt !== removed)
+      else void mutate(threadId, { kind: 'remove', id }).then(({ ok }) => ok && offerBack(threadId, removed))
     },
     async editQueuedPrompt(key, id, text) {
       const session = state.aiSessions[key]

@@ -344,28 +344,31 @@ test('a thread that asks is never shown with the rights that the last one had', 
   expect(session().permissionMode).toBeNull()
 })
 
-test('a waiting message that was taken away comes back into the prompt, before what is written there', async () => {
+test('a waiting message that was taken away can be put back, and what is being written stays as it is', async () => {
   const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
-  const file = {
-    kind: 'file',
-    name: 'a.txt',
-    mimeType: 'text/plain',
-    size: 3,
-    path: '/a.txt',
-    dataBase64: null,
-  } as const
-  const waiting = { id: 'q1', text: 'and then', modelText: null, kind: 'steer', attachments: [file] } as const
+  const waiting = { id: 'q1', text: 'and then', modelText: null, kind: 'queue', attachments: [] } as const
   const composer = { text: 'half a thought', document: null, attachments: [] }
-  const view = viewOf({ queuedPrompts: [{ ...waiting, attachments: [file] }], composer })
-  backend.answers.mutate_ai_session_queue = () => ({ ...view, revision: 2, queuedPrompts: [] })
-  backend.answers.update_ai_session_composer = () => null
+  const view = viewOf({ queuedPrompts: [{ ...waiting, attachments: [] }], composer })
+  const actions: unknown[] = []
+  backend.answers.mutate_ai_session_queue = payload => {
+    actions.push((payload as { action: unknown }).action)
+    return {
+      ...view,
+      revision: 1 + actions.length,
+      queuedPrompts: actions.length > 1 ? view.queuedPrompts : [],
+    }
+  }
   store.handleAiSessionViewChanged({ threadId: 't1', view })
   const before = performance.now()
   store.removeQueuedPrompt(KEY, 'q1')
   await expect.poll(() => undoOfferedSince(store.state, before)).toBeTruthy()
   expect(session().queuedPrompts).toEqual([])
   await undoOfferedSince(store.state, before)!()
-  expect(session().composer).toMatchObject({ text: 'and then\nhalf a thought', attachments: [file] })
+  expect(actions).toEqual([
+    { kind: 'remove', id: 'q1' },
+    { kind: 'restore', id: 'q1' },
+  ])
+  expect(session()).toMatchObject({ queuedPrompts: [waiting], composer })
 })
 
 test('what is chosen while a thread is on its way holds for its first prompt', async () => {

@@ -10,7 +10,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 
 type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
-type AiLeaf = LayoutLeaf & { binding: AiBinding }
+export type AiLeaf = LayoutLeaf & { binding: AiBinding }
 export const isAiLeaf = (leaf: LayoutLeaf): leaf is AiLeaf => leaf.binding?.kind === 'ai'
 
 /** The threads of a pane that work in an environment. */
@@ -22,6 +22,8 @@ export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonl
 
 /** A thread stays where it works: a pane that goes to another environment shows another thread. */
 export interface EnvAiPanes {
+  /** Of agents side by side only one shows another environment, so that the rest stay where they were put. */
+  findPaneFor: (leaves: readonly AiLeaf[], inUse: AiLeaf, envId: string, envs: readonly EnvPlace[]) => AiLeaf
   /** The latest of the pane's threads that works there, or else a fresh one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
   /** Without the threads whose folders are gone, but for the one in front if something was said there. */
@@ -56,6 +58,13 @@ export function createEnvAiPanes(
   }
 
   return {
+    findPaneFor(leaves, inUse, envId, envs) {
+      const hasOne = ({ binding }: AiLeaf) => threadKeysInEnv(binding, envId, envs).length > 0
+      // It was there before it went elsewhere for nothing.
+      if (inUse.binding.threadId && isUnused(inUse.binding.threadId) && hasOne(inUse)) return inUse
+      const isThere = ({ binding }: AiLeaf) => getBindingEnvId(binding, envs) === envId
+      return leaves.find(isThere) ?? [inUse, ...leaves].find(hasOne) ?? inUse
+    },
     enterEnv(leaf, project, env, envs) {
       const { binding } = leaf
       const there = threadKeysInEnv(binding, env.id, envs)

@@ -44,6 +44,8 @@ export interface LayoutHistory {
   commitHistoryMutation: (change: () => void) => number | null
   /** The same for a change that may have to wait; one that needn't is done when the call returns. */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
+  /** For what only follows where somebody goes: nobody wants to take that back by itself. */
+  changeWithoutStep: (change: () => void) => void
   /** Notes that the last step closed something within a tab, if it was one. */
   noteClosing: (step: number | null) => void
   /** Whether the next step back brings back what was closed so. */
@@ -144,6 +146,15 @@ export function createLayoutHistory(
     return ++step
   }
 
+  function within(change: () => void): void {
+    depth++
+    try {
+      change()
+    } finally {
+      depth--
+    }
+  }
+
   async function restore(snapshot: LayoutHistorySnapshot): Promise<boolean> {
     const started = epoch
     if (!equal(snapshot.dashboards, toRaw(state.data.dashboards)))
@@ -233,14 +244,10 @@ export function createLayoutHistory(
         return null
       }
       const before = capture()
-      depth++
-      try {
-        change()
-      } finally {
-        depth--
-      }
+      within(change)
       return push(before)
     },
+    changeWithoutStep: within,
     async commitHistoryMutationAsync(change) {
       if (depth) {
         await change()

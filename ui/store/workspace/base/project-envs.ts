@@ -24,7 +24,7 @@ import {
   switchLeafEnv,
 } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
+import { type AiLeaf, isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
@@ -35,6 +35,8 @@ export interface ProjectEnvs {
   /** Where a tab shows the project. */
   getActiveEnvId: (tabId: string, projectId: string) => string
   getTabEnvProjects: (tabId: string) => Project[]
+  /** The panes of a tab that show threads of the project. */
+  listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]
   /** Where a pane works; null for one that belongs to no project. */
   getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
   /** The pane shows a thread that can still be read, though its folder was removed with a worktree. */
@@ -69,6 +71,10 @@ export function createProjectEnvs(
         project => project !== null,
       )
     },
+    listThreadPanes: (tabId, projectId) =>
+      listLayoutPanes(findTab(state, tabId)?.root ?? null)
+        .filter(isAiLeaf)
+        .filter(({ binding }) => getProjectForBinding(binding)?.id === projectId),
     getPaneEnvLocation(tabId, paneId) {
       const tab = findTab(state, tabId)
       const leaf = findLeaf(tab?.root ?? null, paneId)

@@ -71,8 +71,9 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
   })
 
   /** Looks into no more projects than it must: the scripts of the others may not even be unpacked. */
+  const findScriptProject = (id: string) => projects.value.get(id.slice(0, id.indexOf(':')))
   function getScriptById(id: string): OwnedScript | null {
-    const project = projects.value.get(id.slice(0, id.indexOf(':')))
+    const project = findScriptProject(id)
     return (project ? scriptsOf(project) : customScripts.value).get(id) ?? null
   }
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
@@ -91,7 +92,11 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
   const getProjectForCwd = (path: string | null | undefined) => getProjectById(getProjectIdForCwd(path))
 
   function getProjectForBinding(binding: PaneBinding | null): Project | null {
-    if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
+    if (binding?.kind === 'script') {
+      const script = getScriptById(binding.scriptId)
+      // Another branch may not have it, while it runs.
+      return (script ? getProjectById(script.projectId) : findScriptProject(binding.scriptId)) ?? null
+    }
     const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
     if (byId || binding?.kind === 'shell') return byId
     const byRoot = binding?.kind === 'ai' ? getProjectForCwd(binding.projectRootPath) : null

@@ -69,8 +69,8 @@ export function createTabFocus(
     if (isTransientTabId(tabId)) return
     closeInbox(state)
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
-    spaces.switchForTab(tabId)
     if (state.activeTabId !== tabId) {
+      spaces.switchForTab(tabId)
       state.fullscreenPane = null
       if (!fromCycle) state.recentTabCycle = null
     }

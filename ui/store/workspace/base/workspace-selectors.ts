@@ -160,6 +160,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const ownNameOf = computedEach((pane: LayoutLeaf) => {
     const key = getBindingRuntimeKey(pane.binding, pane.id)
     if (!key || pane.titleOverride?.trim()) return []
+    // What runs goes on under its name on a branch that doesn't have its script.
+    if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })

@@ -59,11 +59,11 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   function forgetClosed(): void {
     for (const [id, draft] of drafts) {
       const { paneId } = draft
-      const tabId = findPaneNode(state, paneId)?.tab.id ?? homes.get(paneId)
-      if (tabId && findTab(state, tabId)) homes.set(paneId, tabId)
-      else if (!hasWriter(paneId)) {
+      const shown = findPaneNode(state, paneId)
+      if (shown) homes.set(paneId, shown.tab.id)
+      // The next pane about the same goes on with it, and so does this one when it comes back.
+      else if (!hasWriter(paneId) && (outlivesPane(draft) || !findTab(state, homes.get(paneId) ?? ''))) {
         drafts.delete(id)
-        homes.delete(paneId)
         if (outlivesPane(draft)) leave(draft)
       }
     }

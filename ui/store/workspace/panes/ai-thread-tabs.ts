@@ -4,7 +4,9 @@ import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { watch } from 'vue'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import {
   beginThread,
@@ -19,12 +21,13 @@ import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
-import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findTab, findWorkspaceTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
 import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
 import { showUndoToastFor } from '../base/layout-undo-toast.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
+import { shownPane } from '../base/shown-pane.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 interface FreshThreadOptions {
@@ -49,8 +52,10 @@ export interface AiThreadTabs {
     targetThreadId: string,
     placement: 'before' | 'after',
   ) => void
-  /** The tab shows the project where the thread of the pane works. */
+  /** The thread of the pane went elsewhere: the tab shows the project there, unless somebody is at another thread. */
   followShownAiThread: (tabId: string, paneId: string) => void
+  /** What the panes showed is gone: the tab shows the project where the thread works that is left in it. */
+  leaveClosedThreads: (tabId: string, closed: readonly (PaneBinding | null)[]) => void
   /**
    * Takes archived threads out of every pane; one that showed nothing else gets a fresh thread.
    * What it answers puts them back, except where the person has gone on with something else.
@@ -110,17 +115,20 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** Somebody is at something there: another place would take it out of their sight. */
-  function isPaneInUse({ binding, id }: LayoutLeaf): boolean {
-    if (binding?.kind === 'shell' || binding?.kind === 'script' || binding?.kind === 'customScript')
-      return context.isInUse(getBindingRuntimeKey(binding, id))
+  const isAtWork = ({ binding, id }: LayoutLeaf) =>
+    isTerminalBinding(binding) && context.isAtWork(getBindingRuntimeKey(binding, id)!)
+  /** Somebody may be at something there. */
+  function isInHand({ binding, id }: LayoutLeaf): boolean {
+    if (isTerminalBinding(binding) || (id === findPaneWrittenIn() && binding?.kind !== 'ai')) return true
     if (binding?.kind !== 'gitCommit') return false
     const { cwd, projectId } = binding
     const isOwn = context.getProjectById(projectId)?.path === cwd
     return !!state.git.commitMessageDrafts[isOwn ? projectId : linkedWorktreeKey(projectId, cwd)]
   }
+  /** Where a tab was before a thread took it along by itself. */
+  const cameFrom = new Map<AiBinding['threadId'], string>()
   /**
-   * The tab shows the thread's environment. What is in use stays where it is, and every terminal when nobody has chosen the
+   * The tab shows the thread's environment. What runs stays in sight, and so does what is in hand when nobody has chosen the
    * thread, which only went elsewhere.
    */
   function followShownThread(tabId: string, thread: AiBinding, isChosen = true): void {
@@ -131,16 +139,41 @@ export function createAiThreadTabs(
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     if (envId === from) return
-    const writtenIn = findPaneWrittenIn()
+    if (!isChosen) cameFrom.set(thread.threadId, from)
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
-      const { binding, id, pinnedEnvId } = pane
-      const isWrittenIn = id === writtenIn && binding?.kind !== 'ai'
-      const stays = isPaneInUse(pane) || isWrittenIn || (!isChosen && binding?.kind === 'shell')
-      if (stays && !pinnedEnvId && getProjectForBinding(binding)?.id === project.id)
-        pinPaneEnv(tabId, id, from, true)
+      const { binding, id, isPinPassing, pinnedEnvId } = pane
+      if (getProjectForBinding(binding)?.id !== project.id) continue
+      const stays = isAtWork(pane) || (!isChosen && isInHand(pane))
+      if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
+      else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
     }
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
+  function leaveClosedThreads(tabId: string, closed: readonly (PaneBinding | null)[]): void {
+    for (const binding of closed) {
+      const project = getProjectForBinding(binding)
+      if (binding?.kind !== 'ai' || !project) continue
+      const envs = context.getProjectEnvs(project.id)
+      const isHere = (thread: AiBinding) =>
+        getBindingEnvId(thread, envs) === context.getActiveEnvId(tabId, project.id)
+      const left = context.listThreadPanes(tabId, project.id)
+      const inUse = left.find(({ id }) => id === state.focusedPaneByTab[tabId])
+      const next = inUse ?? (left.some(thread => isHere(thread.binding)) ? undefined : left[0])
+      const before = cameFrom.get(binding.threadId)
+      if (next) followShownThread(tabId, next.binding)
+      // Nothing was begun there.
+      else if (!left.length && before && isHere(binding) && !isInUse(binding.threadId!))
+        setActiveEnv(tabId, project.id, before, { keepAiPanes: true })
+    }
+  }
+  watch(shownPane, shown => {
+    const tab = shown && findWorkspaceTab(state, shown.tabId)
+    const binding = tab && findAiPaneNode(tab, shown.paneId)?.binding
+    if (!binding) return
+    // Its worktree is still being made.
+    if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
+    context.changeWithoutStep(() => followShownThread(tab.id, binding))
+  })
   function preCreateFreshAiSession(
     paneId: string,
     binding: AiBinding,
@@ -225,12 +258,16 @@ export function createAiThreadTabs(
   }
 
   return {
+    leaveClosedThreads,
     preCreateFreshAiSession,
     followShownAiThread(tabId, paneId) {
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
-      if (!binding) return
-      commitHistoryMutation(() => followShownThread(tabId, binding, false))
+      const project = getProjectForBinding(binding ?? null)
+      if (!binding || !project) return
+      const isAlone = context.listThreadPanes(tabId, project.id).length === 1
+      if (isAlone || state.focusedPaneByTab[tabId] === paneId)
+        commitHistoryMutation(() => followShownThread(tabId, binding, false))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,
@@ -290,6 +327,7 @@ export function createAiThreadTabs(
             replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),
           )
           if (!left) preCreateFreshAiSession(paneId, next)
+          leaveClosedThreads(tabId, [binding])
           changes.push({ tabId, paneId, former: binding, next })
         }
       })
@@ -300,15 +338,17 @@ export function createAiThreadTabs(
           const isSame =
             now?.threadId === next.threadId && String(paneThreadTabs(now)) === String(paneThreadTabs(next))
           const isFresh = !paneThreadTabs(former).includes(next.threadId!)
-          return tab && isSame && !(isFresh && isInUse(next.threadId!)) ? [{ tab, paneId, former }] : []
+          return tab && isSame && !(isFresh && isInUse(next.threadId!)) ? [{ tab, paneId, former, next }] : []
         })
         if (!untouched.length) return
         commitHistoryMutation(() => {
-          for (const { former, paneId, tab } of untouched)
+          for (const { former, next, paneId, tab } of untouched) {
             changeLayout(
               tab,
               replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: former })),
             )
+            leaveClosedThreads(tab.id, [next])
+          }
         })
       }
     },

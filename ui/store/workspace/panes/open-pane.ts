@@ -172,6 +172,7 @@ export function createOpenPaneResolver(
       const { via, ...address } = found
       if (via === 'dedicated' && request.retargetOnHit)
         hooks.retargetOnDedupeHit?.({ address, binding, request, via })
+      if (focus) overlays.uncoverPane(address.paneId)
       if (via === 'gitReuse') placer.reuseGitPane(address.tabId, address.paneId, binding)
       return finish(address, via)
     }

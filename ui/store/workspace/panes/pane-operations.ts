@@ -11,6 +11,7 @@ import {
   findLayoutNode,
   findLeaf,
   findStackOfPane,
+  listByNearness,
   listLayoutPanes,
   mapLayoutPanes,
   resolveVisiblePaneId,
@@ -37,6 +38,7 @@ import {
   setStackIndex,
 } from '../base/layout-changes.ts'
 import { findPaneInDirection } from '@/model/workspace/panes/pane-directions.ts'
+import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from '../tabs/tab-operations.ts'
@@ -80,6 +82,7 @@ export function createPaneOperations(
   { newWorkspace, reorderTabs }: TabOperations,
   placer: PanePlacer,
   { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
+  { leaveClosedThreads }: Pick<AiThreadTabs, 'leaveClosedThreads'>,
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
@@ -191,10 +194,16 @@ export function createPaneOperations(
       // An empty tab isn't called after what it once showed.
       if (!tab.root && tab.kind === 'workspace' && titles.includes(tab.name))
         tab.name = nextWorkspaceName(state.tabs, tabId)
-      if (focused && findLeaf(tab.root, focused)) return
-      const paneId = resolveVisiblePaneId(tab.root)
-      if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
-      else state.focusedPaneByTab[tabId] = paneId
+      if (!focused || !findLeaf(tab.root, focused)) {
+        const near = listByNearness(former, focused ?? '').find(({ id }) => findLeaf(tab.root, id))
+        const paneId = resolveVisiblePaneId(tab.root, near?.id)
+        if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
+        else state.focusedPaneByTab[tabId] = paneId
+      }
+      leaveClosedThreads(
+        tabId,
+        paneIds.map(paneId => findLeaf(former, paneId)?.binding ?? null),
+      )
     })
     context.noteClosing(step)
     const gone = removed()

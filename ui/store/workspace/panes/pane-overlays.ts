@@ -47,6 +47,8 @@ export interface OverlayPlacer {
   resolveOverlayRequest: (request: OpenPaneRequest) => OverlayRequest | null
   /** Null when the host is gone or no longer in front. */
   placePaneOverlay: (request: OverlayRequest) => OpenedPane | null
+  /** Takes away what lies over a pane that is asked for. */
+  uncoverPane: (paneId: string) => void
 }
 
 export function createPaneOverlays(
@@ -63,14 +65,14 @@ export function createPaneOverlays(
   }
   /** With what lies over its own pane. */
   function remove(overlay: PaneOverlay): void {
-    for (const { id } of listLayoutPanes(overlay.tab.root))
-      for (const over of overlaysOf(state, id).toReversed()) remove(over)
+    for (const { id } of listLayoutPanes(overlay.tab.root)) uncoverPane(id)
     const index = state.paneOverlays.indexOf(overlay)
     if (index < 0) return
     state.paneOverlays.splice(index, 1)
     releaseDetachedPane(overlay.tab.root!)
     if (state.focusedTransientTabId === overlay.tab.id) state.focusedTransientTabId = null
   }
+  const uncoverPane = (paneId: string) => overlaysOf(state, paneId).toReversed().forEach(remove)
   const above = (overlay: PaneOverlay) => {
     const stack = overlaysOf(state, overlay.hostPaneId)
     return stack.slice(stack.indexOf(overlay) + 1).toReversed()
@@ -129,6 +131,7 @@ export function createPaneOverlays(
 
   return {
     listOpenHostCandidates,
+    uncoverPane,
     returnToPaneOverlay,
     findPaneAddress: paneId => findPaneAddress(state, paneId),
     resolveOverlayRequest(request) {

@@ -7,7 +7,7 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import { isTaskDraftWritten, type TaskSeed } from '@/model/tasks/task-drafts.ts'
+import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -25,7 +25,7 @@ interface TaskPaneOptions {
 
 export interface TaskPaneOpeners {
   openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
-  /** Goes on with a task of the project that is being written or was left half-written, if there is one. */
+  /** Goes on with a task of the project that is being written in a pane, if there is one. */
   openNewTaskPane: (projectId: string, seed?: TaskSeed, options?: TaskPaneOptions) => Opened
   openTaskBoardPane: (projectId: string) => Opened
 }
@@ -37,23 +37,6 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
         if (binding?.kind === 'task' && binding.projectId === projectId && binding.draftId)
           return binding.draftId
     return undefined
-  }
-  /** One that nobody shows any more, though something is written in it. */
-  function takeLeftDraft(projectId: string, { body, parentId = null, status }: TaskSeed = {}) {
-    if (body) return undefined
-    const shown = new Set(
-      allTabs(state).flatMap(({ root }) =>
-        listLayoutPanes(root).map(({ binding }) => (binding?.kind === 'task' ? binding.draftId : null)),
-      ),
-    )
-    const { drafts, draftProjects } = state.tasks
-    const id = Object.keys(draftProjects).findLast(known => {
-      const draft = drafts[known]
-      const isLeft = draftProjects[known] === projectId && !shown.has(known) && draft?.parentId === parentId
-      return isLeft && isTaskDraftWritten(draft)
-    })
-    if (id && status) state.tasks.drafts[id]!.status = status
-    return id
   }
   const dedicated = { mode: 'dedicated' } as const
   return {
@@ -68,10 +51,7 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
     },
     openNewTaskPane(projectId, taskSeed, { placement = dedicated, activation, source } = {}) {
       const wanted = activation ?? getCurrentPaneActivation() ?? undefined
-      const draftId =
-        (wanted ? undefined : findDraftId(projectId)) ??
-        takeLeftDraft(projectId, taskSeed) ??
-        createThreadId()
+      const draftId = (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
       state.tasks.draftProjects[draftId] = projectId
       return openPane({
         binding: createDraftTaskBinding(projectId, draftId),

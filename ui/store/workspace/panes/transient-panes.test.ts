@@ -97,6 +97,10 @@ test('a task lies over the board that is in front, follows it and goes with it',
   store.activateTab(tab)
   await store.openTaskPane('p', 't3')
   expect(store.state.paneOverlays).toHaveLength(1)
+  // Who asks for the board sees it.
+  expect(await store.openTaskBoardPane('p')).toMatchObject({ paneId: board.paneId, created: false })
+  expect([store.state.paneOverlays.length, store.activePaneId.value]).toEqual([0, board.paneId])
+  await store.openTaskPane('p', 't3')
   store.closeTabPane(tab, board.paneId, { undoToast: false })
   await Promise.resolve()
   expect([store.state.paneOverlays.length, store.state.focusedTransientTabId]).toEqual([0, null])

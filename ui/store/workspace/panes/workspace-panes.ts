@@ -42,15 +42,18 @@ export function createWorkspacePanes(
 ): WorkspacePanes {
   const placer = createPanePlacer(context)
   const detached = createDetachedPanes(context)
-  const { placePaneOverlay, resolveOverlayRequest, ...overlays } = createPaneOverlays(context, detached)
+  const { placePaneOverlay, resolveOverlayRequest, uncoverPane, ...overlays } = createPaneOverlays(
+    context,
+    detached,
+  )
   const kinds = createPaneKindHooks(store, context.setError)
   const threadTabs = createAiThreadTabs(context, envs, store)
-  const overlayPlacer = { placePaneOverlay, resolveOverlayRequest }
+  const overlayPlacer = { placePaneOverlay, resolveOverlayRequest, uncoverPane }
   const openPane = createOpenPaneResolver(context, placer, kinds, overlayPlacer, threadTabs)
   const viewState = createPaneViewState(context)
   return {
     ...threadTabs,
-    ...createPaneOperations(context, tabs, placer, overlays),
+    ...createPaneOperations(context, tabs, placer, overlays, threadTabs),
     ...createPaneOpeners(openPane, context.state, store),
     ...createNewPaneCommands(context, openPane, store),
     ...createPaneDialogs(context, openPane),

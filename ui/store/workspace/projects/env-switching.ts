@@ -125,6 +125,11 @@ export function createEnvSwitching(
     editPanes(tab, pane => (pane.id === paneId ? next : pane))
   }
 
+  function turnTo(tab: WorkspaceTab, { id }: LayoutLeaf): void {
+    if (tab.id === state.activeTabId) context.focusPane(tab.id, id, { keepKeyboard: true })
+    else state.focusedPaneByTab[tab.id] = id
+  }
+
   const switching: EnvSwitching = {
     pinPaneEnv: (tabId, paneId, envId, isPinPassing = false) =>
       void context.commitHistoryMutation(() =>
@@ -139,12 +144,19 @@ export function createEnvSwitching(
       const isOther = env?.id !== from
       if (!tab || !env || (!isOther && keepAiPanes)) return
       const roots = envs.map(({ rootPath }) => rootPath)
+      const threads = keepAiPanes ? [] : context.listThreadPanes(tabId, projectId)
+      const inUse =
+        threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
+        threads.find(({ binding }) => getBindingEnvId(binding, envs) === from) ??
+        threads[0]
+      const shown = inUse && aiPanes.findPaneFor(threads, inUse, env.id, envs)
       context.commitHistoryMutation(() => {
         if (isOther) chooseEnv(tab, projectId, env.id)
+        if (shown && inUse.id === state.focusedPaneByTab[tabId]) turnTo(tab, shown)
         editPanes(tab, leaf => {
           const project = getProjectForBinding(leaf.binding)
           if (project?.id !== projectId) return leaf
-          if (isAiLeaf(leaf)) return keepAiPanes ? leaf : aiPanes.enterEnv(leaf, project, env, envs)
+          if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
           const { isPinPassing, pinnedEnvId } = leaf
           if (!pinnedEnvId) return isOther ? switchLeafEnv(leaf, from, env, roots) : leaf
           if (!isPinPassing || (keepAiPanes && pinnedEnvId !== env.id)) return leaf

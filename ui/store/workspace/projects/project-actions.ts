@@ -258,16 +258,17 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
   ],
 ]
 
-/** `newItem` is what the key for a new item does where the menu stands. */
+/** `newItem` is what the key for a new item does where the menu stands. Only a row of the explorer has keys of its own. */
 export function buildProjectActionMenu(
   state: ProjectActionState,
-  newItem?: ProjectActionType,
+  { isRow = true, newItem }: { isRow?: boolean; newItem?: ProjectActionType } = {},
 ): MenuGroups<ProjectActionType> {
   return PROJECT_ACTIONS.map(group =>
     group
       .filter(({ isOffered }) => isOffered(state))
-      .map(({ type, isOffered: _, isRunning, run: _run, ...entry }) => ({
+      .map(({ type, isOffered: _, isRunning, run: _run, command, ...entry }) => ({
         ...entry,
+        ...((isRow || !command?.includes('ExplorerRow')) && { command }),
         ...(type === newItem && { command: 'newExplorerProjectItem' }),
         action: type,
         loading: isRunning?.(state),

@@ -24,6 +24,8 @@ export interface ProjectMenuOptions {
   withThreads?: boolean
   /** Its stashes are offered in the short menu, too. */
   withStashes?: boolean
+  /** False for a menu that stands outside of the lists, where their keys do nothing. */
+  isRow?: boolean
   /** What the key for a new item does in the list. */
   newItem?: ProjectActionType
 }
@@ -79,7 +81,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     archivableThreads: withThreads ? store.getActiveAiSessionEntriesForProject(id).length : 0,
   })
   return {
-    menuOf: (project, options) => buildProjectActionMenu(stateOf(project, options), options?.newItem),
+    menuOf: (project, options) => buildProjectActionMenu(stateOf(project, options), options),
     tileMenuOf: (project, options) => buildProjectTileMenu(stateOf(project, options), options?.withStashes),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)

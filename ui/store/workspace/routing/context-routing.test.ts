@@ -1,6 +1,7 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 
@@ -34,6 +35,7 @@ function open(panesByTab: Record<string, string[]>) {
     state: { activeTabId: 'one', tabs, focusedPaneByTab: {}, aiSessions: {}, aiThreadSummaries: {} },
     getPaneEnvLocation: () => null,
     activateTab: vi.fn(),
+    activateAiThreadTab: vi.fn(),
     focusPane: vi.fn(),
     newAiPaneInActiveTab: vi.fn(async () => ({ tabId: 'one', paneId: 'new' })),
   }
@@ -59,6 +61,16 @@ test('the one thread in sight gets it, and the person goes there', async () => {
   expect(await routing.routeContext(context())).toBe('sent')
   expect(accept).toHaveBeenCalledOnce()
   expect(store.focusPane).toHaveBeenCalledWith('one', 'a')
+})
+
+test('a thread behind another gets it, not the prompt that was in front', async () => {
+  const { routing, sink, store } = open({ one: ['a'] })
+  const [front, behind] = [vi.fn(() => true), vi.fn(() => true)]
+  const leave = sink('a', front)
+  store.activateAiThreadTab.mockImplementation(() => void nextTick(() => (leave(), sink('a', behind))))
+  await routing.routeToSink(context(), 'a', { threadId: 't' })
+  expect(store.activateAiThreadTab).toHaveBeenCalledWith('one', 'a', 't')
+  expect([front, behind].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
 })
 
 test('a thread in another tab is never chosen without asking', async () => {

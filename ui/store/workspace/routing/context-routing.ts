@@ -1,7 +1,7 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { shallowReactive } from 'vue'
+import { nextTick, shallowReactive } from 'vue'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import {
@@ -21,6 +21,8 @@ import { createRoutingEnvironment } from './routing-environment.ts'
 /** "opening": a new thread was opened for it; "ambiguous": the person is asked where to. */
 export type ContextRouteResult = 'sent' | 'opening' | 'ambiguous' | 'none'
 interface RouteOptions {
+  /** One that its pane keeps behind another; it comes to the front. */
+  threadId?: string
   /** What was selected stays so when this is false. */
   clearSourceSelection?: boolean
 }
@@ -54,7 +56,12 @@ export const AI_PROMPT_SINK = 'aiPrompt'
 
 type Store = Pick<
   ReturnType<typeof useVelmora>,
-  'state' | 'getPaneEnvLocation' | 'activateTab' | 'focusPane' | 'newAiPaneInActiveTab'
+  | 'state'
+  | 'getPaneEnvLocation'
+  | 'activateAiThreadTab'
+  | 'activateTab'
+  | 'focusPane'
+  | 'newAiPaneInActiveTab'
 >
 
 /** A thread that isn't on the page takes text as well: it gets it as soon as its pane is shown. */
@@ -100,8 +107,16 @@ export function createContextRouting(
       const found = pickDefaultSink(resolveCandidates(context))
       return found.kind === 'target' ? found.target : null
     },
-    async routeToSink(context, paneId, { clearSourceSelection = true } = {}) {
-      const candidate = resolveCandidates(context).find(found => found.paneId === paneId)
+    async routeToSink(context, paneId, { clearSourceSelection = true, threadId } = {}) {
+      const find = () => resolveCandidates(context).find(found => found.paneId === paneId)
+      const behind = threadId && find()
+      if (behind) {
+        store.activateTab(behind.tabId)
+        store.activateAiThreadTab(behind.tabId, paneId, threadId)
+        // The prompt of the thread before would take it.
+        await nextTick()
+      }
+      const candidate = find()
       if (!candidate) {
         const sink = sinks.get(paneId)
         fail(sink ? refusal(sink.label) : 'That pane is no longer open.')

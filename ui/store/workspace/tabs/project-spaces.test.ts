@@ -1,4 +1,5 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { buildUiState } from '@/model/app/ui-state.ts'
@@ -124,12 +125,15 @@ test('a tab that is put into another space leaves this one', async () => {
 test('what someone works in stays on screen when its panes or the setting change, but goes with its project', async () => {
   const { state } = store
   const shop = await openShell(SHOP)
+  const server = store.activePaneId.value!
+  await store.openPane({ binding: createBrowserBinding('web'), placement: { mode: 'activeTab' } })
   const blog = await openShell(BLOG)
   store.openSpace(SHOP)
+  store.focusPane(shop, server)
   await nextTick()
-  store.closeTabPane(shop, store.activePaneId.value!, { undoToast: false })
+  store.closeTabPane(shop, server, { undoToast: false })
   await nextTick()
-  expect([shown(), state.activeTabId]).toEqual([[shop], shop])
+  expect([store.activeSpace.value, shown(), state.activeTabId]).toEqual([SHOP, [shop], shop])
 
   state.settings.spacesFilterTabs = false
   await nextTick()

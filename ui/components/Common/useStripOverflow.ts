@@ -1,0 +1,32 @@
+import { useEventListener, useResizeObserver } from '@vueuse/core'
+import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
+
+/** Tabs that are out of sight are told by the edge behind which they are. */
+export function useStripOverflow(
+  strip: Ref<HTMLElement | null>,
+  tabs: () => readonly unknown[],
+): {
+  isOverflowing: Readonly<Ref<boolean>>
+  fade: ComputedRef<{ maskImage: string } | undefined>
+} {
+  const isOverflowing = ref(false)
+  const hidden = ref({ left: false, right: false })
+  function measure(): void {
+    if (!strip.value) return
+    const { scrollLeft, scrollWidth, clientWidth } = strip.value
+    isOverflowing.value = scrollWidth > clientWidth + 1
+    hidden.value = { left: scrollLeft > 0, right: scrollLeft + clientWidth < scrollWidth - 1 }
+  }
+  useEventListener(strip, 'scroll', measure, { passive: true })
+  // It tells of the first size too, when the page has been laid out anyway.
+  useResizeObserver(strip, measure)
+  watch(tabs, measure, { flush: 'post' })
+  const fade = computed(() => {
+    if (!isOverflowing.value) return undefined
+    const [left, right] = [hidden.value.left ? 24 : 0, hidden.value.right ? 24 : 0]
+    return {
+      maskImage: `linear-gradient(to right, transparent, black ${left}px, black calc(100% - ${right}px), transparent)`,
+    }
+  })
+  return { fade, isOverflowing }
+}

@@ -1,0 +1,16 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { isTaskDraftWritten } from '@/model/tasks/task-drafts.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+
+/** The last task of the project that was left half-written: no pane shows it any more. */
+export function findLeftTaskDraft(state: AppState, projectId: string): string | undefined {
+  const shown = allTabs(state)
+    .flatMap(({ root }) => listLayoutPanes(root))
+    .map(({ binding }) => binding?.kind === 'task' && binding.draftId)
+  const { drafts, draftProjects } = state.tasks
+  return Object.keys(draftProjects).findLast(
+    id =>
+      draftProjects[id] === projectId && !shown.includes(id) && drafts[id] && isTaskDraftWritten(drafts[id]),
+  )
+}
