@@ -53,6 +53,7 @@ import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
 import { type AgentTool, ToolServer } from './tools/tool-server.ts'
+import { recordHistory } from './turns.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
@@ -341,6 +342,7 @@ export function createAiService(backend: Backend): Service & {
         const thread = threads.findBySession(sessionId)
         if (!thread) throw new Error('This conversation no longer exists.')
         thread.respond(requestId, given, feedback)
+        if (feedback) thread.record.change(view => recordHistory(view, feedback))
         // An answer to an agent that had ended with the program brings it back.
         void runs.resume(thread)
         thread.record.answer()

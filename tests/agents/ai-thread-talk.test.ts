@@ -104,6 +104,16 @@ test('what another agent says waits behind a request that outlived a restart', a
   expect(textOfTurn(await again.idle())).toContain('later')
 })
 
+test('what somebody wants otherwise in a plan is among what they have said', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
+  await thread.send('plan')
+  const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
+  const { requestId } = pendingPermissions[0]!
+  const answer = { action: 'decline', answers: {}, feedback: 'say shorter' } as const
+  await backend.invoke('respond_ai_pending_input', { sessionId: thread.threadId, requestId, ...answer })
+  expect((await thread.idle()).promptHistory).toEqual(['plan', 'say shorter'])
+})
+
 test('an approved plan is kept and ends the plan mode', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')
