@@ -9,7 +9,8 @@ import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const SETTLE_MS = 400
-const PAUSE_MS = 2000
+/** Who has read in that time that there is no search writes to the agent again. */
+const PAUSE_MS = 1000
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
