@@ -255,7 +255,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
 
 test('who changes a queued message when its turn comes writes on, and sends that as another one', async () => {
   await prompt().click()
-  await page.keyboard.type('long 400')
+  await page.keyboard.type('long 600')
   await page.keyboard.press('Enter')
   await said('Step 2').waitFor()
   await page.keyboard.type('say second')
@@ -358,7 +358,7 @@ test('what is typed as a request comes neither grants nor declines it', async ()
 
 test('who changes what steers an agent just as it is sent writes the sentence on in the prompt', async () => {
   await prompt().click()
-  await page.keyboard.type('long 300')
+  await page.keyboard.type('long 600')
   await page.keyboard.press('Enter')
   await said('Step 2').waitFor()
   await page.keyboard.type('say one')

@@ -280,10 +280,12 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   // What was proposed gives way to what the person writes, however often they looked at it.
   await page.keyboard.type('Sell plums')
   await page.getByRole('button', { name: 'Merge', exact: true }).click()
+  // Whoever doesn't wait for it writes to the agent, too.
+  await page.keyboard.type('say and on', { delay: 60 })
   await page.getByText('Merged task#1').first().waitFor()
   expect(git('log', '-1', '--format=%s')).toBe('Sell plums')
   await page.getByText('Your next prompt makes a new one.').waitFor()
-  await page.keyboard.type('say and on we go')
+  await page.keyboard.type(' we go')
   await page.keyboard.press('Enter')
   await page.getByText('and on we go', { exact: true }).waitFor()
   await page.getByText('edit plums.txt sweet').last().waitFor()

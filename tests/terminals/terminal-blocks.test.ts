@@ -151,11 +151,11 @@ test('after a click beside the command line or into the output the next command 
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+k')
   await expect.poll(() => composer(page).textContent()).not.toContain('012')
-  // There, words for the shell start nothing.
+  // There, words for the shell do no more than show something.
   await page.keyboard.press('Control+k')
-  await page.keyboard.type('less settings\n', { delay: 50 })
+  await page.keyboard.type('stop all\n', { delay: 50 })
   const search = page.getByRole('combobox', { name: 'Search' })
-  await expect.poll(() => search.inputValue()).toBe('less settings')
+  await expect.poll(() => search.inputValue()).toBe('stop all')
   await search.press('Escape')
   await search.waitFor({ state: 'hidden' })
 

@@ -293,11 +293,14 @@ test('no page leads its frame where it has no business', async () => {
   await artifact.mouse('down', 5, 5)
   await artifact.mouse('up', 5, 5)
   expect(await leave(artifact, `${web}?asked`)).toBe(`${ARTIFACT}/`)
-  expect(wished).toEqual([
-    { url: `${web}?secret`, userGesture: false },
-    { url: `${web}?asked`, userGesture: true },
-  ])
-  expect(await leave(artifact, `${ARTIFACT}/next`)).toBe(`${ARTIFACT}/next`)
+  await expect
+    .poll(() => wished)
+    .toEqual([
+      { url: `${web}?secret`, userGesture: false },
+      { url: `${web}?asked`, userGesture: true },
+    ])
+  await leave(artifact, `${ARTIFACT}/next`)
+  await expect.poll(() => artifact.state().url).toBe(`${ARTIFACT}/next`)
 
   // What an extension's frame has seen must not leave with it. A plain link does nothing.
   requests.length = 0

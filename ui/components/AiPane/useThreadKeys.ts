@@ -30,14 +30,12 @@ export function useThreadKeys(options: {
   attention: AttentionItems
   root: () => HTMLElement | null
   focusPrompt: () => unknown
-  /** To the prompt, or to the question that has taken its place. */
-  comeBack: () => unknown
   isPromptEmpty: () => boolean
   /** Whether keys that nobody else wants belong to this thread. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
 }): ThreadKeys {
-  const { comeBack, focusPrompt, isActive, isPromptEmpty, root, surface } = options
+  const { focusPrompt, isActive, isPromptEmpty, root, surface } = options
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
@@ -48,7 +46,7 @@ export function useThreadKeys(options: {
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
-    if (isKeyboardFree() && isActive()) comeBack()
+    if (isKeyboardFree() && isActive()) focusPrompt()
   }
   watch(
     () => item.value?.kind,

@@ -1,7 +1,8 @@
 import { useEventListener } from '@vueuse/core'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 
-const PLACES = '[data-shortcut-pane], [data-shortcut-scope="aiRailPane"]'
+const PLACES =
+  '[data-shortcut-pane], [data-shortcut-scope="aiRailPane"], [data-shortcut-scope="gitMergeMessage"]'
 /** What one writes in; a field among others is only filled in. */
 const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
 const MENUS = '[role="menu"], [role="listbox"]'

@@ -14,6 +14,8 @@ export interface InboxDone {
   /** The same for one, whose going says enough; but not while its agent waits. */
   doneWith: (item: InboxItem) => void
 }
+/** Only the last one is told: who goes through the list would soon have it covered. "Done today" has the others. */
+let told = ''
 export function useInboxDone(): InboxDone {
   const inbox = useInbox()
   const toasts = useToastQueue()
@@ -26,15 +28,15 @@ export function useInboxDone(): InboxDone {
       inbox.undoInboxDone(keys)
     }
     const asked = items.filter(isAsked).length
+    const waits =
+      asked > 1 ? `${asked} agents still wait for your answers.` : 'The agent still waits for your answer.'
+    const which = items.length === 1 ? items[0]!.title : ''
+    toasts.remove(told)
+    told = id
     toasts.add({
       id,
       title: `${pluralizeCount(keys.length, noun)} marked done`,
-      ...(asked && {
-        description:
-          asked > 1
-            ? `${asked} agents still wait for your answers.`
-            : 'The agent still waits for your answer.',
-      }),
+      description: [which, asked && waits].filter(Boolean).join(' · '),
       icon: 'i-lucide-check',
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
     })

@@ -30,8 +30,8 @@ import { toggleListItem } from '@/model/app/lists.ts'
 import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
-/** Nobody has read the next question sooner; an unhurried hand goes from a choice to "Next" in that time. */
-const READ_MS = 2000
+/** So long an unhurried hand takes from a choice to "Next", which isn't meant for the question that came by itself. */
+const REACH_MS = 2000
 /** Who presses its key twice hasn't seen the next question. */
 const PAUSE_MS = 700
 
@@ -137,13 +137,15 @@ export function useAskUserForm(
   }
   const isSettling = ref(false)
   let settling = 0
+  let cameAt = -Infinity
   function settle(ms: number): void {
     isSettling.value = true
+    cameAt = performance.now()
     clearTimeout(settling)
     settling = window.setTimeout(() => (isSettling.value = false), ms)
   }
   function handlePrimary(): void {
-    if (!row.value || isSettling.value) return
+    if (!row.value) return
     if (!isLast.value) {
       touch(row.value)
       if (!isInvalid(row.value)) goTo(step.value + 1)
@@ -152,6 +154,14 @@ export function useAskUserForm(
     rows.value.forEach(touch)
     if (errors.value.size) goToFirstInvalid()
     else handlers.submit(idsOfRequests())
+  }
+  /** Keys are at hand: who presses one after a moment has read the question. */
+  function goOnByKey(): void {
+    if (isSettling.value && performance.now() - cameAt < PAUSE_MS) return
+    isSettling.value = false
+    const before = step.value
+    handlePrimary()
+    if (step.value !== before) settle(PAUSE_MS)
   }
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
@@ -166,7 +176,7 @@ export function useAskUserForm(
     updateAnswer(chosen.question, askUserOptionValue(option))
     if (!isLast.value) {
       goTo(step.value + 1)
-      settle(READ_MS)
+      settle(REACH_MS)
     } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {
@@ -184,11 +194,7 @@ export function useAskUserForm(
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing) return
     const commands: Record<string, () => void> = {
-      submitAiQuestion() {
-        const before = step.value
-        handlePrimary()
-        if (step.value !== before) settle(PAUSE_MS)
-      },
+      submitAiQuestion: goOnByKey,
       nextAiQuestion: () => goTo(step.value + 1),
       previousAiQuestion: () => goTo(step.value - 1),
     }
@@ -197,7 +203,7 @@ export function useAskUserForm(
     })
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
     if (command) commands[command]!()
-    else if (isPlain && isEnterInNumber(event)) handlePrimary()
+    else if (isPlain && isEnterInNumber(event)) goOnByKey()
     else {
       const option = visibleOptions.value[Number(getEventShortcutKey(event)) - 1]
       if (!isPlain || !option || isEditableElement(event.target)) return

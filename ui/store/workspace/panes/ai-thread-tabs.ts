@@ -152,15 +152,16 @@ export function createAiThreadTabs(
   function leaveClosedThreads(tabId: string, closed: readonly (PaneBinding | null)[]): void {
     for (const binding of closed) {
       const project = getProjectForBinding(binding)
-      if (binding?.kind !== 'ai' || !project) continue
+      if (!project) continue
+      const left = context.listThreadPanes(tabId, project.id)
+      const inUse = left.find(({ id }) => id === state.focusedPaneByTab[tabId])
+      if (inUse) followShownThread(tabId, inUse.binding)
+      if (inUse || binding?.kind !== 'ai') continue
       const envs = context.getProjectEnvs(project.id)
       const isHere = (thread: AiBinding) =>
         getBindingEnvId(thread, envs) === context.getActiveEnvId(tabId, project.id)
-      const left = context.listThreadPanes(tabId, project.id)
-      const inUse = left.find(({ id }) => id === state.focusedPaneByTab[tabId])
-      const next = inUse ?? (left.some(thread => isHere(thread.binding)) ? undefined : left[0])
       const before = cameFrom.get(binding.threadId)
-      if (next) followShownThread(tabId, next.binding)
+      if (left[0] && !left.some(thread => isHere(thread.binding))) followShownThread(tabId, left[0].binding)
       // Nothing was begun there.
       else if (!left.length && before && isHere(binding) && !isInUse(binding.threadId!))
         setActiveEnv(tabId, project.id, before, { keepAiPanes: true })

@@ -55,6 +55,10 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   ])
   store.openSpace(null)
   expect(shown()).toEqual([first, shop, blog, second])
+  // Who is in one of its tabs already stays there.
+  store.activateTab(shop)
+  store.openSpace(SHOP)
+  expect(state.activeTabId).toBe(shop)
 
   await store.closeTabsBatch([blog])
   store.openSpace(BLOG)

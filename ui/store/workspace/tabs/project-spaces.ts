@@ -44,8 +44,12 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
     context.enterSpace(projectId)
     const wasEmpty = !visibleTabs.value.length
     context.ensureSpaceTab()
-    const last = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
-    context.activateTab(last && isTabVisible(last) ? last : visibleTabs.value[0]!.id)
+    const isIn = (id: string) => context.tabsOfSpace(projectId).some(tab => tab.id === id)
+    // Who is in a tab of the project already stays there.
+    const here = projectId && isIn(state.activeTabId) ? state.activeTabId : undefined
+    const before = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
+    const last = here ?? (before && isTabVisible(before) ? before : undefined)
+    context.activateTab(last ?? visibleTabs.value[0]!.id)
     if (wasEmpty && projectId && context.getProjectById(projectId))
       void fillFromDefaultTemplate(state.activeTabId, projectId)
   }
