@@ -207,21 +207,15 @@ test('a commit is read by keys, also after a button in it has gone, and a branch
   expect(git('log', '-1', '--format=%s')).toBe('Plums for all')
 })
 
-test('a branch is made in the list of branches, and another Enter leads back to the work', async () => {
+test('a branch is made in the list of branches, which closes and gives the keyboard back', async () => {
   await message().click()
   await page.keyboard.press('Control+Alt+b')
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
   await page.keyboard.press('Enter')
-  // Nothing else comes under the pointer.
-  await page.getByRole('option', { name: 'Created and checked out' }).waitFor()
-  expect(await page.getByRole('option').count()).toBe(1)
-  expect(git('branch', '--show-current')).toBe('plums')
-  // An Enter that comes quicker than anyone reads still belongs to the first one.
-  await page.waitForTimeout(500)
-  await page.keyboard.press('Enter')
   await search.waitFor({ state: 'detached' })
+  expect(git('branch', '--show-current')).toBe('plums')
   await page.keyboard.type('Sell plums')
   await expect.poll(() => message().inputValue()).toBe('Sell plums')
 })

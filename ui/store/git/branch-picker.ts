@@ -16,7 +16,7 @@ export interface GitBranchPicker {
   closeGitBranchPicker: () => void
   /** What is open shows at once what changed. */
   refreshGitBranchPicker: (projectId: string) => Promise<void>
-  /** Where the list was opened for; the list stays open with the new branch in it. */
+  /** Where the list was opened for; it closes once the branch is there, as after a switch. */
   createGitBranchFromPicker: (name: string, options?: GitActionOptions) => Promise<boolean>
 }
 
@@ -52,6 +52,7 @@ export function createGitBranchPicker(
   async function refreshGitBranchPicker(projectId: string): Promise<void> {
     if (git.branchPicker.open && git.branchPicker.projectId === projectId) await readLists(projectId)
   }
+  const closeGitBranchPicker = () => void Object.assign(git.branchPicker, defaultBranchPicker())
   return {
     refreshGitBranchPicker,
     async createGitBranchFromPicker(name, options) {
@@ -61,10 +62,7 @@ export function createGitBranchPicker(
         checkout: true,
         ...options,
       })
-      if (isDone && git.branchPicker.projectId === projectId) {
-        git.branchPicker.startPoint = null
-        await refreshGitBranchPicker(projectId)
-      }
+      if (isDone && git.branchPicker.projectId === projectId) closeGitBranchPicker()
       return isDone
     },
     async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null } = {}) {
@@ -72,6 +70,6 @@ export function createGitBranchPicker(
       Object.assign(git.branchPicker, defaultBranchPicker(), { open: true, projectId, mode, startPoint })
       await readLists(projectId)
     },
-    closeGitBranchPicker: () => void Object.assign(git.branchPicker, defaultBranchPicker()),
+    closeGitBranchPicker,
   }
 }
