@@ -1,6 +1,9 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
 
+/** At least so much room the list of all tabs takes from them; once they fit without it, it goes. */
+const LIST_PX = 40
+
 /** Tabs that are out of sight are told by the edge behind which they are. */
 export function useStripOverflow(
   strip: Ref<HTMLElement | null>,
@@ -14,7 +17,7 @@ export function useStripOverflow(
   function measure(): void {
     if (!strip.value) return
     const { scrollLeft, scrollWidth, clientWidth } = strip.value
-    isOverflowing.value = scrollWidth > clientWidth + 1
+    isOverflowing.value = scrollWidth > clientWidth + 1 + (isOverflowing.value ? LIST_PX : 0)
     hidden.value = { left: scrollLeft > 0, right: scrollLeft + clientWidth < scrollWidth - 1 }
   }
   useEventListener(strip, 'scroll', measure, { passive: true })
@@ -22,8 +25,8 @@ export function useStripOverflow(
   useResizeObserver(strip, measure)
   watch(tabs, measure, { flush: 'post' })
   const fade = computed(() => {
-    if (!isOverflowing.value) return undefined
     const [left, right] = [hidden.value.left ? 24 : 0, hidden.value.right ? 24 : 0]
+    if (!left && !right) return undefined
     return {
       maskImage: `linear-gradient(to right, transparent, black ${left}px, black calc(100% - ${right}px), transparent)`,
     }
