@@ -195,7 +195,12 @@ export type TaskTimelineEvent =
       removed: RelatedTask[]
     }
   | { kind: 'envAssigned'; envId: string | null; from: string | null; created?: boolean; reason?: string }
-  | { kind: 'planWritten'; workstreams: number }
+  | {
+      kind: 'planWritten'
+      workstreams: number
+      /** The plan whose place it took, perhaps the person's own. */
+      before?: string
+    }
   | { kind: 'threadLinked'; step: TaskWorkflowStep | null }
   | { kind: 'reviewVerdict'; verdict: string; findings: number; focus: string }
   | { kind: 'verificationRecorded'; passed: boolean }

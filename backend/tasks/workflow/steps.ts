@@ -47,8 +47,11 @@ async function plan(run: StepRun, records: TaskRecords): Promise<StepEnd> {
 }
 export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, plan: TaskPlan): void {
   records.edit(projectId, edit => {
+    const before = edit.get(taskId).plan?.markdown.trim()
     edit.update(taskId, { plan })
-    edit.event(taskId, 'ai', { kind: 'planWritten', workstreams: plan.workstreams.length })
+    const isLost = !!before && !plan.markdown.includes(before)
+    const workstreams = plan.workstreams.length
+    edit.event(taskId, 'ai', { kind: 'planWritten', workstreams, ...(isLost && { before }) })
   })
 }
 
