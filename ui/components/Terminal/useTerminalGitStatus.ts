@@ -29,7 +29,11 @@ export function useTerminalGitStatus(
   /** One question at a time, however long a large repository takes; what changes meanwhile is asked for after it. */
   function refresh(): Promise<void> {
     isOutdated = true
-    return (asking ??= ask().finally(() => (asking = null)))
+    return (asking ??= ask().finally(() => {
+      asking = null
+      // Asked for just as the last answer was taken.
+      if (isOutdated) void refresh()
+    }))
   }
 
   watch(
