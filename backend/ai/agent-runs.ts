@@ -229,7 +229,7 @@ export class AgentRuns {
         label: agent.name,
         mode: run.worksIn === 'readonly' ? 'plan' : 'agent',
       },
-      false,
+      null,
     )
     const origin: Caller = { threadId: view.threadId, title, by }
     thread.record.change(now => Object.assign(now, { agent: summaryOfDefinition(agent), origin }))

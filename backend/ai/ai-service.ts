@@ -180,7 +180,7 @@ export function createAiService(backend: Backend): Service & {
   }
 
   const threadHandlers: Handlers = {
-    async ensure_ai_session_view({ spec, adoptProjectDraft, allowLowDisk }) {
+    async ensure_ai_session_view({ spec, adoptProjectDraft, openThreadIds = [], allowLowDisk }) {
       const { agentDefinitionId, ...plain } = spec
       const agent = agentDefinitionId ? definitions.find(agentDefinitionId) : null
       const isNew = !threads.find(spec.threadId)
@@ -194,7 +194,7 @@ export function createAiService(backend: Backend): Service & {
             }),
           }
         : plain
-      const { record } = await threads.ensure(full, adoptProjectDraft === true, allowLowDisk)
+      const { record } = await threads.ensure(full, adoptProjectDraft ? openThreadIds : null, allowLowDisk)
       if (agent && isNew) record.change(view => (view.agent = summaryOfDefinition(agent)))
       return record.answer()
     },

@@ -242,18 +242,29 @@ export class Threads {
     }
   }
 
-  /** The stored thread, or a new one; the same for everybody who asks while it is made. */
-  ensure(spec: AiSessionSpec, adoptsDraft: boolean, allowLowDisk = false): Promise<Thread> {
+  /**
+   * The stored thread, or a new one; the same for everybody who asks while it is made. Given the threads that are open, a
+   * new one takes over what was written for the project in another.
+   */
+  ensure(
+    spec: AiSessionSpec,
+    openThreadIds: readonly string[] | null,
+    allowLowDisk = false,
+  ): Promise<Thread> {
     const { threadId } = spec
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
     const making =
       this.making.get(threadId) ??
-      this.create(spec, adoptsDraft, allowLowDisk).finally(() => this.making.delete(threadId))
+      this.create(spec, openThreadIds, allowLowDisk).finally(() => this.making.delete(threadId))
     this.making.set(threadId, making)
     return making
   }
-  private async create(spec: AiSessionSpec, adoptsDraft: boolean, allowLowDisk: boolean): Promise<Thread> {
+  private async create(
+    spec: AiSessionSpec,
+    openThreadIds: readonly string[] | null,
+    allowLowDisk: boolean,
+  ): Promise<Thread> {
     const place = await this.prepareFolder(spec, allowLowDisk)
     const session = createAiSession(spec.agentId, place.cwd, spec.label, spec.threadId, {
       ...place,
@@ -279,7 +290,7 @@ export class Threads {
       },
       rows: [],
     })
-    if (adoptsDraft) this.adoptDraft(thread)
+    if (openThreadIds) this.adoptDraft(thread, openThreadIds)
     thread.record.save()
     thread.record.tellSummary()
     return thread
@@ -362,12 +373,12 @@ export class Threads {
     if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
   }
   /** What was typed for this project into a thread that never began moves to the new one. */
-  private adoptDraft({ record }: Thread): void {
+  private adoptDraft({ record }: Thread, openThreadIds: readonly string[]): void {
     const { threadId, cwd, projectRootPath } = record.view
     const root = projectRootPath ?? cwd
     const unsent = this.store
       .listUnsent()
-      .filter(summary => summary.threadId !== threadId && !summary.archived)
+      .filter(summary => ![threadId, ...openThreadIds].includes(summary.threadId) && !summary.archived)
       .filter(summary => (summary.projectRootPath ?? summary.cwd) === root)
       .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))
     const [latest] = unsent

@@ -66,7 +66,13 @@ type Warmable = { warmupKey: string; threadPrefix: string; spec: AiSessionSpec }
 
 interface ThreadCommands {
   ensure_ai_session_view: Command<
-    { spec: AiSessionSpec & { agentDefinitionId?: string }; adoptProjectDraft?: true; allowLowDisk?: true },
+    {
+      spec: AiSessionSpec & { agentDefinitionId?: string }
+      adoptProjectDraft?: true
+      /** Their drafts stay where they are written. */
+      openThreadIds?: string[]
+      allowLowDisk?: true
+    },
     AiSessionView
   >
   get_ai_session_view: Command<OfThread, AiSessionView | null>

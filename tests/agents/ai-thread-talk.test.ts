@@ -276,9 +276,14 @@ test('a thread is named by an agent, and a draft for its project moves to the ne
   const unsent = await ThreadClient.open(backend, { cwd: project })
   const draft = { text: 'half a thought', attachments: [], document: null }
   await backend.invoke('update_ai_session_composer', { threadId: unsent.threadId, ...draft })
-  const next = { agentId: 'scripted', cwd: project, threadId: 'next', label: 'New thread' }
-  const view = await backend.invoke('ensure_ai_session_view', { spec: next, adoptProjectDraft: true })
-  expect(view.composer.text).toBe('half a thought')
+  const begin = async (threadId: string, openThreadIds: string[]) => {
+    const spec = { agentId: 'scripted', cwd: project, threadId, label: 'New thread' }
+    const request = { spec, adoptProjectDraft: true, openThreadIds } as const
+    return (await backend.invoke('ensure_ai_session_view', request)).composer.text
+  }
+  // Somebody still writes there.
+  expect(await begin('beside', [unsent.threadId])).toBe('')
+  expect(await begin('next', ['beside'])).toBe('half a thought')
   await unsent.until(({ composer }) => composer.text === '')
 })
 

@@ -51,6 +51,7 @@ test.each([
   ['cat .h', ['.hidden']],
   ['cd m', ['my\\ files/']],
   ['./ma', ['./main.ts', './Makefile']],
+  ['echo "a price"', []],
 ])('%s', async (prefix, expected) => {
   const { handlers } = createTerminalCompletion({
     backend: { database } as Backend,

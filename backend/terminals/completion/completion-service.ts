@@ -16,6 +16,8 @@ const BRANCH_MS = 1000
 /** To push or pull, the name of the remote comes first. */
 const TAKES_BRANCH =
   /^git\s+(?:(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset|show)\s|(?:push|pull|fetch)\s+(?:-\S+\s+)*[^\s-]\S*\s)/
+/** Behind a closing quotation mark nothing begins. */
+const BEGINS_NAME = /[\s=:<>(]$/
 const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
 
 interface CompletionSources {
@@ -100,11 +102,12 @@ async function listSuggestions(
   const cwd = (await sources.folderOf(request.sessionId)) ?? homedir()
   const isFirst = lastCommandWords(begun).length <= 1 && !/\s$/.test(begun)
   const isProgram = isFirst && !currentWord.includes('/')
+  const isName = currentWord !== '' || BEGINS_NAME.test(begun)
   const onlyFolders = TAKES_FOLDER.test(begun)
   const [programs, branches, files] = await Promise.all([
     isProgram && currentWord ? completeProgram(currentWord) : [],
-    TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
-    isProgram ? [] : completeFileName(cwd, currentWord, { onlyFolders, limit }),
+    isName && TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
+    isName && !isProgram ? completeFileName(cwd, currentWord, { onlyFolders, limit }) : [],
   ])
   const all = [
     ...recall(sources, begun, request),

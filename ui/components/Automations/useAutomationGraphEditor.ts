@@ -49,8 +49,11 @@ const isSameContent = (one: AutomationGraph, other: AutomationGraph) =>
 export function useAutomationGraphEditor({
   persist,
   readOnly = () => false,
+  whenTidied = () => {},
 }: {
   persist: (graph: AutomationGraph) => void
+  /** The nodes may lie elsewhere now. */
+  whenTidied?: () => void
   /** Whether what is shown can't be changed. */
   readOnly?: () => boolean
 }) {
@@ -230,6 +233,9 @@ export function useAutomationGraphEditor({
       const nodes = draftGraph.value.nodes.map(node => (node.id === changed.id ? changed : node))
       updateGraph({ ...draftGraph.value, nodes })
     },
-    tidyGraph: () => updateGraph(tidyAutomationGraph(draftGraph.value)),
+    tidyGraph() {
+      updateGraph(tidyAutomationGraph(draftGraph.value))
+      whenTidied()
+    },
   }
 }

@@ -25,6 +25,8 @@ export function findAiBindingForSessionKey(tabs: readonly WorkspaceTab[], key: s
     if (paneId === id || binding.threadId === id) return binding
   return null
 }
+export const listOpenThreads = (tabs: readonly WorkspaceTab[]): string[] =>
+  [...aiPanes(tabs)].flatMap(({ binding }) => paneThreadTabs(binding))
 export function findAiPaneForThread(tabs: readonly WorkspaceTab[], threadId: string): ThreadPane | null {
   let beside: ThreadPane | null = null
   for (const { tabId, paneId, binding } of aiPanes(tabs)) {

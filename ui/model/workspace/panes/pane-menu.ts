@@ -5,7 +5,7 @@ import type { PaneHost } from './pane-host.ts'
 type Entry = MenuEntry<PaneAction>
 
 interface PaneTabs {
-  tabs: readonly { id: string; label: string }[]
+  tabs: readonly { id: string; label: string; description?: string }[]
   currentTabId: string
 }
 
@@ -27,7 +27,11 @@ const moveToTabEntry = ({ tabs, currentTabId }: PaneTabs): Entry => ({
   children: [
     tabs
       .filter(({ id }) => id !== currentTabId)
-      .map(({ id, label }) => ({ label, action: { type: 'moveToTab', tabId: id } })),
+      .map(({ id, label, description }) => ({
+        label,
+        description,
+        action: { type: 'moveToTab', tabId: id },
+      })),
     [
       {
         label: 'New workspace',

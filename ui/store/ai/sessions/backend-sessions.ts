@@ -5,7 +5,7 @@ import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
-import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
+import { findAiPaneForThread, listOpenThreads } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -82,7 +82,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     const usual = session.recovering && { permissionMode: usualPermissionMode(state, session.provider) }
     const request = {
       spec: specOf({ ...session, ...usual }),
-      ...(adoptProjectDraft && { adoptProjectDraft: true as const }),
+      ...(adoptProjectDraft && {
+        adoptProjectDraft: true as const,
+        openThreadIds: listOpenThreads(allTabs(state)),
+      }),
     }
     const view = await createWithWorktreeCheck(session, allowance =>
       synced(() =>
