@@ -69,7 +69,9 @@ test.each([true, false])(
     toasts.length = 0
     await useGitBranchActions().mergeBranch('id:/shop/web', 'main')
     await useGitStashActions().popStash('id:/shop/web', { id: 's1', message: 'Half' } as never)
-    const telling = toasts.filter(({ description }) => description?.includes('“Sort the cart” works in this'))
+    const telling = toasts.filter(({ description }) =>
+      description?.includes('“Sort the cart” works on hours'),
+    )
     expect(toasts.map(({ title }) => title)).toEqual(['Merged main', 'Popped stash'])
     expect([questions, telling.length]).toEqual([[], busy ? 2 : 0])
   },

@@ -9,7 +9,11 @@ import { useVelmora } from '../useVelmora.ts'
 const MAX_NAME = 32
 
 /** Says which threads are at work, or wait for an answer, in a project's own folder or in one of its worktrees; null when none is. */
-function nameAgentsAtWork(projectId: string, worktreePath: string | null): string | null {
+function nameAgentsAtWork(
+  projectId: string,
+  worktreePath: string | null,
+  place = 'in this folder',
+): string | null {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
   // A project may lie below the top of its repository, whose files change as one.
   const folders = worktreePath
@@ -27,8 +31,8 @@ function nameAgentsAtWork(projectId: string, worktreePath: string | null): strin
   const [first, second, ...others] = Object.values(state.aiThreadSummaries)
     .filter(({ busy, cwd }) => busy && isWithin(cwd))
     .map(thread => `“${truncateAtWord(startedThreadTitle(thread) ?? thread.title, MAX_NAME)}”`)
-  if (!second) return first ? `${first} works in this folder` : null
-  return `${first} and ${others.length ? `${others.length + 1} others` : second} work in this folder`
+  if (!second) return first ? `${first} works ${place}` : null
+  return `${first} and ${others.length ? `${others.length + 1} others` : second} work ${place}`
 }
 
 /** Says who works in a folder whose files are about to change, and how they would go on; null when nobody is. */
@@ -42,7 +46,9 @@ export function describeAgentAtWork(
 }
 /** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
 export function addAgentAtWork(projectId: string, told: string = ''): string {
-  const who = nameAgentsAtWork(projectId, null)
+  const branch = useVelmora().getGitRepoSnapshot(projectId)?.summary.branch
+  // A worktree may have been spoken of just before.
+  const who = nameAgentsAtWork(projectId, null, branch ? `on ${branch}` : undefined)
   const sentence = told && !told.endsWith('.') ? `${told}.` : told
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }

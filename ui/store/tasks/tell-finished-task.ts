@@ -2,6 +2,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { envShortLabel, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
@@ -16,9 +17,13 @@ export function tellFinishedTask(
   state: AppState,
   store: FinishedTaskStore,
   before: Pick<Task, 'status' | 'workflow'> | undefined,
-  { envId, number, projectId, status, workflow }: Task,
+  task: Task,
 ): void {
+  const { number, projectId, status, workflow } = task
   const isDone = (id: string) => roleOfStatus(state.tasks.statuses, id) === 'done'
+  const place = placedTaskOf(task, state.tasks.byProject[projectId]?.byId ?? {})
+  // The work on a part is merged with the whole, unless that was done before.
+  const envId = place && (place.id === task.id || isDone(place.status)) ? place.envId : null
   const path = envId && worktreePathOfEnvId(envId)
   const project = store.getProjectById(projectId)
   if (!before || isDone(before.status) || !isDone(status) || !path || !project) return
