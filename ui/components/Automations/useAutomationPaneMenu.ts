@@ -55,7 +55,7 @@ export function useAutomationPaneMenu(options: {
             icon: 'i-lucide-layout-grid',
             command: 'tidyAutomationGraph',
             disabled: isReadOnly || !editor.draftGraph.value.nodes.length,
-            action: editor.tidyGraph,
+            action: () => editor.tidyGraph(),
           },
           {
             label: 'Ask Orvo',

@@ -6,6 +6,7 @@ import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pa
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -136,6 +137,28 @@ test('a pane of threads shows one that works where its tab does, and leaves what
   await store.refreshProjectEnvs(project().id)
   expect(shown()).toMatchObject({ threadId: 'first', cwd: '/shop' })
   expect(shown().threadTabs).toBeUndefined()
+})
+
+test('the tab goes along when the worktree of the thread in front is made anew', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const binding = createAiBinding('claude', '/trees/fix', 'AI', 'first', { projectRootPath: '/shop' })
+  const { tabId } = (await store.openPane({
+    binding,
+    placement: { mode: 'newTab' },
+    callerThreadId: 'first',
+  }))!
+  // Something was said there.
+  store.state.aiSessions[aiThreadSessionKey('first')] = { turns: [{}] } as never
+  const there = worktrees
+  for (const [now, envId] of [
+    [[], 'local'],
+    [there, fix],
+  ] as const) {
+    worktrees = [...now]
+    await store.refreshProjectEnvs(project().id)
+    await nextTick()
+    expect(store.getActiveEnvId(tabId, project().id)).toBe(envId)
+  }
 })
 
 test('two agents side by side stay where they are, and the rest shows the place of the one in use', async () => {

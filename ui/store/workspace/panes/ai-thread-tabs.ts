@@ -167,13 +167,17 @@ export function createAiThreadTabs(
         setActiveEnv(tabId, project.id, before, { keepAiPanes: true })
     }
   }
-  watch(shownPane, shown => {
+  const findShownThread = (shown = shownPane.value) => {
     const tab = shown && findWorkspaceTab(state, shown.tabId)
-    const binding = tab && findAiPaneNode(tab, shown.paneId)?.binding
-    if (!binding) return
+    return (tab && findAiPaneNode(tab, shown.paneId)?.binding) ?? null
+  }
+  // Its worktree may be made anew while it is shown.
+  watch([shownPane, () => context.isWorktreeGone(findShownThread())], ([shown]) => {
+    const binding = findShownThread(shown)
+    if (!shown || !binding) return
     // Its worktree is still being made.
     if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
-    context.changeWithoutStep(() => followShownThread(tab.id, binding))
+    context.changeWithoutStep(() => followShownThread(shown.tabId, binding))
   })
   function preCreateFreshAiSession(
     paneId: string,
