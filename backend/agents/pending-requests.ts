@@ -54,11 +54,13 @@ function planIn(call: ToolCallUpdate): string {
 /** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
 function chooseOption(
   options: readonly PermissionOption[],
-  { action, optionId }: PendingAnswer,
+  { action, by, optionId }: PendingAnswer,
 ): PermissionOption | undefined {
-  if (action === 'cancel') return undefined
+  // Only the end of its turn is told as one: from a person, the agent would stop as well.
+  if (by === 'turn') return undefined
   const kind = action === 'accept' ? 'allow_once' : 'reject_once'
-  return options.find(option =>
+  const fitting = options.filter(option => action === 'accept' || option.kind.startsWith('reject'))
+  return fitting.find(option =>
     optionId === undefined ? option.kind === kind : option.optionId === optionId,
   )
 }

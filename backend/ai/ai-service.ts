@@ -236,7 +236,9 @@ export function createAiService(backend: Backend): Service & {
     },
     update_ai_session_composer: ({ threadId, text, attachments, document }) =>
       change(threadId, view => {
-        view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
+        const { begunAtMs = Date.now() } = view.composer
+        const files = threads.host.storeFiles(attachments)
+        view.composer = { text, attachments: files, document, ...(text.trim() && { begunAtMs }) }
       }),
     async update_ai_session_settings({ threadId, update }) {
       await threads.get(threadId).changeSettings(update)

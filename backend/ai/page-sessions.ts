@@ -130,7 +130,9 @@ export class PageSessions {
       'requestId' in event &&
       event.kind !== 'pending-input-resolved'
     )
-      setImmediate(() => session.agent?.answerPending(event.requestId, { action: 'cancel', answers: {} }))
+      setImmediate(() =>
+        session.agent?.answerPending(event.requestId, { action: 'cancel', answers: {}, by: 'turn' }),
+      )
     if (this.heard.has(session.id)) this.emit(session, event)
   }
   /** Agents write in bits of a word; the page gets what came within a frame at once. */

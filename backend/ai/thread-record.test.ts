@@ -8,6 +8,7 @@ import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
+import { summarizeThread } from './summarize-thread.ts'
 import { settleInterrupted, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
 
@@ -84,6 +85,20 @@ test('what a window can not take yet is stored all the same', () => {
   say('two')
   vi.advanceTimersByTime(3000)
   expect(store.load('t')!.view.currentStreamingText).toBe('one two')
+})
+
+test('what an agent left running counts as such no longer once the program has ended', () => {
+  const server = { id: 'server', command: 'serve', taskType: 'shell', state: 'running' } as const
+  record.change(view => {
+    view.status = 'ready'
+    view.backgroundTasks = [{ ...server, canStop: true, showInList: true }]
+  })
+  record.answer()
+  record.save()
+  expect(store.listInterrupted()).toEqual(['t'])
+  const { view, details } = store.load('t')!
+  settleInterrupted(view)
+  expect(summarizeThread(view, details).background).toEqual({ running: 0 })
 })
 
 test('what was told but not yet folded in is read back, and stands as stopped', () => {

@@ -204,6 +204,7 @@ export function settleInterrupted(view: AiSessionView): void {
   view.subagents = view.subagents.map(child =>
     child.state?.kind === 'idle' ? child : { ...child, state: { kind: 'idle', stopReason: 'cancelled' } },
   )
+  settleBackgroundTasks(view)
   if (view.pendingPlan) view.pendingPlan = { ...view.pendingPlan, recovered: true }
   if (hasPendingInput(view)) view.status = 'awaiting-input'
   else if (wasBusy) view.status = 'ready'

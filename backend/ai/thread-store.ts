@@ -93,7 +93,8 @@ function prepare({ sql }: Database) {
     unsent: sql.prepare(`SELECT body FROM ai_summary WHERE body ->> '$.turnCount' = 0`).pluck(),
     interrupted: sql
       .prepare(
-        `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy'`,
+        `SELECT thread FROM ai_patch GROUP BY thread
+          UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy' OR body ->> '$.background.running' > 0`,
       )
       .pluck(),
     openRuns: sql
@@ -187,7 +188,7 @@ export class ThreadStore {
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Threads that were at work when the program ended. */
+  /** Threads that were at work when the program ended, or had left something running. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
   }

@@ -154,6 +154,7 @@ export function createGitService(
         const { projectCwd, worktreePath } = merge
         const threadId = worktrees.findThread(worktreePath)
         await gitClient.run('mergeWorktree', { ...merge, isWritten: true })
+        worktrees.setTarget(worktreePath, merge.targetBranch)
         if (threadId) endWorktree(threadId, 'merged')
         // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
         const { kept, worktrees: left } = keepWorktree

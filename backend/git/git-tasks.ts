@@ -40,7 +40,13 @@ import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
 import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
 import { restoreWorktree } from './worktrees/restore-worktree.ts'
-import { addWorktree, isDirty, listWorktrees, repairWorktrees } from './worktrees/worktrees.ts'
+import {
+  addWorktree,
+  findGoneTargets,
+  isDirty,
+  listWorktrees,
+  repairWorktrees,
+} from './worktrees/worktrees.ts'
 
 type Changes = typeof gitChanges
 
@@ -102,6 +108,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listTags,
     listTrackedFiles,
     listUntracked,
+    findGoneTargets,
     listWorktrees,
     mergeWorktree: inProject(mergeWorktree),
     migrateWorktree: inProject(migrateWorktree),

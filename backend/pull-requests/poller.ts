@@ -66,6 +66,7 @@ export class Poller {
   private readonly rechecks = new Set<string>()
   private plannedMinutes: number | undefined
   private isLooking = false
+  private looking: Promise<void> = Promise.resolve()
   private hasBegun = false
   private lookedAt = 0
   private isClosed = false
@@ -131,7 +132,7 @@ export class Poller {
     this.tick = setTimeout(() => {
       if (this.isLooking) return
       this.isLooking = true
-      this.look()
+      this.looking = this.look()
         .catch((error: Error) =>
           console.error('[pull-requests] looking at the forges failed:', error.message),
         )
@@ -308,6 +309,11 @@ export class Poller {
   /** Each page names all that it shows, and says so again from time to time. */
   setDemand(client: Client, shown: Pick<Demand, 'panes' | 'assignedCwds'>): void {
     if (!this.demand.panes.length) this.lookedAt = Date.now()
+    // What waits in a project that is new here waits in the inbox, too, as soon as its list is shown.
+    const { documents } = this.backend.database
+    const isNew = ({ id, path }: { id: string; path: string }) =>
+      shown.assignedCwds.includes(path) && !documents.get(KIND, id)
+    void this.looking.then(() => listProjects(documents).some(isNew) && this.trySchedule(0))
     this.demands.set(client, { ...shown, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS })
     // Many changes at once must not put it off for ever.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())

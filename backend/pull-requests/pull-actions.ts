@@ -36,6 +36,7 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
     autoMerge: isOpen && detail.autoMerge !== null,
     mergeabilityChecking: isChecking,
     mergeBlockedReason: reason,
+    mergesLater: rights.mergeQueue === true,
     mergeMethods: rights.mergeMethods,
     mergeConfirmation: {
       title: rights.mergeQueue ? `Add ${name} to the merge queue?` : `Merge ${name}?`,

@@ -74,3 +74,17 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
   // The forge itself doesn't count them.
   expect(counts.at(-1)).toBe(2)
 })
+
+test('a long list stays whole when its beginning is read anew, without what was closed', async () => {
+  let pulls = Array.from({ length: 250 }, (_, i) => ({
+    number: 250 - i,
+    updatedAt: new Date(1e12 - i * 1000).toISOString(),
+  }))
+  const readLists = (_: unknown, most: number) => Promise.resolve([{ allOpen: pulls.slice(0, most) }])
+  const { place, reader } = makeReader({ readLists } as unknown as Forge)
+  const count = async (force: boolean) => (await reader.list(place, 'allOpen', force)).pullRequests.length
+  expect(await count(true)).toBe(100)
+  await expect.poll(() => count(false)).toBe(250)
+  pulls = pulls.filter(({ number }) => number !== 240)
+  expect(await count(true)).toBe(249)
+})

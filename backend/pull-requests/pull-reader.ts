@@ -26,6 +26,7 @@ const FRESH_MS = 15_000
 /** One page: a list shows 25, and the rest follows. */
 const FIRST_PAGE = 100
 const MOST = 1000
+const WHOLE_MS = 5 * 60_000
 
 export interface Place {
   cwd: string
@@ -62,8 +63,11 @@ function withRest(lists: Lists, before: Lists = {}): Lists {
     const now = lists[filter]
     if (!now) return []
     const known = new Set(now.map(({ number }) => number))
-    const rest =
-      now.length < FIRST_PAGE ? [] : (before[filter] ?? []).filter(({ number }) => !known.has(number))
+    const last = now.length < FIRST_PAGE ? '' : now.at(-1)!.updatedAt
+    // What changed later and isn't on the page was closed.
+    const rest = (before[filter] ?? []).filter(
+      ({ number, updatedAt }) => updatedAt <= last && !known.has(number),
+    )
     return [[filter, [...now, ...rest]]]
   })
   return Object.fromEntries(whole)
@@ -388,15 +392,20 @@ export class PullReader {
         })
         if (!lists || !Object.keys(lists).length)
           throw new ForgeError('notFound', `${repoFullName} wasn't found, or your account can't see it.`)
-        return this.given.leaveOut(place.repo, lists)
+        const before = this.kept.get<Lists>(this.keyOf(place, 'lists'))?.value
+        return withRest(this.given.leaveOut(place.repo, lists), before)
       },
       tell: now => this.tellLists(place, now),
     })
-    const isCut = Object.values(kept.value).some(list => list.length === FIRST_PAGE)
-    if (isCut) void this.completeLists(place).catch(() => {})
+    const longest = Math.max(...Object.values(kept.value).map(list => list.length))
+    // Of what follows the first page only a whole reading tells what was closed.
+    const isOld = Date.now() - (this.completedAt.get(placeKey(place.repo)) ?? 0) > WHOLE_MS
+    if (longest === FIRST_PAGE || (longest > FIRST_PAGE && isOld))
+      void this.completeLists(place).catch(() => {})
     return this.toList(place, filter, kept, isLimited)
   }
   private readonly completing = new Set<string>()
+  private readonly completedAt = new Map<string, number>()
   private async completeLists(place: Place): Promise<void> {
     const key = placeKey(place.repo)
     if (this.completing.has(key)) return
@@ -404,7 +413,9 @@ export class PullReader {
     try {
       const wanted = [{ repoFullName: place.repo.repoFullName, filters: PULL_REQUEST_FILTERS }]
       const [lists] = await place.forge.readLists(wanted, MOST)
-      if (lists) this.takeLists(place, this.given.leaveOut(place.repo, lists))
+      if (!lists) return
+      this.completedAt.set(key, Date.now())
+      this.takeLists(place, this.given.leaveOut(place.repo, lists))
     } finally {
       this.completing.delete(key)
     }

@@ -19,6 +19,8 @@ const SIGN_IN_MS = 10_000
 export const LAST_WORD_MS = 1000
 /** A phone that leaves the network says nothing about it. */
 const PING_MS = 20_000
+/** What comes after a longer silence may have been on its way for long. */
+const FRESH_MS = 5000
 /** More is said by nobody who isn't in yet. */
 const MAX_GREETING = 4096
 /** A device that takes nothing is let go; it comes again when it can. */
@@ -106,8 +108,32 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     say({ ready: { device: device.id } })
     leave = door.enter(client, (event, payload) => send(toMessage(event, payload)), refuse)
   }
+  let heardAt = Date.now()
+  let confirmation: Promise<void> | null = null
+  /**
+   * A page that hears nothing gives up what it asked and says so, but the network may still bring it when it is back, with
+   * the page's farewell right behind. So after a silence nothing is done before the page has shown that it is still there.
+   */
+  function confirm(): Promise<void> | null {
+    const isLate = Date.now() - heardAt > FRESH_MS
+    heardAt = Date.now()
+    if (!isLate || confirmation) return confirmation
+    const mark = randomBytes(8)
+    confirmation = new Promise(resolve => {
+      const hear = (data: Buffer) => {
+        if (!data.equals(mark)) return
+        socket.off('pong', hear)
+        confirmation = null
+        resolve()
+      }
+      socket.on('pong', hear)
+    })
+    socket.ping(mark)
+    return confirmation
+  }
   async function take(text: string): Promise<void> {
     if (!client) return greet(text)
+    await confirm()
     if (text === BEAT) return send(BEAT)
     const { id, name, payload = null } = JSON.parse(text) as { id: number; name: string; payload?: unknown }
     if (requests >= MAX_REQUESTS)

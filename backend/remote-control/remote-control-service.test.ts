@@ -186,6 +186,27 @@ test.each<[title: string, attack: Attack]>([
   expect(asked).toEqual([])
 })
 
+test('what a page gave up while the network was away is not done when it is back', async () => {
+  const { page, phone, url, device } = await pair()
+  const now = vi.spyOn(Date, 'now')
+  onTestFinished(() => now.mockRestore())
+  const late = Date.now() + 22_000
+  now.mockImplementation(() => late)
+  page.say({ id: 1, name: 'list_skills' })
+  page.say({ id: 2, name: 'list_skills' })
+  page.leave()
+  await page.closed
+  const next = await connect(url)
+  next.signIn(device, phone)
+  await next.ready()
+  expect(asked).toEqual([])
+
+  now.mockImplementation(() => late + 22_000)
+  next.say({ id: 3, name: 'list_skills' })
+  await expect.poll(() => next.heard).toContainEqual({ id: 3, result: 'list_skills' })
+  next.leave()
+})
+
 test('a fault on this side does not tell a paired device that it was removed', async () => {
   const { device, phone, url } = await pair()
   const page = await connect(url)

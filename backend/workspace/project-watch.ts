@@ -5,6 +5,8 @@ import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000
 const QUIET_MS = 400
+/** Whoever has just started has more to do. */
+const CATCH_UP_MS = 2000
 
 export interface ProjectWatchOptions {
   projects: () => Project[]
@@ -71,6 +73,8 @@ export class ProjectWatch {
       })
       watcher.on('error', () => this.stopWatching(folder))
       this.watchers.set(folder, { watcher, projectId })
+      // It may have changed while nobody watched it.
+      this.noteChange(projectId, CATCH_UP_MS)
     } catch {
       // The folder is missing, or the system watches no more: a scan by hand still works.
     }
@@ -79,12 +83,12 @@ export class ProjectWatch {
     this.watchers.get(folder)?.watcher.close()
     this.watchers.delete(folder)
   }
-  private noteChange(projectId: string): void {
+  private noteChange(projectId: string, quietMs = QUIET_MS): void {
     clearTimeout(this.changed.get(projectId))
     const timer = setTimeout(() => {
       this.changed.delete(projectId)
       this.options.onScriptsChanged(projectId)
-    }, QUIET_MS)
+    }, quietMs)
     this.changed.set(projectId, timer)
   }
 

@@ -38,10 +38,12 @@ export function createProjectService(
   },
 ): Service {
   const documents = () => backend.database.documents
+  /** One after the other: at the start all of them may have changed. */
+  let scanned = Promise.resolve()
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
     onMissing: ids => backend.emit('projects:folders', ids),
-    onScriptsChanged: projectId => void rescan(projectId),
+    onScriptsChanged: projectId => (scanned = scanned.then(() => rescan(projectId))),
   })
   backend.onFocusChange(focused => watch.setActive(focused))
   watch.setActive(backend.focused)

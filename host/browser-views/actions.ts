@@ -11,6 +11,7 @@ import type { GuestPage } from '../runtime/index.ts'
 import { agentCursor, type AgentCursorCommand } from './page-scripts/agent-cursor.ts'
 import { type ElementBox, insertText, locateElement, scrollBy } from './page-scripts/elements.ts'
 import { pageSnapshot } from './page-scripts/page-snapshot.ts'
+import { readWritten, writeAgain } from './page-scripts/written-fields.ts'
 import { parseKey } from './parse-key.ts'
 import { pressKeyInPage } from './page-scripts/press-key.ts'
 import type { BrowserViewRegistry, RegisteredView } from './registry.ts'
@@ -22,6 +23,8 @@ const CURSOR_GLIDE_MS = 300
 const MAX_WIDTH = 1280
 const MAX_FULL_PAGE_HEIGHT = 8000
 const JPEG_QUALITY = 80
+const WRITING_PAUSE_MS = 500
+const DRAWING_MS = 2000
 
 type Act<Type extends BrowserViewAction['type']> = (
   view: RegisteredView,
@@ -104,14 +107,32 @@ async function capture(guest: GuestPage, fullPage: boolean): Promise<CapturedIma
   return { data: data.toString('base64'), mimeType: 'image/jpeg', width, height }
 }
 
+async function reloadPage(guest: GuestPage): Promise<void> {
+  await guest.reload()
+  await waitForLoad(guest)
+}
+const reloads = new WeakMap<GuestPage, Promise<void>>()
+/** An agent may rewrite a page while the person writes in it. Of several reloads each finds what the last one has put back. */
+function reloadWithWords(guest: GuestPage): Promise<void> {
+  const done = (reloads.get(guest) ?? Promise.resolve()).then(async () => {
+    const isThere = !guest.state().lost
+    const written = isThere ? await runInPage(guest, readWritten, WRITING_PAUSE_MS).catch(() => []) : []
+    await reloadPage(guest)
+    if (written.length) await runInPage(guest, writeAgain, written, DRAWING_MS).catch(() => {})
+  })
+  reloads.set(
+    guest,
+    done.catch(() => {}),
+  )
+  return done
+}
+
 const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   navigate: (view, { url }) => navigate(view, url),
   back: go(-1, 'No previous page'),
   forward: go(1, 'No next page'),
-  async reload({ guest }) {
-    await guest.reload()
-    await waitForLoad(guest)
-  },
+  reload: ({ guest }) =>
+    guest.partition === ARTIFACT_PARTITION ? reloadWithWords(guest) : reloadPage(guest),
   stop: ({ guest }) => guest.stop(),
   async click({ guest }, { target }) {
     await pointAt(guest, await locate(guest, target))

@@ -46,6 +46,10 @@ function finishItem(item: AiTurnItem): AiTurnItem {
 export function finishTurnItems(turn: AiTurn): AiTurn {
   return { ...turn, streaming: false, items: turn.items.map(finishItem) }
 }
+/** The turn has ended, well or not, and the person may be elsewhere. */
+function noteUnread(session: AiSession): void {
+  if (!session.archived && session.unreadBadge !== 'question') session.unreadBadge = 'completion'
+}
 /** A turn that ended early: what its tools had begun stands as cancelled. */
 export function cutTurn(turn: AiTurn): AiTurn {
   const items = turn.items.map((item): AiTurnItem =>
@@ -451,19 +455,14 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
       session.status = 'error'
       session.error = event.message
       session.turnStartedAtMs = null
-      return withLastAssistantTurn(session, finishTurnItems)
+      withLastAssistantTurn(session, finishTurnItems)
+      return noteUnread(session)
     case 'done':
       session.status = pendingInputStatus(session)
       session.totalCostUsd = event.costUsd || session.totalCostUsd
       withLastAssistantTurn(session, finishTurnItems)
       snapshotCompletedPlan(session)
-      if (
-        event.reason !== 'cancelled' &&
-        !session.archived &&
-        session.status === 'ready' &&
-        session.unreadBadge !== 'question'
-      )
-        session.unreadBadge = 'completion'
+      if (event.reason !== 'cancelled' && session.status === 'ready') noteUnread(session)
       return
     case 'plan-update':
       session.planEntries = event.entries

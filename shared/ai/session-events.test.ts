@@ -32,7 +32,7 @@ test('answers outlive a repeated question unless its field changed', () => {
   expect([session.status, session.pendingQuestions]).toEqual(['ready', []])
 })
 
-test('an accepted plan goes on, a cancelled turn tells nobody', () => {
+test('an accepted plan goes on, a cancelled turn tells nobody, one that failed does', () => {
   const permission = { requestId: 'p', toolTitle: 'Ready to code?', toolKind: 'other', options: [] }
   const session = run({ kind: 'permission-request', ...permission })
   reduceSessionEvent(session, {
@@ -45,6 +45,8 @@ test('an accepted plan goes on, a cancelled turn tells nobody', () => {
   session.unreadBadge = null
   reduceSessionEvent(session, { kind: 'done', reason: 'cancelled' })
   expect([session.status, session.unreadBadge]).toEqual(['ready', null])
+  reduceSessionEvent(session, { kind: 'error', message: 'The agent is gone.' })
+  expect([session.status, session.unreadBadge]).toEqual(['error', 'completion'])
 })
 
 test('the time that a person took to allow a call is not counted as its own', () => {

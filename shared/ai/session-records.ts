@@ -101,6 +101,8 @@ export interface ChangedFile {
   oldText: string | null
   newText: string
   toolCallIds: string[]
+  /** It couldn't be put back with the others. */
+  isLeft?: boolean
 }
 export interface TurnFileChanges {
   id: string
@@ -303,6 +305,8 @@ export interface ComposerDraft {
   attachments: AttachmentPayload[]
   /** The editor's own record of the text. */
   document: unknown
+  /** When its first words were written. */
+  begunAtMs?: number
 }
 /** Changes of settings that the agent hasn't taken yet. */
 export interface PendingSettings {

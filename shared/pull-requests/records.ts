@@ -190,6 +190,8 @@ export interface PullRequestActions {
   autoMerge: boolean
   mergeabilityChecking: boolean
   mergeBlockedReason: string | null
+  /** Merged when its turn comes. */
+  mergesLater: boolean
   /** Those that the repository allows, the usual one first. */
   mergeMethods: MergeMethod[]
   mergeConfirmation: PullRequestConfirmation

@@ -138,6 +138,22 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('Escape')
   await page.keyboard.press('ControlOrMeta+Shift+A')
   await expect.poll(() => prompt().count()).toBe(2)
+
+  // Who answers from another pane goes on there.
+  await prompt().nth(0).click()
+  await page.keyboard.type('edit notes.md once more')
+  await page.keyboard.press('Enter')
+  const other = prompt().nth(1)
+  await other.click()
+  await page.keyboard.type('half a ')
+  await request.waitFor()
+  await page.waitForTimeout(500)
+  await page.keyboard.press('ControlOrMeta+Shift+Y')
+  await request.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('1')
+  await other.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('sentence')
+  await expect.poll(() => other.innerText()).toBe('half a sentence')
   expect(errors).toEqual([])
 })
 

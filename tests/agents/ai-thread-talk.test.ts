@@ -402,6 +402,34 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   expect(countTold()).toBeGreaterThan(toldBefore)
 })
 
+test('after a merge a thread goes on with its work, whatever the project has checked out', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
+  git('init', '-q', '-b', 'main')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
+  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  await backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  await thread.send('edit NOTES.md kept')
+  const { cwd: worktreePath } = await thread.idle()
+  git('switch', '-qc', 'prices')
+  await backend.invoke('merge_git_worktree', {
+    projectCwd: project,
+    worktreePath,
+    targetBranch: 'main',
+    message: 'Take the notes',
+    autoStageAll: true,
+    keepWorktree: false,
+  })
+  expect(existsSync(worktreePath)).toBe(false)
+  await thread.send('say on')
+  const { cwd } = await thread.idle()
+  expect(readFileSync(join(cwd, 'NOTES.md'), 'utf8')).toBe('kept\n')
+})
+
 test('a thread goes on wherever its worktree went', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })

@@ -81,11 +81,14 @@ const run = async (view: string, expression: string) =>
   (await act(view, { type: 'evaluate', expression })).value
 const entriesIn = (view: string) =>
   run(view, '[...document.querySelectorAll("li")].map(li => li.innerText).join()')
-async function write(pane: Locator, text: string): Promise<void> {
+async function begin(pane: Locator, text: string): Promise<void> {
   const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!
   // Where the field is.
   await page.mouse.click(x + 60, y + 85)
   await page.keyboard.type(text)
+}
+async function write(pane: Locator, text: string): Promise<void> {
+  await begin(pane, text)
   await page.keyboard.press('Enter')
 }
 async function choose(pane: Locator, item: string): Promise<void> {
@@ -108,10 +111,12 @@ test('a list that an agent has made keeps its entries, wherever they are written
   await expect.poll(() => entriesIn(view)).toBe('Oat milk,Bread')
   await page.keyboard.press('Escape')
 
-  // Rewritten, it shows itself anew with what it kept.
+  // Rewritten, it shows itself anew with what it kept, and with what is half written in it.
+  await begin(pane, 'Butt')
   const edits = [{ path: 'index.html', oldText: '<h1>Shopping', newText: '<h1>For today' }]
   await useTool('artifact_update', { id, edits })
   await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('For today')
+  await expect.poll(() => run(view, 'document.querySelector("input").value')).toBe('Butt')
   await expect.poll(() => entriesIn(view)).toBe('Oat milk,Bread')
 
   const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!

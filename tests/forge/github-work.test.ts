@@ -93,6 +93,8 @@ test('a checkout follows its pull request, and one with work of its own is asked
   const sync = (mode: 'fastForward' | 'rebase') =>
     backend.invoke('sync_git_pull_request_checkout', { ...of, checkoutPath: cwd, kind: 'project', mode })
   expect((await sync('fastForward')).outcome).toEqual({ kind: 'updated', commits: 1 })
+  // Ann's commits aren't for the person to push.
+  expect(git(cwd, 'status', '--short', '--branch')).toBe('## feature...origin/feature')
 
   writeFileSync(join(cwd, 'mine.txt'), 'mine\n')
   git(cwd, 'add', '--all')
@@ -293,7 +295,7 @@ test('a merge queue is no merge yet', async () => {
   const of = { cwd, number: 3 }
   const { headSha } = (await backend.invoke('get_pull_request', { ...of, forceRefresh: true }))!
   const actions = await backend.invoke('get_pull_request_actions', of)
-  expect(actions).toMatchObject({ canMerge: true, canDeleteHeadBranch: false })
+  expect(actions).toMatchObject({ canMerge: true, canDeleteHeadBranch: false, mergesLater: true })
   expect(actions!.mergeConfirmation.title).toBe('Add pull request #3 to the merge queue?')
   const request = {
     method: 'merge' as const,

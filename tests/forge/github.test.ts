@@ -124,7 +124,6 @@ describe('reading', () => {
 
 describe('looking from time to time', () => {
   test('what concerns the person is told once, by one question for all projects', async () => {
-    const { projects } = await backend.invoke('add_project', { path: seeded.busy })
     const { settings } = await backend.invoke('get_app_state', null)
     const often = { ...(settings as AppSettings), pullRequestPollIntervalMinutes: 0.02 }
     await backend.invoke('get_pull_request_poll_status', null)
@@ -133,6 +132,9 @@ describe('looking from time to time', () => {
       ({ repoFullName }) => repoFullName === 'acme/app',
     )
     expect(told).toMatchObject({ reviewRequested: [{ number: 1 }], recentReviewEvents: [] })
+    const { projects } = await backend.invoke('add_project', { path: seeded.busy })
+    await backend.invoke('set_pull_request_demand', { panes: [], assignedCwds: [seeded.busy] })
+    await backend.event('git:pull-request-signals', ({ repoFullName }) => repoFullName === 'acme/busy')
     const own = repo.pulls.get(2)!
     own.draft = false
     await seeded.forge.submitReview(repo, own, 'carol', { event: 'APPROVE' })

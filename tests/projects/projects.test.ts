@@ -58,6 +58,15 @@ test("a person's scripts outlive scans, deletion with undo, and the move and rem
   expect((await backend.invoke('add_project', { path: moved })).projects).toEqual(data.projects)
 })
 
+test('a script that came while the program was closed is listed after its start', async () => {
+  await backend.end('SIGTERM')
+  writeFileSync(join(path, 'Makefile'), 'all:\n')
+  backend = new BackendClient(join(folder, 'data'))
+  await backend.invoke('check_project_folders', null)
+  const { project } = await backend.event('scan:completed')
+  expect(project.scriptGroups.map(({ id }) => id)).toEqual([`${projectId}:make:`])
+})
+
 test('a script may not leave its project, by a link neither', async () => {
   symlinkSync(folder, join(path, 'out'))
   for (const cwd of ['..', folder, join(path, 'out')]) {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
@@ -22,6 +23,8 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   mkdirSync(project)
   const scripts = { console: "PS1='> ' bash --norc" }
   writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shop', scripts }))
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
+  git('init', '-q')
   const agent = resolve('tests/support/scripted-agent.mjs')
   app = await openApp({
     folder,
@@ -75,6 +78,7 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
     'Use AI sessions',
     'Approve AI permission requests',
     'Use App AI assistant',
+    'Mutate git state',
   ])
     await desk.getByRole('checkbox', { name }).click()
   await tab('Agents').waitFor()
@@ -89,6 +93,14 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await phone.getByRole('button', { name: /^Review/ }).tap()
   await phone.getByRole('button', { name: /Allow/ }).first().tap()
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
+
+  // A finger on a button of what lies over the thread presses that, and opens no second page.
+  await phone.getByRole('button', { name: /^Commit/ }).tap()
+  const commit = phone.getByRole('dialog', { name: 'Commit' })
+  await commit.locator('[data-git-change-path="notes.md"]').getByRole('button', { name: 'Stage' }).tap()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('notes.md')
+  await commit.getByRole('button', { name: 'Back' }).tap()
+  await commit.waitFor({ state: 'detached' })
 
   // Both type in one terminal, which keeps the width that it has on the desktop.
   await desk.getByRole('tab', { name: 'Scripts' }).click()

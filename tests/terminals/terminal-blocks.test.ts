@@ -151,11 +151,16 @@ test('after a click beside the command line or into the output the next command 
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+k')
   await expect.poll(() => composer(page).textContent()).not.toContain('012')
-  // There, words for the shell do no more than show something.
+  // Who empties a line to be sure writes on in it.
+  await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+k')
-  await page.keyboard.type('stop all\n', { delay: 50 })
+  await page.keyboard.type('true\n', { delay: 50 })
+  await expect.poll(() => shown(page)).toContain('# true')
+  await page.keyboard.press('Control+k')
   const search = page.getByRole('combobox', { name: 'Search' })
-  await expect.poll(() => search.inputValue()).toBe('stop all')
+  const first = page.getByRole('option').first()
+  await search.fill('stop all')
+  await expect.poll(() => first.getAttribute('aria-selected')).toBe('true')
   await search.press('Escape')
   await search.waitFor({ state: 'hidden' })
 

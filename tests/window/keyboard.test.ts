@@ -119,13 +119,13 @@ test('keys lead out of a list to what shows, and from anywhere to what an agent 
   await terminal.waitFor({ state: 'attached' })
   for (const [key, place] of [
     ['Control+Tab', focused.and(page.getByRole('textbox', { name: 'Prompt' }))],
-    ['Control+3', terminal],
+    ['Control+2', terminal],
   ] as const) {
     await thread.focus()
     await keyboard.press(key)
     await place.waitFor({ state: 'attached' })
   }
-  await keyboard.press('Control+2')
+  await keyboard.press('Control+1')
   await thread.focus()
   await keyboard.press('Control+Shift+y')
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Edit a file')

@@ -188,7 +188,8 @@ test('keys act on the pane that has the keyboard, also when Tab led there, and s
     await page.keyboard.press('Tab')
     expect(await pane('hello').locator(':focus').count()).toBe(1)
   }
-  await page.keyboard.press('Control+Alt+f')
+  await page.keyboard.press('Escape')
+  await pane('shop').waitFor()
 
   await pane('hello').getByRole('button').first().focus()
   await page.keyboard.press('Shift+Tab')

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { relative } from 'node:path'
 import type { AiTurn, ChangedFile, TurnFileChanges } from '@shared/ai/session-records.ts'
-import { sumFileChanges, turnFileChanges } from '@shared/ai/turn-file-changes.ts'
+import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
 import type { Database } from '../../storage/database.ts'
 import type { ThreadRecord } from '../thread-record.ts'
@@ -85,10 +85,11 @@ export class ThreadFiles {
     const ownId = ownTurnId(turn.fileChanges)
     const { restored, left } = await this.files.revert(ownId)
     if (!left.length) return this.show(turnId, { ...turn.fileChanges, reverted: true })
-    // What is still as the agent left it stays on the list.
-    const isLeft = ({ path }: ChangedFile) => left.includes(relative(this.record.view.cwd, path))
-    const kept = turn.fileChanges.fileList.filter(isLeft)
-    if (restored && kept.length) this.show(turnId, sumFileChanges(ownId, kept, Date.now()))
+    if (restored) {
+      const isLeft = ({ path }: ChangedFile) => left.includes(relative(this.record.view.cwd, path))
+      const fileList = turn.fileChanges.fileList.map(file => ({ ...file, isLeft: isLeft(file) }))
+      this.show(turnId, { ...turn.fileChanges, fileList, reverted: true })
+    }
     this.record.answer()
     const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
     throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)

@@ -19,11 +19,13 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { FileDiff } from '@shared/ai/session-records.ts'
+import type { AiTurn, FileDiff } from '@shared/ai/session-records.ts'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
+import type { ThreadRecord } from '../thread-record.ts'
 import { readFileState } from './file-state.ts'
 import { putBackFiles } from './put-back-files.ts'
+import { ThreadFiles } from './thread-files.ts'
 import { settleUndos, TurnFiles } from './turn-files.ts'
 
 const LINES = Array.from({ length: 40 }, (_, i) => `line ${i}`).join('\n')
@@ -423,6 +425,34 @@ test('a file that is no UTF-8 keeps its bytes, one that nobody can put back is n
   expect(await files.summarize('turn')).toMatchObject({ filesChanged: 3 })
   expect(await files.revert('turn')).toEqual({ restored: 1, left: ['b', 'large'] })
   expect(readFileSync(path('a'))).toEqual(latin('caf\u00e9\nline\n'))
+})
+
+test('what an undo could put back can be brought again, though another file stayed', async () => {
+  const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
+  const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
+  const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
+  thread.begin('turn')
+  const edit = (toolId: string, name: string, diff: Omit<FileDiff, 'path'>) =>
+    thread.note({
+      toolId,
+      kind: 'edit',
+      paths: [path(name)],
+      diffs: [{ path: path(name), ...diff }],
+      ended: true,
+    })
+  write('a', 'LINE')
+  edit('1', 'a', { oldText: 'line', newText: 'LINE' })
+  write('b', 'formatted at once')
+  edit('2', 'b', { oldText: 'before', newText: 'after' })
+  view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
+  await expect(thread.revert('turn')).rejects.toThrow("b can't be put back")
+  expect(read('a')).toBe('line')
+  expect(view.turns[0]!.fileChanges).toMatchObject({
+    reverted: true,
+    fileList: [{ isLeft: false }, { isLeft: true }],
+  })
+  await thread.redo('turn')
+  expect([read('a'), read('b')]).toEqual(['LINE', 'formatted at once'])
 })
 
 test('an undo brings back access rights and takes away the folders that were made', async () => {

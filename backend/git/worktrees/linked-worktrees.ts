@@ -22,6 +22,9 @@ const MAX_NAME = 40
 /** One that was closed just now runs on as long as it can be brought back. */
 export const TERMINAL_IS_USED = 'a terminal that you worked in still runs there'
 
+/** Where the work of worktrees that are gone went, for the threads that go on. */
+const GONE = 'gone-worktrees'
+
 /** What we know of a worktree beside git. */
 type Details = Pick<
   GitLinkedWorktree,
@@ -86,6 +89,12 @@ export class LinkedWorktrees {
   private findTarget(path: string): string | null {
     return findTargetBranch(this.backend.database.documents, path)
   }
+  /** The person chose where it goes. */
+  setTarget(path: string, targetBranch: string): void {
+    const { documents } = this.backend.database
+    const details = documents.get<Details>(KIND, path)
+    if (details) documents.put(KIND, path, { ...details, targetBranch })
+  }
   /** The thread for which a worktree was made. */
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
@@ -99,6 +108,13 @@ export class LinkedWorktrees {
 
   async list(cwd: string): Promise<GitLinkedWorktree[]> {
     const worktrees = (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
+    const targets = [...new Set(worktrees.flatMap(({ targetBranch }) => targetBranch ?? []))]
+    if (targets.length) {
+      const { gone, current } = await gitClient.run('findGoneTargets', { cwd, targets })
+      for (const worktree of worktrees)
+        if (worktree.targetBranch && gone.includes(worktree.targetBranch))
+          worktree.targetBranch = current ?? worktree.targetBranch
+    }
     const ofPulls = worktrees.flatMap(({ path, prunable, pullRequest: number }) =>
       number && !prunable ? { path, number } : [],
     )
@@ -130,6 +146,16 @@ export class LinkedWorktrees {
     return isBack
   }
 
+  /** Its thread goes on where its work is, whatever the project has checked out meanwhile. */
+  private async takeGoneTarget(cwd: string, path: string): Promise<string | null> {
+    const { documents } = this.backend.database
+    const target = documents.get<string>(GONE, path)
+    if (!target) return null
+    documents.delete(GONE, path)
+    const { gone } = await gitClient.run('findGoneTargets', { cwd, targets: [target] })
+    return gone.length ? null : target
+  }
+
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, nameHint, targetBranch, parentDir } = request
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
@@ -144,7 +170,7 @@ export class LinkedWorktrees {
       cwd,
       parent: resolve(parent),
       name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
-      start: targetBranch ?? null,
+      start: targetBranch ?? (former ? await this.takeGoneTarget(cwd, join(parent, former)) : null),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
     // Of two with one name the later got a number.
@@ -226,7 +252,11 @@ export class LinkedWorktrees {
       await this.removals.settle({ path: worktreePath })
       throw error
     })
-    if (!kept) this.backend.database.documents.delete(KIND, worktreePath)
+    const { documents } = this.backend.database
+    if (!kept) {
+      if (targetBranch && this.findThread(worktreePath)) documents.put(GONE, worktreePath, targetBranch)
+      documents.delete(KIND, worktreePath)
+    }
     if (rest) this.removals.deleteLater({ path: worktreePath }, rest)
     else this.removals.end(worktreePath)
     return { kept, worktrees: await this.list(projectCwd) }

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readStatus } from './worktree-changes.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import { addWorktree, listWorktrees, parseWorktrees } from './worktrees.ts'
+import { addWorktree, findGoneTargets, listWorktrees, parseWorktrees } from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -44,8 +44,10 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   git('commit', '-qm', 'first')
   await expect(add('--upload-pack=x')).rejects.toThrow('is no branch')
   const first = await add('main')
+  // Pushed by somebody, and nowhere else by now.
+  git('update-ref', 'refs/remotes/origin/velmora/fix-2', 'main')
   const second = await add(null)
-  expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-2'])
+  expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-3'])
   expect([first.base, second.base]).toEqual(['main', 'main'])
   expect(existsSync(join(first.folder, 'file'))).toBe(true)
   expect((await listWorktrees({ cwd: project }))[0]!.folder).toBe(first.folder)
@@ -58,6 +60,14 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   await remove(first.path)
   expect(await listWorktrees({ cwd: project })).toEqual([])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
+})
+
+test('work whose branch was merged and deleted goes where the project is now', async () => {
+  git('commit', '--allow-empty', '-qm', 'first')
+  for (const branch of ['tips', 'tips-old/more']) git('branch', branch)
+  git('update-ref', 'refs/remotes/origin/next', 'main')
+  const targets = ['main', 'tips', 'tips-old', 'origin/next']
+  expect(await findGoneTargets({ cwd, targets })).toEqual({ gone: ['tips-old'], current: 'main' })
 })
 
 test('a worktree on a disk that is away outlives the removal of another one', async () => {

@@ -75,6 +75,21 @@ export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[
   )
 }
 
+/** Of branches into which worktrees were to be merged, those that are gone: merged themselves, say, and deleted. */
+export async function findGoneTargets({
+  cwd,
+  targets,
+}: {
+  cwd: string
+  targets: string[]
+}): Promise<{ gone: string[]; current: string | null }> {
+  const placesOf = (target: string) => [`refs/heads/${target}`, `refs/remotes/${target}`]
+  const args = ['for-each-ref', '--format=%(refname)', ...targets.flatMap(placesOf)]
+  const refs = new Set((await runGit(cwd, args)).split('\n'))
+  const gone = targets.filter(target => !placesOf(target).some(ref => refs.has(ref)))
+  return { gone, current: gone.length ? await currentBranch(cwd) : null }
+}
+
 /** The repository was moved, and its worktrees still point to where it was. */
 export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
   await runGit(cwd, ['worktree', 'repair'])
@@ -107,11 +122,10 @@ export async function addWorktree({
     )
   })
   const [prefix, base] = await Promise.all([readPrefix(cwd), start ?? currentBranch(cwd)])
-  const taken = new Set(
-    (await runGit(cwd, ['for-each-ref', '--format=%(refname:short)', `refs/heads/${OWN_BRANCHES}`])).split(
-      '\n',
-    ),
-  )
+  // One that a remote still has couldn't be pushed there.
+  const places = [`refs/heads/${OWN_BRANCHES}*`, `refs/remotes/*/${OWN_BRANCHES}*`]
+  const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
+  const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   let free = name
   for (let n = 2; taken.has(OWN_BRANCHES + free) || existsSync(join(parent, free)); n++) free = `${name}-${n}`
   const path = join(parent, free)

@@ -92,9 +92,20 @@ export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequ
   return checkouts.filter(checkout => checkout !== null)
 }
 
+/** Git takes what its own copy of the remote lacks for the person's, to be pushed. */
+async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
+  const { headRef, headSha, mergeRef, remote } = pull
+  const remotes = (await runGit(root, ['remote'])).split('\n')
+  if (mergeRef !== `refs/heads/${headRef}` || !remotes.includes(remote)) return
+  const known = `refs/remotes/${remote}/${headRef}`
+  const [, missing] = (await findCommit(root, known)) ? await countApart(root, known, headSha) : [0, 1]
+  if (missing) await runGit(root, ['update-ref', known, headSha])
+}
+
 /** A branch here that follows the pull request: one that does already, or a new one. */
 async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   const sha = await requireCommit(root, pull.headSha)
+  await noteRemoteHead(root, pull)
   const isValid = await runGit(root, ['check-ref-format', `refs/heads/${pull.headRef}`]).then(
     () => !pull.headRef.startsWith('-'),
     () => false,
@@ -179,6 +190,7 @@ export async function syncPullCheckout(
   const { dirty, trackedDirty, localAhead, remoteAhead } = await requireCheckout(request, path)
   const previousSha = await requireCommit(path, 'HEAD')
   const sha = await requireCommit(path, pull.headSha)
+  await noteRemoteHead(path, pull)
   const tell = (outcome: PullRequestSyncOutcome) => ({ outcome, previousSha })
   if (!remoteAhead && (mode !== 'reset' || !localAhead)) return tell({ kind: 'upToDate' })
   // New files are in nobody's way unless the pull request has them too; then git itself refuses.

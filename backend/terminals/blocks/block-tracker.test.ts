@@ -127,6 +127,16 @@ test('why bash refuses a line is told with the line, which is not taken back', (
   expect(shell.atPrompt).toBe(true)
 })
 
+test('the lines of a program that filled the screen are gone with it', () => {
+  const tracker = new BlockTracker()
+  const print = (text: string, letter = '') =>
+    tracker.take(Buffer.from(text), letter ? [{ letter, rest: '', start: 0, end: 0 }] : [], 0)
+  print('vim notes\r\n\x1b[?1049h1\r\n2\r\n', 'C')
+  print('3\r\n\x1b[?1049lsaved\r\n')
+  print('', 'D')
+  expect(tracker.snapshot(1, 0).blocks[0]!.lineCount).toBe(2)
+})
+
 test('the sign that zsh overwrites before its first prompt is nothing to show, whatever its hooks add', () => {
   const tracker = new BlockTracker()
   const sign = '\x1b[1m\x1b[7m%\x1b[27m\x1b[1m\x1b[0m'.padEnd(100)

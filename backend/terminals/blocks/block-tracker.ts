@@ -38,6 +38,8 @@ const MAX_TYPED = 1000
 const MAX_GREETING = 4096
 const LINE_FEED = 10
 const ESCAPE = 27
+const SCREEN_TAKEN = '\x1b[?1049h'
+const SCREEN_LEFT = '\x1b[?1049l'
 const PASTES_ON = '\x1b[?2004h'
 const PASTES_OFF = '\x1b[?2004l'
 // eslint-disable-next-line no-control-regex
@@ -103,6 +105,7 @@ export class BlockTracker {
   /** The next shell begins with the same words, which say nothing new. */
   private greeting = ''
   private tail = ''
+  private isScreenTaken = false
   private drawnAt = -Infinity
   private submitted: string | null = null
   /** The shell has told the line that it is about to run. */
@@ -188,10 +191,24 @@ export class BlockTracker {
 
   private readOutput(bytes: Buffer): void {
     const block = this.blocks.at(-1)!
-    for (let at = bytes.indexOf(LINE_FEED); at >= 0; at = bytes.indexOf(LINE_FEED, at + 1)) block.lineCount++
+    block.lineCount += this.countLines(bytes)
     const text = bytes.toString('latin1', Math.max(0, bytes.length - TAIL))
     this.tail = (this.tail + text).slice(-TAIL)
     if (bytes.includes(ESCAPE)) this.followPastes(this.tail.slice(-text.length - 16))
+  }
+  /** Those of a program that fills the screen are gone with it. */
+  private countLines(bytes: Buffer): number {
+    let count = 0
+    for (let rest = bytes; rest.length;) {
+      const border = rest.indexOf(this.isScreenTaken ? SCREEN_LEFT : SCREEN_TAKEN)
+      const part = border < 0 ? rest : rest.subarray(0, border)
+      if (!this.isScreenTaken)
+        for (let at = part.indexOf(LINE_FEED); at >= 0; at = part.indexOf(LINE_FEED, at + 1)) count++
+      if (border < 0) break
+      this.isScreenTaken = !this.isScreenTaken
+      rest = rest.subarray(border + 1)
+    }
+    return count
   }
   private followPastes(text: string): void {
     const on = text.lastIndexOf(PASTES_ON)
@@ -381,6 +398,7 @@ export class BlockTracker {
         origin: this.submitted !== null ? 'composer' : isTypedAhead ? 'ahead' : 'other',
       })
       this.tail = ''
+      this.isScreenTaken = false
     }
     this.submitted = null
     // The shell runs the first line of what was typed ahead; the others still wait.

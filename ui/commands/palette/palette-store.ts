@@ -7,8 +7,11 @@ export const palette = reactive({
   term: '',
   /** Another one at every opening, so that each starts afresh. */
   key: 0,
-  openPalette(term = ''): void {
+  /** Its key was pressed where a program cuts text with it. */
+  mayBeCommand: false,
+  openPalette(term = '', { mayBeCommand = false } = {}): void {
     palette.term = term.trim()
+    palette.mayBeCommand = mayBeCommand
     palette.key++
     palette.open = true
   },

@@ -103,10 +103,8 @@ export const panePalette = reactive({
   /** Stays when the dialog closes, which still shows it then. */
   target: null as PaneTarget | null,
   type: null as QuickPaneType | null,
-  /** Somebody typed into the pane, perhaps in the belief that it is a terminal. */
-  isTypedInto: false,
   openFor(target: PaneTarget, type: QuickPaneType | null = null): void {
-    Object.assign(panePalette, { target, type, isTypedInto: false, open: true })
+    Object.assign(panePalette, { target, type, open: true })
   },
 })
 

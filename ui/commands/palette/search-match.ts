@@ -28,8 +28,10 @@ const SMALL_WORDS = new Set([
   'with',
   'your',
 ])
+/** "#200" doesn't mean "#800". */
+const isNumber = (word: string) => /^\W?\d+$/.test(word)
 /** How many slips of the finger a word may hold. */
-const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
+const typoBudget = (word: string) => (word.length < 3 || isNumber(word) ? 0 : word.length < 6 ? 1 : 2)
 
 export const askFor = (word: SearchWord): AskedWord => ({ ...word, distances: new Map() })
 let lastWords: readonly AskedWord[] = []
@@ -93,6 +95,8 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
       return { kind: 'plain', score: BEST_SCORE, start: 0, length: normalized.length }
     if (normalized.startsWith(word)) return { kind: 'plain', score: BEST_PART_SCORE, start: 0, length }
     if (inCompact === 0) return { kind: 'compact', score: BEST_PART_SCORE, start: 0, length }
+    const whole = isNumber(word) ? words.find(({ text: own }) => own === word)?.start : undefined
+    if (whole !== undefined) return { kind: 'plain', score: BEST_PART_SCORE, start: whole, length }
     const start = words.find(({ text: own }) => own.startsWith(word))?.start
     if (start !== undefined) return { kind: 'plain', score: 80 - Math.min(start, 15), start, length }
     // "ai" doesn't mean "main".
@@ -101,6 +105,7 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
     if (inside >= 0) return { kind: 'plain', score: 55 - Math.min(inside, 15), start: inside, length }
     return { kind: 'compact', score: 55 - Math.min(inCompact, 15), start: inCompact, length }
   }
+  if (isNumber(word)) return null
   const typo = matchTypo(wanted, text)
   if (typo) return typo
   // From the first word on: "api" doesn't mean "Run all panes in active tab".

@@ -32,6 +32,7 @@ const items = [
   item('Stage all changes', { kind: 'setting' }),
   item('View changes', { search: { fields: { context: 'stage git shop' } } }),
   item('Stop all panes'),
+  ...['#2001', '#800', '#200'].map(number => item(`Go to ${number}`)),
   item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
 const find = (query: string, projectId?: string) =>
@@ -53,6 +54,8 @@ test.each([
   ['create branch', ['Open branch picker', 'Create branch at commit']],
   ['stage', ['View changes', 'Stage all changes', 'Undo (keep staged)']],
   ['task boards', ['Task boards']],
+  ['#200', ['Go to #200', 'Go to #2001']],
+  ['#300', []],
   ['zzz', []],
   ['fork', []],
   ['sales', []],

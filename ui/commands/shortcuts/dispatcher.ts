@@ -117,14 +117,17 @@ const isToRequest = (id: string) => id === 'focusAiPendingInput'
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
-/** In the middle of a command this key cuts the rest of it, as in every shell; who means that types on and presses Enter. */
+/**
+ * Behind Ctrl+A and in the middle of a command this key cuts the rest of it, as in every shell; who means that types on and
+ * presses Enter.
+ */
 const cutsLine = ({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent) =>
   ctrlKey &&
   !altKey &&
   !metaKey &&
   !shiftKey &&
   key.toLowerCase() === 'k' &&
-  (target as Element).closest?.('[data-is-before-text]') != null
+  (target as Element).closest?.('[data-is-before-text], [data-is-at-start]') != null
 
 function isAtWork(paneId: string | null): boolean {
   const store = useVelmora()

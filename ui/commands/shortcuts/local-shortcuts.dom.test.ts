@@ -31,6 +31,14 @@ it('a component does what the key means to it, and leaves the other keys alone',
     press('textarea', { key: 'Enter', code: 'Enter', ctrlKey: true, repeat: true }).defaultPrevented,
   ).toBe(false)
   expect([commit, declined].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+
+  // A tick box beside the text keeps Enter from the browser, not from the form.
+  document.querySelector('#list')!.innerHTML = '<button role="checkbox"></button>'
+  const box = document.querySelector('button')!
+  box.addEventListener('keydown', event => event.preventDefault())
+  box.addEventListener('keydown', listener)
+  press('button', { key: 'Enter', code: 'Enter', ctrlKey: true })
+  expect(commit).toHaveBeenCalledTimes(2)
 })
 
 it('a dialog keeps the keys of the workspace from everything but the panes', () => {

@@ -17,6 +17,10 @@ export function matchShortcutEvent(
   return best && ids.includes(best) ? best : null
 }
 
+/** A tick box has no use for Enter, and only keeps it from the browser. */
+const isTaken = ({ defaultPrevented, key, target }: KeyboardEvent): boolean =>
+  defaultPrevented && !(key === 'Enter' && (target as Element).matches('[role="checkbox"]'))
+
 /**
  * For a component that hears its own keys: does what the key means to it, and leaves every other key alone. Each command
  * answers whether there was anything to do.
@@ -29,7 +33,7 @@ export function useLocalShortcuts(
   const bindings = useShortcutBindings()
   const ids = Object.keys(commands)
   return event => {
-    if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing || event.repeat) return
+    if (isCapturingShortcut.value || isTaken(event) || event.isComposing || event.repeat) return
     const id = matchShortcutEvent(event, ids, bindings.value, { ...options, extraScopes: [scope] })
     if (!id || !commands[id]!()) return
     event.preventDefault()

@@ -44,6 +44,8 @@ export interface TerminalPaneHandle {
   peekBlocks: () => boolean
   /** Changes between a shell's commands and the plain terminal. */
   toggleRawMode: () => boolean
+  /** Keys may be meant for the text that stands behind the cursor, or anywhere on a screen that a program fills. */
+  isBeforeText: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const useTaskPaneHandles = createKeyedRegistry<{ canAdvance: () => boolean; advance: () => boolean }>()

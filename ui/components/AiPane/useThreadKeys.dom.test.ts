@@ -1,8 +1,6 @@
 import { ref } from 'vue'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { useThreadKeys } from './useThreadKeys.ts'
-
-vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: () => {} }) }))
 
 test('the key that answered a request sends nothing when it is pressed twice, and letters may be', () => {
   document.body.innerHTML = `<div id="thread">
@@ -17,6 +15,7 @@ test('the key that answered a request sends nothing when it is pressed twice, an
     isPromptEmpty: () => true,
     isActive: () => true,
     surface: () => 'pane',
+    tellNoSearch: () => {},
   })
   thread.addEventListener('keydown', ignoreSecondPress, { capture: true })
   const isHeard = (place: HTMLElement, key: string, repeat = false) =>
@@ -31,29 +30,4 @@ test('the key that answered a request sends nothing when it is pressed twice, an
   // Who writes on from the request.
   expect([isHeard(request, 'l'), isHeard(prompt, 'l')]).toEqual([true, true])
   expect([isHeard(request, '1'), isHeard(prompt, 'a'), isHeard(prompt, '1')]).toEqual([true, true, true])
-})
-
-test('a word to search for in a thread is not written to the agent', () => {
-  document.body.innerHTML = '<div id="thread" tabindex="0"></div>'
-  const thread = document.querySelector<HTMLElement>('#thread')!
-  let written = 0
-  const { leaveOrEnterPrompt } = useThreadKeys({
-    thread: { chatStatus: ref('ready'), session: ref(null) } as never,
-    attention: { item: ref(null) } as never,
-    root: () => thread,
-    focusPrompt: () => written++,
-    isPromptEmpty: () => true,
-    isActive: () => true,
-    surface: () => 'pane',
-  })
-  thread.addEventListener('keydown', leaveOrEnterPrompt)
-  const press = (key: string, ctrlKey = false) =>
-    thread.dispatchEvent(
-      new KeyboardEvent('keydown', { key, code: `Key${key.toUpperCase()}`, ctrlKey, bubbles: true }),
-    )
-  press('a')
-  expect(written).toBe(1)
-  press('f', true)
-  for (const letter of 'price') press(letter)
-  expect(written).toBe(1)
 })

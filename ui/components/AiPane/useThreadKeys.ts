@@ -1,16 +1,14 @@
 import { nextTick, watch } from 'vue'
 import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { ignoreNextEnter } from '@/components/Common/Keyboard/haste.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const SETTLE_MS = 400
-/** Who has read in that time that there is no search writes to the agent again. */
-const PAUSE_MS = 1000
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
@@ -19,6 +17,7 @@ export interface ThreadKeys {
   /** Before anything in the thread hears the key. */
   ignoreSecondPress: (event: KeyboardEvent) => void
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
+  noteFocus: (event: FocusEvent) => void
 }
 
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
@@ -35,19 +34,28 @@ export function useThreadKeys(options: {
   /** Whether keys that nobody else wants belong to this thread. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
+  tellNoSearch: () => void
 }): ThreadKeys {
-  const { focusPrompt, isActive, isPromptEmpty, root, surface } = options
+  const { focusPrompt, isActive, isPromptEmpty, root, surface, tellNoSearch } = options
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
   const { hasTouchInput } = useLayoutMode()
   const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
+  /** In another pane, for who came to a request by its key and goes on there once it is answered. */
+  let origin: HTMLElement | null = null
+  function goBack(): boolean {
+    if (!origin || !canHoldFocus(origin)) return false
+    ignoreNextEnter()
+    origin.focus({ preventScroll: true })
+    return true
+  }
   /** For when the button that was pressed has gone, and the keyboard with it. One on the screen comes when it is wanted. */
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
-    if (isKeyboardFree() && isActive()) focusPrompt()
+    if (isKeyboardFree() && isActive() && !goBack()) focusPrompt()
   }
   watch(
     () => item.value?.kind,
@@ -61,6 +69,9 @@ export function useThreadKeys(options: {
     },
     ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
+
+  /** There Escape leads out, and what is written stays in hand. */
+  const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
   /** Tab goes on from what is in sight: before that lies the whole conversation. */
   function enterSight(event: KeyboardEvent): void {
@@ -76,24 +87,16 @@ export function useThreadKeys(options: {
   }
 
   let answer = { key: '', at: -Infinity }
-  /** Threads have no search. Who presses its key writes on what to look for, which isn't meant for the agent. */
-  let soughtAt = -Infinity
-  function isSought(event: KeyboardEvent): boolean {
-    const { key, target, timeStamp: at } = event
-    const isSearch = keyEventMatchesBinding(event, 'Mod+F')
-    const isWord = key.length === 1 && at - soughtAt < PAUSE_MS && !isEditableElement(target)
-    if (isSearch || isWord) soughtAt = at
-    if (!isSearch) return isWord
-    transcript()?.focus({ preventScroll: true })
-    useToastQueue().add({
-      id: 'thread-search',
-      title: "A thread can't be searched",
-      icon: 'i-lucide-search-x',
-    })
-    return true
-  }
 
   return {
+    noteFocus(event) {
+      const { relatedTarget: from, target } = event
+      if (!isOnRequest(event)) origin = null
+      // The next request takes the keyboard from nobody.
+      if (!(from instanceof HTMLElement) || root()?.contains(from)) return
+      const isByKey = (target as Element).matches(`${REQUEST}:focus-visible`)
+      origin = isByKey && from.closest('[data-pane-id]') ? from : null
+    },
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
     ignoreSecondPress(event) {
       const { key, repeat, target, timeStamp: at } = event
@@ -113,16 +116,20 @@ export function useThreadKeys(options: {
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
-      if (defaultPrevented || isComposing || isSought(event)) return
+      if (defaultPrevented || isComposing) return
+      if (keyEventMatchesBinding(event, 'Mod+F')) return tellNoSearch()
       if (altKey || ctrlKey || metaKey) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
       const isInPane = surface() === 'pane'
       const isOnAnswers = isInPane && (target === root() || target === transcript())
       // No text begins with a space, which scrolls on.
       const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
-      if ((isText && (isOnAnswers || isTextForPrompt(event))) || (pressed === 'Escape' && isOnRequest(event)))
+      if (isText && (isOnAnswers || isTextForPrompt(event))) focusPrompt()
+      else if (pressed !== 'Escape') return
+      else if (isOnRequest(event)) {
+        event.preventDefault()
         focusPrompt()
-      else if (isInPane && pressed === 'Escape' && (target as Element).matches(PROMPT)) {
+      } else if (isInPane && !isFullscreen() && (target as Element).matches(PROMPT)) {
         const request = isPromptEmpty() && root()?.querySelector<HTMLElement>(REQUEST)
         const next = request || (transcript() ?? root())
         next?.focus({ preventScroll: true })

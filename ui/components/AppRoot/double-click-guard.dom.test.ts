@@ -117,6 +117,18 @@ test('a press that comes just as another button takes the place of the one that 
   tell(other!, 'pointerover', 40)
   tell(other!, 'click', 40)
   expect(pressed).toEqual([])
+
+  // A row's buttons come with the pointer.
+  const row = document.createElement('li')
+  const archive = add('Archive')
+  archive.dataset.explorerTreeAction = ''
+  row.append('A thread', archive)
+  row.addEventListener('click', () => pressed.push('row'))
+  document.body.append(row)
+  point(row, 60)
+  tell(archive, 'pointerover', 60)
+  tell(archive, 'click', 60)
+  expect(pressed).toEqual(['row'])
   scope.stop()
   vi.useRealTimers()
 })

@@ -56,20 +56,27 @@ export function useDoubleClickGuard(): void {
 }
 
 const ROWS = 'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"]'
-/** What a button says, and of what: all rows have the same ones. */
+/** What a button says, and of what: all rows have the same ones, and so have the entries that follow each other in one place. */
 function meaningOf(control: Element | null): string | null {
   const name = nameOf(control)
-  return name && `${name} ${control!.closest(ROWS)?.textContent ?? ''}`
+  const subject = control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
+  return name && `${name} ${control!.closest(ROWS)?.textContent ?? ''} ${subject ?? ''}`
 }
+
+/** Those of the explorer's rows come with the pointer, into the place of the name. */
+const ROW_BUTTON = '[data-explorer-tree-action]'
 
 /**
  * Who reaches for “Stop” just as it becomes “Send” doesn't mean that, nor the answer to a question that has come there: a press
- * on a button that came under a resting pointer by itself is left out until it could be seen.
+ * on a button that came under a resting pointer by itself is left out until it could be seen. In a row that the person has
+ * just reached, it means the row.
  */
 export function useReplacedButtonGuard(): void {
   let [x, y] = [NaN, NaN]
   let button: Element | null = null
   let name: string | null = null
+  let row: HTMLElement | null = null
+  let meant: HTMLElement | null = null
   let since = 0
   let replacedAt = -Infinity
   function rename(now: string | null): void {
@@ -97,10 +104,14 @@ export function useReplacedButtonGuard(): void {
     'pointerover',
     event => {
       const control = findControl(event.target)
+      const rowBefore = row
+      row = (event.target as Element).closest<HTMLElement>(ROWS)
       if (control && control === button) return
       const isResting = hasComeBySelf(event)
       button = control
-      if (isResting) rename(meaningOf(control))
+      meant = isResting && row === rowBefore && control?.matches(ROW_BUTTON) ? row : null
+      if (meant) [name, replacedAt] = [meaningOf(control), performance.now()]
+      else if (isResting) rename(meaningOf(control))
       else [name, since, replacedAt] = [meaningOf(control), performance.now(), -Infinity]
       whenRenamed.disconnect()
       if (control) whenRenamed.observe(control, { attributeFilter: ['aria-label'] })
@@ -114,7 +125,9 @@ export function useReplacedButtonGuard(): void {
       if (event.detail !== 1 || performance.now() - replacedAt > SEEN_MS) return
       // Nor does the keyboard go there.
       event.preventDefault()
-      if (event.type === 'click') event.stopImmediatePropagation()
+      if (event.type !== 'click') return
+      event.stopImmediatePropagation()
+      meant?.click()
     },
     { capture: true },
   )

@@ -11,6 +11,8 @@ const HISTORY_KEY = '__velmoraMobilePane'
 
 export interface MobilePaneHistory {
   current: Readonly<Ref<MobilePaneRoute | null>>
+  /** The pane in which somebody commits there. */
+  commitPaneId: Ref<string | null>
   /** Over what is shown; the way back leads there again. */
   open: (route: MobilePaneRoute) => void
   close: () => void
@@ -59,6 +61,7 @@ function createPaneHistory(): MobilePaneHistory {
   })
   return {
     current: readonly(current),
+    commitPaneId: shallowRef(null),
     open,
     close() {
       if (!current.value) return

@@ -30,6 +30,14 @@ export type HeldSessionView = AiSessionView & PageFields
 export function isAiSessionView(session: PageAiSession | null | undefined): session is HeldSessionView {
   return typeof (session as Partial<AiSessionView> | undefined)?.revision === 'number'
 }
+/** Something was sent there, or waits to be. */
+export function isSessionInUse(session: PageAiSession | undefined): boolean {
+  if (!session) return false
+  const { composer, optimisticSubmittedTurn, pendingAttachments, queuedPrompts, turns } = session
+  if (turns.length || queuedPrompts?.length || pendingAttachments?.length || optimisticSubmittedTurn)
+    return true
+  return !!composer && (!!composer.text.trim() || composer.attachments.length > 0)
+}
 /** Whether the backend answered with a thread. */
 export function isSessionViewReply(value: unknown): value is AiSessionView {
   const view = value as Partial<AiSessionView> | null | undefined

@@ -7,7 +7,7 @@ import type {
   DiskWorktree,
 } from '@shared/contract/disk-space.ts'
 import { pathBaseName } from './formats.ts'
-import { diskSpaceKindStyles } from './kinds.ts'
+import { diskItemLabel } from './kinds.ts'
 
 export function describeDiskHolder(holder: DiskHolder): string {
   switch (holder.kind) {
@@ -87,7 +87,7 @@ export function describeDiskItems(report: DiskReport | null): Map<string, DiskIt
         [
           joinDiskPath(worktree.path, item.relativePath),
           {
-            label: `${diskSpaceKindStyles[item.ecosystem].label} · ${ownerLabel(worktree)}`,
+            label: `${diskItemLabel(item, worktree)} · ${ownerLabel(worktree)}`,
             consequence: describeConsequence(item, worktree.projectName),
           },
         ] as const,

@@ -1,4 +1,4 @@
-import type { DiskEcosystem, DiskOutsideKind } from '@shared/contract/disk-space.ts'
+import type { DiskEcosystem, DiskItem, DiskOutsideKind, DiskWorktree } from '@shared/contract/disk-space.ts'
 
 /** What each kind of build output is called and drawn in, in the order in which groups are shown. */
 export const diskSpaceKindStyles: Readonly<Record<DiskEcosystem, { label: string; color: string }>> = {
@@ -10,6 +10,11 @@ export const diskSpaceKindStyles: Readonly<Record<DiskEcosystem, { label: string
   jvm: { label: 'Gradle', color: 'var(--color-rose-500)' },
   custom: { label: 'Custom output', color: 'var(--color-amber-400)' },
 }
+/** One whose work goes on isn't called finished. */
+export const diskItemLabel = ({ ecosystem }: DiskItem, { lifecycle }: DiskWorktree): string =>
+  ecosystem === 'worktree' && lifecycle.kind !== 'finished'
+    ? 'Worktree'
+    : diskSpaceKindStyles[ecosystem].label
 export const diskEcosystemKeys = Object.keys(diskSpaceKindStyles) as DiskEcosystem[]
 
 export const diskOutsideKindLabels: Readonly<Record<DiskOutsideKind, string>> = {

@@ -40,7 +40,7 @@ export function compareInboxItems(a: InboxItem, b: InboxItem): number {
   return rank(a) - rank(b) || compareInboxAges(a, b)
 }
 export function compareInboxAges(a: InboxItem, b: InboxItem): number {
-  return b.atMs - a.atMs || a.key.localeCompare(b.key)
+  return b.atMs - a.atMs || a.key.localeCompare(b.key, undefined, { numeric: true })
 }
 export function sortInboxItems(items: readonly InboxItem[]): InboxItem[] {
   return items.toSorted(compareInboxItems)

@@ -29,6 +29,7 @@ function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): Und
     return {
       ...item,
       occurrence: lastTurnId || String(lastTurnCompletedAtMs ?? threadId),
+      ...(thread.status === 'error' && { subtitle: 'Session error' }),
       ...(lastTurnCompletedAtMs !== null && { atMs: lastTurnCompletedAtMs }),
     }
   const step = pending.find(input => input.kind === 'nextStep')

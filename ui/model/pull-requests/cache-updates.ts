@@ -110,22 +110,30 @@ export interface PullRequestPart extends Dated, ForgeFields {
   repoFullName: string
   number: number
 }
-/** Brings what is kept of the same pull request up to date, under every project; it keeps nothing new. */
+type OfRepo = ForgeFields & { repoFullName: string }
+export const isSameRepo = (repo: OfRepo | null | undefined, other: OfRepo) =>
+  !!repo && repo.repoFullName === other.repoFullName && isSameForge(repo, other)
+export const projectsOfRepo = ({ pullRequests }: State, repo: OfRepo): string[] =>
+  Object.entries(pullRequests.forgeRepoByProjectId).flatMap(([id, known]) =>
+    isSameRepo(known, repo) ? id : [],
+  )
+/**
+ * Brings what is kept of the same pull request up to date, under every project. It keeps nothing new but what is being
+ * read: news may overtake the answer, which is an older one then.
+ */
 export function applyPullRequestPart<T extends PullRequestPart>(
-  { pullRequests }: State,
+  state: State,
   cache: Record<string, T>,
+  loading: ReadonlySet<string>,
   update: T,
 ): void {
   if (!update.repoFullName || !update.number) return
-  const isOfRepo = (repo: (ForgeFields & { repoFullName: string }) | null) =>
-    !!repo && repo.repoFullName === update.repoFullName && isSameForge(repo, update)
-  const ofProjects = Object.entries(pullRequests.forgeRepoByProjectId)
-    .filter(([, repo]) => isOfRepo(repo))
-    .map(([projectId]) => pullRequestKey(projectId, update.number))
+  const ofProjects = projectsOfRepo(state, update).map(id => pullRequestKey(id, update.number))
   const ofRecords = Object.entries(cache)
-    .filter(([, kept]) => kept.number === update.number && isOfRepo(kept))
+    .filter(([, kept]) => kept.number === update.number && isSameRepo(kept, update))
     .map(([key]) => key)
-  for (const key of new Set([...ofProjects, ...ofRecords])) if (cache[key]) keepNewer(cache, key, update)
+  for (const key of new Set([...ofProjects, ...ofRecords]))
+    if (cache[key] || loading.has(key)) keepNewer(cache, key, update)
 }
 
 export function moveToEnd<T>(list: readonly T[], item: T, present: boolean): T[] {

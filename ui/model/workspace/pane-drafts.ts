@@ -1,5 +1,6 @@
 import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { REVIEW_COMMENTS, sanitizeReviewDrafts } from '../pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '../pull-requests/upload-placeholders.ts'
 
 /** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
@@ -48,6 +49,7 @@ const CHOICES: readonly unknown[] = ['editing', 'keep']
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   const [kind] = path
   if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
+  if (kind === REVIEW_COMMENTS) return sanitizeReviewDrafts(value).length > 0
   if (!TEXTS.includes(kind)) return false
   if (typeof value === 'boolean') return value && CHOICES.includes(path.at(-1))
   if (kind === 'pull-request' && path.includes('review-input')) {

@@ -60,6 +60,7 @@ export function createAiArea(
     dropSnooze,
     leases: useSessionEventLeases(),
     inflight: new Map(),
+    unsavedDrafts: new Map(),
     losses: { count: 0 },
   }
   Object.assign(

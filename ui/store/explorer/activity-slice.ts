@@ -78,11 +78,13 @@ export function createActivitySlice(
         console.warn('Failed to refresh activity:', error)
       }
     } while (isOutdated && isCurrent())
+    // In the same breath: who asks now is not answered by this any more.
+    refreshing = null
     if (isCurrent()) state.activity.loaded = true
   }
   function refreshActivity(): Promise<void> {
     isOutdated = true
-    return (refreshing ??= refresh().finally(() => (refreshing = null)))
+    return (refreshing ??= refresh())
   }
 
   return {

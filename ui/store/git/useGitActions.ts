@@ -29,6 +29,8 @@ export interface GitActions {
   pull: (projectId: string) => Promise<boolean>
   pullWithRebase: (projectId: string) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
+  /** The branch of a worktree. */
+  pushWorktree: (projectId: string, path: string) => Promise<void>
   sync: (projectId: string) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
@@ -260,11 +262,24 @@ export function useGitActions(): GitActions {
               label: 'Create pull request',
               icon: 'i-lucide-git-pull-request',
               color: 'neutral',
-              onClick: () => void openPullRequestCreate(projectId),
+              onClick: () => void openPullRequestCreate(projectId, store.getProjectById(projectId)?.path),
             },
           ],
         }),
       }),
+    async pushWorktree(projectId: string, path: string): Promise<void> {
+      const {
+        ahead = 0,
+        branch,
+        upstream,
+      } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
+      // What fails is told by itself.
+      if (!(await store.pushGitWorktree(projectId, path))) return
+      if (upstream && !ahead)
+        return tell('success', 'upload', 'Nothing to push', `${branch} is already in sync with origin.`)
+      const what = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
+      tell('success', 'upload', 'Pushed to origin', `${what}${branch}.`)
+    },
     sync: (projectId: string) =>
       runRemote(projectId, store.syncGitProject, 'refresh-cw', {
         failed: 'Sync failed',

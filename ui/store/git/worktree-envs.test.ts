@@ -204,11 +204,24 @@ test('a pane whose worktree goes begins anew rather than with a thread whose fol
       aiProjectCwd: '/shop',
     })
   await open('/trees/old', 'old')
+  // Where something was said one can still read it.
+  await open('/trees/fix', 'said')
+  store.state.aiSessions[aiThreadSessionKey('said')] = { turns: [{}] } as never
   await open('/trees/fix', 'fix')
   worktrees = []
   await store.refreshProjectEnvs(project().id)
   const [shown] = panes() as AiBinding[]
-  expect(shown).toMatchObject({ cwd: '/shop', threadTabs: ['old', shown!.threadId] })
+  expect(shown).toMatchObject({ cwd: '/shop', threadTabs: ['old', 'said', shown!.threadId] })
+})
+
+test('an agent that is asked about a pane works where that pane does', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const tabId = await openCommand()
+  const command = store.activePaneId.value!
+  store.setActiveEnv(tabId, project().id, fix)
+  store.pinPaneEnv(tabId, command, 'local')
+  const opened = await store.newAiPaneForPane(tabId, command)
+  expect(store.getPaneBinding(opened!.paneId)).toMatchObject({ kind: 'ai', cwd: '/shop' })
 })
 
 test('a command that was never anywhere else leaves its worktree too', async () => {
@@ -279,6 +292,10 @@ test('work is deleted only when the person says so', async () => {
   backend.answers.get_git_worktree_delete_confirmation = () => null
   await store.deleteGitWorktree(project().id, '/trees/other')
   expect(asked.length).toBe(2)
+  // Who chose it from a menu is always asked.
+  answer = false
+  expect(await store.deleteGitWorktree(project().id, '/trees/other', 'other')).toBe(false)
+  expect(asked.length).toBe(3)
 })
 
 test('changed files that are being read arrive after a fetch, and never from before a change of ours', async () => {

@@ -33,8 +33,8 @@ export interface WorktreeEnvsSlice {
     },
   ) => Promise<string | null>
   renameEnvWorktree: (projectId: string, worktreePath: string, name: string) => Promise<boolean>
-  /** Asks first when work would be lost or ended. */
-  deleteGitWorktree: (projectId: string, worktreePath: string) => Promise<boolean>
+  /** Asks first when work would be lost or ended, and always with a `name`, by which the person chose it. */
+  deleteGitWorktree: (projectId: string, worktreePath: string, name?: string) => Promise<boolean>
 }
 
 /** For when nobody can say what is in it. */
@@ -44,6 +44,12 @@ const UNVERIFIED: ConfirmationOptions = {
     'The worktree state could not be verified, so it may still contain uncommitted or unmerged work. Delete the worktree anyway? This cannot be undone.',
   confirmLabel: 'Delete Worktree',
   cancelLabel: 'Cancel',
+  confirmColor: 'error',
+}
+
+const PLAIN: ConfirmationOptions = {
+  title: 'Delete environment',
+  confirmLabel: 'Delete',
   confirmColor: 'error',
 }
 
@@ -162,7 +168,7 @@ export function createWorktreeEnvsSlice(
         return false
       }
     },
-    async deleteGitWorktree(projectId, worktreePath) {
+    async deleteGitWorktree(projectId, worktreePath, name) {
       const projectCwd = store.getProjectById(projectId)?.path
       if (!projectCwd) return false
       const request = { projectCwd, worktreePath }
@@ -174,7 +180,11 @@ export function createWorktreeEnvsSlice(
         ? { ...UNVERIFIED, description: 'What runs in this worktree is stopped and the worktree is deleted.' }
         : null
       const asked = question ?? running
-      if (asked && (await askConfirmation(asked)) !== true) return false
+      const plain = name
+        ? { ...PLAIN, description: `Delete the ${name} worktree? No work in it would be lost.` }
+        : null
+      const shown = asked ?? plain
+      if (shown && (await askConfirmation(shown)) !== true) return false
       try {
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })

@@ -2,7 +2,7 @@ import { findEnv } from '@shared/project-envs.ts'
 import { createBoundLeaf, findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { computed, type ComputedRef, onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
 import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { INBOX_KIND_LOOKS } from '@/model/inbox/item-presentation.ts'
@@ -33,7 +33,7 @@ export interface InboxDetail {
   selectedInboxItem: ComputedRef<InboxItem | null>
   /** That for the selected item, which is otherwise there a moment later. */
   settleInboxDetailPane: () => InboxDetailPane | null
-  inboxDetailPane: ShallowRef<InboxDetailPane | null>
+  inboxDetailPane: ComputedRef<InboxDetailPane | null>
   /** It is that of the selected item; until then nothing in it may be answered. */
   isInboxDetailPaneCurrent: ComputedRef<boolean>
   /** The person works in it. */
@@ -151,7 +151,7 @@ export function createInboxDetail(
   }
 
   /** Each pane brings each item into view once, and then stays where the person has scrolled. */
-  const revealed = new WeakMap<object, string>()
+  const revealed = new Map<string, string>()
   let asked: string | null = null
   function withdrawReveal(): void {
     if (asked) getPaneRevealRequests(state).delete(asked)
@@ -161,10 +161,10 @@ export function createInboxDetail(
     withdrawReveal()
     const target = item && INBOX_KIND_LOOKS[item.kind].reveal
     const identity = item && JSON.stringify([item.key, item.occurrence, item.kind])
-    if (!pane || !target || !identity || revealed.get(pane.node) === identity) return
+    if (!pane || !target || !identity || revealed.get(pane.node.id) === identity) return
     const paneId = (asked = pane.node.id)
     // The keyboard stays in the list: who goes through it would else answer what they only passed.
-    requestPaneReveal(state, paneId, target, false, () => revealed.set(pane.node, identity))
+    requestPaneReveal(state, paneId, target, false, () => revealed.set(paneId, identity))
   }
 
   /** What can be shown, and where it is open already. */
@@ -221,7 +221,12 @@ export function createInboxDetail(
   })
   return {
     selectedInboxItem: selected,
-    inboxDetailPane: shown,
+    inboxDetailPane: computed(() => {
+      const pane = shown.value
+      // What somebody chooses in a pane, such as a tab, makes a new node of it.
+      const node = pane && findLeaf(findTab(state, pane.tabId)?.root ?? null, pane.node.id)
+      return node ? { ...pane, node } : pane
+    }),
     isInboxDetailPaneCurrent: computed(() => shownKey.value === (selected.value?.key ?? null)),
     inboxDetailPaneActive: computed(() => !!shown.value && state.focusedTransientTabId === shown.value.tabId),
     settleInboxDetailPane: settle,

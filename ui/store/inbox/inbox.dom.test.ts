@@ -131,6 +131,15 @@ test('who writes to a thread stays with it when it leaves the list, until they g
   expect(inbox.selectedInboxItem.value?.key).toBe('ai:b')
 })
 
+test('what is chosen in the pane beside the list is shown there', async () => {
+  await tell('a', 'q')
+  store.setInboxOpen(true)
+  await nextTick()
+  const node = () => inbox.inboxDetailPane.value?.node
+  store.setPullRequestPaneTab(node()!.id, 'comments')
+  expect(node()?.pullRequestTab).toBe('comments')
+})
+
 test('a question that came under a key, an open menu or a tick stays', async () => {
   await tell('a', 'q1')
   await tell('b', 'q')

@@ -9,6 +9,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { defaultPullRequestCreateState } from '@/model/pull-requests/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
 type OfBranches<T> = (cwd: string, base: string, head: string) => T
@@ -16,6 +17,7 @@ type OfBranches<T> = (cwd: string, base: string, head: string) => T
 /** The dialog in which a branch becomes a pull request. */
 export interface PullRequestCreateOperations {
   /** Of the project's own folder when no other one is named. */
+  /** Without a folder, from the one in which the tab shows the project. */
   openPullRequestCreate: (projectId: string, cwd?: string | null) => void
   closePullRequestCreate: () => void
   /** Without a head, of the branch that is checked out. */
@@ -28,11 +30,14 @@ export interface PullRequestCreateOperations {
   createPullRequest: (cwd: string, draft: PullRequestCreateDraft) => Promise<CreatedPullRequest>
 }
 
+export type PullRequestCreationStore = Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<ProjectEnvs, 'getActiveEnvId' | 'getProjectEnvs'>
+
 const keyOf: OfBranches<string> = (...of) => of.join('\u001F')
 
 export function createPullRequestCreation(
   state: AppState,
-  { getProjectById }: Pick<ProjectResolvers, 'getProjectById'>,
+  { getActiveEnvId, getProjectById, getProjectEnvs }: PullRequestCreationStore,
 ): PullRequestCreateOperations {
   const { pullRequests } = state
   const flights = new Map<string, Promise<BranchMergePreview | null>>()
@@ -78,7 +83,10 @@ export function createPullRequestCreation(
       const project = getProjectById(projectId)
       if (!project) return
       reset()
-      Object.assign(pullRequests.createModal, { open: true, projectId, cwd: cwd?.trim() || project.path })
+      const envId = getActiveEnvId(state.activeTabId, projectId)
+      const shown = getProjectEnvs(projectId).find(({ id }) => id === envId)?.rootPath
+      const folder = cwd?.trim() || shown || project.path
+      Object.assign(pullRequests.createModal, { open: true, projectId, cwd: folder })
       void loadDefaults()
       void loadReviewers()
     },

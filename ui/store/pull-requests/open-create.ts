@@ -7,7 +7,7 @@ export async function openPullRequestCreate(projectId: string, cwd?: string): Pr
   usePullRequests().openPullRequestCreate(projectId, cwd)
 }
 
-/** False where there is one already, or no forge to open it on; what isn't known yet keeps nobody from trying. */
+/** False where one is open, or no forge to open it on; what isn't known yet keeps nobody from trying. */
 export function canCreateEnvPullRequest(
   { pullRequests }: Pick<AppState, 'pullRequests'>,
   projectId: string,
@@ -15,5 +15,6 @@ export function canCreateEnvPullRequest(
 ): boolean {
   if (!worktree || worktree.pullRequest || pullRequests.forgeRepoByProjectId[projectId] === null) return false
   const status = pullRequests.branchStatusesByKey[projectScopedKey(projectId, worktree.branch ?? '')]
-  return !status?.pullRequest
+  // After the merge one may go on there.
+  return status?.pullRequest?.state !== 'open'
 }

@@ -111,6 +111,23 @@ test('labels and reactions show at once; what is refused goes, but never what ca
   expect(hearts()).toBe(4)
 })
 
+test('news that overtakes an older answer stays', async () => {
+  page.state.pullRequests.forgeRepoByProjectId[shop] = origin as never
+  const reads = ['list_pull_requests', 'get_pull_request', 'get_pull_request_timeline'] as const
+  const releases = reads.map(name => backend.hold(name))
+  const reading = [
+    store.loadPullRequests(shop, 'allOpen'),
+    store.loadPullRequest(shop, 7),
+    store.loadPullRequestTimeline(shop, 7),
+  ]
+  await vi.waitFor(() => expect(reads.map(name => backend.countCalls(name))).toEqual([1, 1, 1]))
+  backend.emit('git:pull-requests', { ...list(9), filter: 'allOpen' })
+  backend.emit('git:pull-request', detail(9))
+  backend.emit('git:pull-request-timeline', timeline(9))
+  for (const release of releases) release()
+  expect((await Promise.all(reading)).map(record => record?.fetchedAtMs)).toEqual([9, 9, 9])
+})
+
 test('the actions after a change are those of afterwards', async () => {
   const release = backend.hold('get_pull_request_actions')
   const before = store.loadPullRequestActions(shop, 7)

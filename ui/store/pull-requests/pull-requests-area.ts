@@ -2,11 +2,10 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
-import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import { createPullRequestActionReads } from './actions.ts'
 import { createBranchStatuses } from './branch-status.ts'
 import { createCommitChecks } from './commit-checks.ts'
-import { createPullRequestCreation } from './creation.ts'
+import { createPullRequestCreation, type PullRequestCreationStore } from './creation.ts'
 import {
   acquirePullRequestPaneDemand,
   releasePullRequestPaneDemand,
@@ -26,7 +25,7 @@ import { createPullRequestWrites } from './writes.ts'
 
 export function createPullRequestsArea(
   state: AppState,
-  store: Pick<ProjectResolvers, 'getProjectById'>,
+  store: PullRequestCreationStore,
 ): StoreArea<PullRequestsOperations> {
   const context = createPullRequestStoreContext(state, store)
   const reads = createPullRequestReads(context)

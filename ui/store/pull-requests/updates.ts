@@ -2,11 +2,15 @@ import type { PullRequestDataFamily } from '@shared/pull-requests/polling.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { EventPayload } from '@shared/contract/index.ts'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
-import { applyPullRequestPart, keepPullRequestDetail } from '@/model/pull-requests/cache-updates.ts'
+import {
+  applyPullRequestPart,
+  isSameRepo,
+  keepPullRequestDetail,
+  projectsOfRepo,
+} from '@/model/pull-requests/cache-updates.ts'
 import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
 import { refreshPullRequestTabLabels } from '@/model/pull-requests/tab-labels.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import { isSameForge } from '@shared/forge-refs.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PullRequestActionReads } from './actions.ts'
@@ -45,7 +49,12 @@ export function createPullRequestUpdates(
   function applyDetail(detail: EventPayload<'git:pull-request'>): void {
     const { htmlUrl, number } = detail.summary
     const kept = Object.entries(detailsByKey).filter(([, { summary }]) => summary.htmlUrl === htmlUrl)
-    for (const [key] of kept) keepPullRequestDetail(state, key, detail)
+    const { repoFullName } = detail.summary
+    const read = projectsOfRepo(state, { ...detail, repoFullName })
+      .map(id => pullRequestKey(id, number))
+      .filter(key => pullRequests.loadingDetailKeys.has(key))
+    for (const key of new Set([...kept.map(([key]) => key), ...read]))
+      keepPullRequestDetail(state, key, detail)
     refreshPullRequestTabLabels(state, detail)
     const heads = new Map(kept.map(([key, { headSha }]) => [key, headSha]))
     for (const demand of listPaneDemands()) {
@@ -142,20 +151,26 @@ export function createPullRequestUpdates(
     },
     events: {
       'git:pull-requests'(list) {
-        for (const [key, kept] of Object.entries(listsByKey))
-          if (
-            kept.repoFullName === list.repoFullName &&
-            kept.filter === list.filter &&
-            isSameForge(kept, list)
-          )
-            keepNewer(listsByKey, key, list)
+        const kept = Object.entries(listsByKey)
+          .filter(([, known]) => known.filter === list.filter && isSameRepo(known, list))
+          .map(([key]) => key)
+        const read = projectsOfRepo(state, list)
+          .map(id => projectScopedKey(id, list.filter))
+          .filter(key => pullRequests.loadingListKeys.has(key))
+        for (const key of new Set([...kept, ...read])) keepNewer(listsByKey, key, list)
       },
       'git:pull-request': applyDetail,
-      'git:pull-request-checks': checks => applyPullRequestPart(state, pullRequests.checksByKey, checks),
+      'git:pull-request-checks': checks =>
+        applyPullRequestPart(state, pullRequests.checksByKey, pullRequests.loadingChecksKeys, checks),
       'git:pull-request-timeline': timeline =>
-        applyPullRequestPart(state, pullRequests.timelinesByKey, timeline),
+        applyPullRequestPart(state, pullRequests.timelinesByKey, pullRequests.loadingTimelineKeys, timeline),
       'git:pull-request-review-threads': threads =>
-        applyPullRequestPart(state, pullRequests.reviewThreadsByKey, threads),
+        applyPullRequestPart(
+          state,
+          pullRequests.reviewThreadsByKey,
+          pullRequests.loadingReviewThreadKeys,
+          threads,
+        ),
       'git:pull-request-availability': applyAvailability,
       'git:pull-request-poll-status'(status) {
         pollEvents++

@@ -1,6 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabOfFieldId } from '@/settings/settings-tabs.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { closeInbox } from '../inbox/triage.ts'
 import type { SettingsSlice } from './settings-slice.ts'
 
@@ -41,6 +42,14 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
     },
     async closeSettings() {
       Object.assign(state, { settingsOpen: false, settingsActiveTab: null, settingsPendingField: null })
+      const dropped = settings.dropInvalidSettings()
+      if (dropped.length)
+        useToastQueue().add({
+          title: 'Not all settings were saved',
+          description: dropped.join(' '),
+          color: 'warning',
+          icon: 'i-lucide-triangle-alert',
+        })
       await settings.flushSettingsAutosave()
       // It may have been opened again meanwhile.
       if (!state.settingsOpen) settings.syncSettingsDraftFromSaved()

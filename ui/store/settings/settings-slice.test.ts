@@ -123,6 +123,20 @@ test('an invalid or clashing draft is held back, and all of it is saved once it 
   expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])
 })
 
+test('who leaves with an edit that is at fault loses only that', async () => {
+  offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
+  const { state, slice, draft } = open()
+  draft().statusColors.idle = 'no colour'
+  draft().keyboardShortcuts = { newWorkspace: 'Mod+K', renameWorkspaceTab: 'Mod+Shift+A' }
+  draft().tabRailCollapsed = true
+  expect(slice.dropInvalidSettings()).toHaveLength(2)
+  void slice.flushSettingsAutosave()
+  await wait(0)
+  expect(requests.map(({ settings }) => settings)).toEqual([
+    { ...state.settings, tabRailCollapsed: true, keyboardShortcuts: { renameWorkspaceTab: 'Mod+Shift+A' } },
+  ])
+})
+
 test('undo takes back the last edit even before it was saved, and redo brings it again', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'

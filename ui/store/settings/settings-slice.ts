@@ -35,6 +35,8 @@ export interface SettingsSlice {
   ) => void
   /** Saves the draft now. Never rejects: the status says how it went. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
+  /** Takes back only the edits that keep all others from being saved, and tells why. */
+  dropInvalidSettings: () => string[]
   /** Throws away edits that can't be saved. */
   syncSettingsDraftFromSaved: () => void
   /** Arranges the explorer's trees at once and saves that alone, whatever is being edited. */
@@ -58,16 +60,16 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   let savingFor: SettingsChangeSource | null | undefined
 
   const projectIds = () => state.data.projects.map(({ id }) => id)
-  const hasShortcutConflicts = computed(() => {
+  const clashingShortcuts = computed(() => {
     const { keyboardShortcuts } = state.settingsDraft
     const { errors } = findSettingsShortcutConflicts(
       keyboardShortcuts,
       getShortcutEnvironment(state.settingsDraft),
     )
-    return Object.keys(errors).length > 0
+    return Object.keys(errors)
   })
   const blocked = computed(
-    () => validateSettings(state.settingsDraft).length > 0 || hasShortcutConflicts.value,
+    () => validateSettings(state.settingsDraft).length > 0 || clashingShortcuts.value.length > 0,
   )
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
@@ -190,9 +192,26 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     if (failure.value) return 'error'
     return dirty.value ? 'pending' : 'saved'
   })
+  function dropInvalidSettings(): string[] {
+    const { settings, settingsDraft: draft } = state
+    const issues = validateSettings(draft)
+    const keys = issues.map(({ name }) => name.split('.')[0] as keyof AppSettings)
+    const clashing = clashingShortcuts.value
+    if (clashing.length) {
+      const kept = Object.entries(draft.keyboardShortcuts).filter(([id]) => !clashing.includes(id))
+      const before = Object.entries(settings.keyboardShortcuts).filter(([id]) => clashing.includes(id))
+      draft.keyboardShortcuts = Object.fromEntries([...kept, ...before])
+    }
+    Object.assign(draft, pickSettings(cloneSettings(settings), keys))
+    return [
+      ...issues.map(({ message }) => message),
+      ...(clashing.length ? ['Two commands had the same keyboard shortcut.'] : []),
+    ]
+  }
   return {
     applyCommittedSettings,
     flushSettingsAutosave,
+    dropInvalidSettings,
     syncSettingsDraftFromSaved() {
       if (settingsSaveStatus.value === 'saved' || settingsSaveStatus.value === 'blocked')
         state.settingsDraft = cloneSettings(state.settings)

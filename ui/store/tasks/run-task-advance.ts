@@ -8,10 +8,11 @@ type Store = Pick<
   | 'approveTaskReview'
   | 'commitTaskChanges'
   | 'completeTask'
+  | 'retryTaskStep'
   | 'retryTaskPostCompletion'
   | 'withdrawTaskApproval'
 > &
-  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'mayLeaveInstructions' | 'moveTaskWithConfirmation'>
+  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'mayLeaveWords' | 'moveTaskWithConfirmation'>
 type Outcome = Promise<Task | null>
 
 /** Asks about the git work that follows; null when the person thought better of it. */
@@ -24,6 +25,9 @@ async function runWithCompletionConfirmation(
   const choice = await store.confirmTaskCompletion(taskId, mode)
   if (!choice) return null
   return choice === 'skip' ? store.completeTask(taskId, { runPostCompletion: false }) : run()
+}
+export async function retryTaskStep(store: Store, taskId: string): Outcome {
+  return (await store.mayLeaveWords(taskId, 'Start on')) ? store.retryTaskStep(taskId) : null
 }
 export function retryTaskCompletion(store: Store, taskId: string): Outcome {
   return runWithCompletionConfirmation(store, taskId, 'retry', () => store.retryTaskPostCompletion(taskId))
@@ -40,7 +44,7 @@ export async function runTaskAdvance(
     case 'approve': {
       const approve = () => store.approveTaskReview(taskId)
       if (role === 'done') return runWithCompletionConfirmation(store, taskId, 'approve', approve)
-      return (await store.mayLeaveInstructions(taskId, 'Approve')) ? approve() : null
+      return (await store.mayLeaveWords(taskId, 'Approve')) ? approve() : null
     }
     case 'complete':
       return runWithCompletionConfirmation(store, taskId, 'complete', () => store.completeTask(taskId))
@@ -49,7 +53,9 @@ export async function runTaskAdvance(
     case 'retryCompletion':
       return retryTaskCompletion(store, taskId)
     case 'skipCompletion':
-      return store.completeTask(taskId, { runPostCompletion: false })
+      return (await store.mayLeaveWords(taskId, 'Complete'))
+        ? store.completeTask(taskId, { runPostCompletion: false })
+        : null
     case 'aiCommit':
       return store.commitTaskChanges(taskId)
   }

@@ -22,6 +22,17 @@ interface CompletionQuestion {
 }
 type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionChoice>
 
+type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete'
+/** The fields of a task's page that take words. */
+const UNSAVED_WORDS: readonly (readonly [field: RegExp, words: string])[] = [
+  [/^title$/, 'new title'],
+  [/^body\.text$/, 'new description'],
+  [/^plan\.text$/, 'new plan'],
+  [/^(new-comment\.body|comment\..+\.text)$/, 'comment'],
+  [/^fix-instructions$/, 'instructions'],
+]
+const WORD_LIST = new Intl.ListFormat('en', { type: 'conjunction' })
+
 let askCompletion: AskCompletion | undefined
 /** The shell hands over the dialog: the store itself knows no components. */
 export function setTaskCompletionPresenter(presenter: AskCompletion): void {
@@ -31,8 +42,8 @@ export function setTaskCompletionPresenter(presenter: AskCompletion): void {
 export interface TaskMoveFlow {
   /** "none" when there is nothing to ask. */
   confirmTaskCompletion: (taskId: string, mode: TaskCompletionMode) => Promise<TaskCompletionChoice | 'none'>
-  /** Asks where somebody has written instructions for the task's next round and not sent them. */
-  mayLeaveInstructions: (taskId: string, verb: 'Approve' | 'Complete') => Promise<boolean>
+  /** Asks where somebody has written something on the task's page and neither saved nor sent it. */
+  mayLeaveWords: (taskId: string, verb: UnsavedWordsVerb) => Promise<boolean>
   /** Null when the person thought better of it. */
   moveTaskWithConfirmation: (
     taskId: string,
@@ -71,43 +82,45 @@ export function createTaskMoveFlow(
     return `Needs ${missing.join(', ')}. Enable them in Settings → Remote control on the desktop.`
   }
 
-  /** In any pane, and neither saved nor sent. */
-  const isWriting = (taskId: string, field: string) =>
-    state.paneDrafts.some(
-      ({ path: [kind, id, , ...rest] }) => kind === 'task' && id === taskId && rest.join('.') === field,
-    )
-  async function mayStartAgent(task: Task, status: string): Promise<boolean> {
-    const texts = [
-      ['plan', 'plan'],
-      ['body', 'description'],
-    ] as const
-    const text = texts.find(([part]) => isWriting(task.id, `${part}.text`))?.[1]
-    if (!text) return true
-    const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
-    const project = flattenEffectiveTaskSettings(settings)
-    if (!startsAgentIn(status, task, { statuses: tasks.statuses, project })) return true
+  /** What somebody has written on the task, in any pane, and neither saved nor sent. */
+  function findUnsavedWords(task: Task): string[] {
+    const saved: Record<string, string> = {
+      title: task.title,
+      'body.text': task.body,
+      'plan.text': task.plan?.markdown ?? '',
+    }
+    const words = state.paneDrafts.flatMap(({ path: [kind, id, , ...rest], value }) => {
+      const field = rest.join('.')
+      if (kind !== 'task' || id !== task.id || value === saved[field]) return []
+      return UNSAVED_WORDS.find(([pattern]) => pattern.test(field))?.[1] ?? []
+    })
+    return [...new Set(words)]
+  }
+  async function mayLeaveWords(taskId: string, verb: UnsavedWordsVerb): Promise<boolean> {
+    const task = findTaskById(tasks, taskId)
+    const words = task ? findUnsavedWords(task) : []
+    if (!words.length) return true
     const answer = await askConfirmation({
-      title: `Start on #${task.number} without your changes?`,
-      description: `You are editing its ${text} and haven't saved it yet. The agent reads the saved one.`,
-      confirmLabel: 'Start anyway',
+      title: `${verb} #${task!.number} without your ${WORD_LIST.format(words)}?`,
+      description: `You haven't saved or sent ${words.length > 1 ? 'them' : 'it'} yet.`,
+      confirmLabel: `${verb === 'Start on' ? 'Start' : verb} anyway`,
     })
     return answer === true
   }
-  async function mayLeaveInstructions(taskId: string, verb: 'Approve' | 'Complete'): Promise<boolean> {
-    if (!isWriting(taskId, 'fix-instructions')) return true
-    const answer = await askConfirmation({
-      title: `${verb} #${findTaskById(tasks, taskId)?.number} without your instructions?`,
-      description: "You wrote instructions for its next round and haven't sent them yet.",
-      confirmLabel: `${verb} anyway`,
-    })
-    return answer === true
+  async function mayStartAgent(task: Task, status: string): Promise<boolean> {
+    const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
+    const project = flattenEffectiveTaskSettings(settings)
+    return (
+      !startsAgentIn(status, task, { statuses: tasks.statuses, project }) ||
+      mayLeaveWords(task.id, 'Start on')
+    )
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
     if (!askCompletion) return 'none'
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
-    if (!(await mayLeaveInstructions(taskId, 'Complete'))) return null
+    if (!(await mayLeaveWords(taskId, 'Complete'))) return null
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
@@ -118,7 +131,7 @@ export function createTaskMoveFlow(
   }
 
   return {
-    mayLeaveInstructions,
+    mayLeaveWords,
     confirmTaskCompletion: (taskId, mode) => confirmTaskCompletion(taskId, mode),
     async moveTaskWithConfirmation(taskId, status, options, warning) {
       const task = findTaskById(tasks, taskId)

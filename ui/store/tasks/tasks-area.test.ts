@@ -105,24 +105,32 @@ test('a working agent is only stopped after a question', async () => {
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
 })
 
-test('no agent starts unasked on a text that somebody is changing', async () => {
+test('no agent starts unasked while somebody has unsaved words on its task', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []
   setConfirmationPresenter(({ title }) => {
     asked.push(title)
     return Promise.resolve(false)
   })
-  const ofAgents = { overrides: { stepModes: { planning: 'ai' } }, facts: { blocked: false } }
+  const ofAgents = { title: 'A', overrides: { stepModes: { planning: 'ai' } }, facts: { blocked: false } }
   backend.answers.list_tasks = () => [task('a', ofAgents as unknown as Task)]
   backend.answers.list_task_statuses = () =>
     ['backlog', 'todo', 'done'].map(id => ({ id, label: id, role: id }))
   backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
-  backend.answers.move_task = ({ status }: { status: string }) => task('a', { status })
+  backend.answers.move_task = ({ status }: { status: string }) => task('a', { ...ofAgents, status } as never)
   await store.ensureProjectTasks('id:/shop')
-  store.state.paneDrafts = [{ paneId: 'p', path: ['task', 'a', 'id:/shop', 'body', 'text'], value: 'New' }]
+  const write = (field: string[], value: string) => ({
+    paneId: 'p',
+    path: ['task', 'a', 'id:/shop', ...field],
+    value,
+  })
+  const comment = write(['new-comment', 'body'], 'Mind the cents')
+  store.state.paneDrafts = [write(['plan', 'text'], 'New'), comment, write(['title'], 'A')]
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
+  expect(asked).toEqual(['Start on #1 without your new plan and comment?'])
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
-  expect(asked).toEqual(['Start on #1 without your changes?'])
+  store.state.paneDrafts = [write(['title'], 'A')]
+  expect(await store.moveTaskWithConfirmation('a', 'todo')).toMatchObject({ status: 'todo' })
 })
 
 test('summaries follow the changes in their order and are read anew after a gap', async () => {

@@ -214,6 +214,12 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
   await store.undo()
   expect(backend.stored.data.dashboards).toHaveLength(1)
   expect(active().dashboardId).toBe('d1')
+
+  // Its panes come back without it, too.
+  await store.promptDeleteDashboard()
+  store.reopenClosedWorkspace(store.state.recentlyClosedWorkspaces[0]!.id)
+  expect(active()).toMatchObject({ kind: 'workspace', name: 'Build' })
+  expect(paneIds()).toHaveLength(2)
 })
 
 test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {

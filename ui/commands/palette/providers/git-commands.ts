@@ -167,11 +167,13 @@ export function useGitCommandRows(
 
   function pullRequestRows({ id }: Project, { summary: { branch } }: GitRepoSnapshot): GitCommandRow[] {
     if (!branch || store.state.pullRequests.forgeRepoByProjectId[id] === null) return []
+    const envId = store.getActiveEnvId(store.state.activeTabId, id)
+    const shown = store.getProjectEnvs(id).find(env => env.id === envId)?.worktree?.branch
     return [
       {
         key: 'create-pull-request',
         label: 'Create pull request…',
-        description: `Open a pull request from ${branch}`,
+        description: `Open a pull request from ${shown ?? branch}`,
         icon: 'git-pull-request',
         words: 'github pull request pr create open new',
         run: () => openPullRequestCreate(id),

@@ -155,7 +155,12 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       names: ['Changes'],
       prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
-      run: () => openProjectCommitPane(store, project),
+      run() {
+        // As its key does, it leads to where the person works on the project.
+        const paneId = store.activePaneId.value
+        const place = paneId ? store.getPaneEnvLocation(store.state.activeTabId, paneId) : null
+        return openProjectCommitPane(store, project, place?.projectId === id ? place.envId : undefined)
+      },
     }
     const rows = [pane, ...listCommands(project, snapshot)]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))

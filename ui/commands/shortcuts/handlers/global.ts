@@ -2,7 +2,10 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { takeLayoutStep } from '../layout-steps.ts'
+import { ownerOfShellCtrlKey } from '../key-events.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
+import { useTerminalPaneHandles } from '../registries.ts'
+import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../typing-ahead.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
@@ -18,13 +21,20 @@ function letGoOfKeyboard(): void {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
+  const bindings = useShortcutBindings()
+  /** In a terminal the search's key may be meant to cut text. */
+  function mayBeForProgram(): boolean {
+    if (!document.activeElement?.closest('.xterm')) return false
+    const isShells = ownerOfShellCtrlKey('commandPalette', bindings.value.commandPalette ?? '') !== null
+    return isShells && !!useTerminalPaneHandles().get(store.activePaneId.value)?.isBeforeText()
+  }
   const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
-      else palette.openPalette()
+      else palette.openPalette('', { mayBeCommand: mayBeForProgram() })
       return true
     },
     // Nobody sees the workspace behind the inbox, nor what the browser would take back in a field there.

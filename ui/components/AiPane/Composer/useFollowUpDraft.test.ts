@@ -37,3 +37,20 @@ test.each([
   expect(isFollowUp.value).toBe(false)
   scope.stop()
 })
+
+test.each([
+  ['before the request', 1000, true],
+  ['as an answer to it, elsewhere', 9000, false],
+])('a draft that was kept, begun %s', async (_, begunAtMs, expected) => {
+  const session = {
+    pendingPermissions: [{ requestId: 'one', createdAtMs: 5000 }],
+    pendingQuestions: [],
+    composer: { text: 'say with', begunAtMs },
+  } as unknown as PageAiSession
+  const options = { session: () => session, hasContent: () => true, whenRestored: Promise.resolve() }
+  const scope = effectScope()
+  const isFollowUp = scope.run(() => useFollowUpDraft(options))!
+  await nextTick()
+  expect(isFollowUp.value).toBe(expected)
+  scope.stop()
+})

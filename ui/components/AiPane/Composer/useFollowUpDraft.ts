@@ -12,6 +12,9 @@ const listAsked = (session: PageAiSession | undefined): string[] =>
       ]
     : []
 
+const askedAtOf = ({ pendingPermissions, pendingQuestions }: PageAiSession): number =>
+  Math.max(...[...pendingPermissions, ...pendingQuestions].map(({ createdAtMs = Infinity }) => createdAtMs))
+
 /** Nobody has read a request by then. */
 const UNREAD_MS = 700
 
@@ -19,7 +22,6 @@ const UNREAD_MS = 700
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
-  /** A draft that was kept says nothing of when it was begun. */
   whenRestored: Promise<unknown>
 }): Readonly<Ref<boolean>> {
   const { hasContent, session } = options
@@ -35,8 +37,11 @@ export function useFollowUpDraft(options: {
     if (!has) isFollowUp.value = false
     else if (performance.now() - askedAt < UNREAD_MS) isFollowUp.value = true
   })
+  // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {
-    if (hasContent() && asked().length) isFollowUp.value = true
+    const now = session()
+    const isAnswer = now && (now.composer?.begunAtMs ?? 0) - askedAtOf(now) > UNREAD_MS
+    if (hasContent() && asked().length && !isAnswer) isFollowUp.value = true
   })
   return readonly(isFollowUp)
 }

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, nextTick, type Ref, watch } from 'vue'
-import { tellLostEdit } from '@/components/AiPane/Composer/Queue/tell-lost-edit.ts'
 import { useAiPaneInteractions } from '@/components/AiPane/Context/ai-pane-interactions.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
+import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import type { PendingPrompt } from '@/model/ai/ui-message.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -20,7 +20,8 @@ export interface SteerEdit {
 
 /** Changes or takes back a prompt that waits to steer a running turn. */
 export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdit {
-  const { editQueuedPrompt, removeQueuedPrompt, resendQueuedPrompt, state, steerQueuedPrompt } = useVelmora()
+  const store = useVelmora()
+  const { editQueuedPrompt, removeQueuedPrompt, resendQueuedPrompt, state, steerQueuedPrompt } = store
   const isEditable = () => !!pending() && pending()!.state !== 'sending'
   const withPrompt = (act: (sessionKey: string, queueId: string) => unknown) => {
     const prompt = pending()
@@ -36,8 +37,9 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     state.error = 'The steer was already sent, so your edit was not applied.'
     await nextTick()
     // Who was in the middle of a sentence writes on there.
-    if (!interactions?.writeOnInPrompt(typed))
-      tellLostEdit(sessionKey, { text, attachments: [], contexts: [] })
+    if (interactions?.writeOnInPrompt(typed)) return
+    const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }
+    store.updateAiSessionComposer(sessionKey, joinDrafts(kept, { text, document: null }))
   }
   const edit = useInlineEdit({
     save,

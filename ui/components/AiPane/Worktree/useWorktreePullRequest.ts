@@ -39,6 +39,18 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
     { immediate: true },
   )
 
+  // The branch may have had one before the thread was opened here.
+  watch(
+    () => (repos.value[target()?.projectId ?? ''] ? branch.value : null),
+    async shown => {
+      const { projectId, worktreePath } = target() ?? {}
+      if (!shown || !projectId || !worktreePath || number.value !== null) return
+      const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
+      await usePullRequests().refreshBranchPrStatus(projectId, worktreePath, shown)
+    },
+    { immediate: true },
+  )
+
   async function show({ projectId, worktreePath }: WorktreeMergeTarget): Promise<void> {
     if (number.value === null) return await openPullRequestCreate(projectId, worktreePath)
     const { openPullRequestPaneFromGitSurface } = await import('@/store/pull-requests/link-routing.ts')

@@ -13,7 +13,8 @@ const LEAD_PX = HEADER_HEIGHT + 3 * LINE_HEIGHT
 /** How far from its old place a row is looked for. */
 const MAX_DISTANCE = 256
 
-interface LineTarget {
+/** A line of a file; the file alone where its line is 0. */
+export interface DiffPlace {
   fileKey: string
   side: DiffSide
   line: number
@@ -38,7 +39,7 @@ export function useDiffScrollAnchor(options: {
   let navigation = 0
   /** Where the last jump led: near the end of the list its row can't reach the top. */
   let landed: { rowId: string; fileKey: string; belowHeader: number; offset: number } | null = null
-  let lineTarget: LineTarget | null = null
+  let lineTarget: DiffPlace | null = null
   let isAnchoring = false
 
   /** Until the first lines are painted, those beyond the edges can wait. */
@@ -218,6 +219,20 @@ export function useDiffScrollAnchor(options: {
     return index < 0 ? null : index
   }
 
+  /** What is read now, so that `scrollToLine` leads back there; null at the beginning. */
+  function findReadLine(): DiffPlace | null {
+    if (scrollTop.value < 1) return null
+    let index = rows.value.indexAtOffset(scrollTop.value + LEAD_PX)
+    for (let row = rows.value.rowAt(index); row; row = rows.value.rowAt(--index)) {
+      const { fileKey } = row
+      const line = row.kind === 'split' ? (row.right ?? row.left)?.line : row.kind === 'unified' && row.line
+      if (line && line.newNumber !== null) return { fileKey, side: 'new', line: line.newNumber }
+      if (line && line.oldNumber !== null) return { fileKey, side: 'old', line: line.oldNumber }
+      if (row.kind === 'fileHeader') return { fileKey, side: 'new', line: 0 }
+    }
+    return null
+  }
+
   onScopeDispose(() => {
     navigation++
     unpin()
@@ -231,6 +246,9 @@ export function useDiffScrollAnchor(options: {
     visibleTop,
     handleScroll,
     findLanded,
+    findReadLine,
+    /** Something was jumped to, or the person has scrolled. */
+    hasMoved: () => navigation > 0 || scrollTop.value > 0,
     scrollToRow,
     scrollToFile,
     scrollToLine,

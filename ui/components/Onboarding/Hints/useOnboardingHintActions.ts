@@ -49,7 +49,7 @@ export function useOnboardingHintActions({
     } as const
     await useContextRouting().openAiPaneWith(
       { contexts: [createPaneContext(text, locator, { ...pane })], promptText: 'Help me fix this failure.' },
-      store.newAiPaneInActiveTab,
+      () => store.newAiPaneForPane(pane.tabId, pane.paneId),
     )
   }
 

@@ -59,7 +59,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     void attempt(store.state, store.openPane({ binding, placement: { mode: 'newTab' } }))
   }
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
-    if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path))) return
+    if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path, label))) return
     toasts.add({
       title: 'Worktree deleted',
       description: `${label} was at ${worktree.path}.`,

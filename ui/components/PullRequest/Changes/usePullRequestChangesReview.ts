@@ -87,12 +87,17 @@ export function usePullRequestChangesReview(source: {
     loadFileText: file => data.loadFileDiff({ file }),
     ensureData: data.ensureLoaded,
   })
+  /** The list of comments would lie over the question where to send it. */
+  function sendToAi(thread: ReviewThread) {
+    commentsOpen.value = false
+    return ai.captureThread(thread)
+  }
   provideReviewSurface({
     review,
     comments,
     viewerLogin,
     ready: computed(() => data.diff.value !== null),
-    sendToAi: ai.captureThread,
+    sendToAi,
   })
   const { openOnForge } = usePullRequestForgeLink(
     () => binding.value,
@@ -134,7 +139,7 @@ export function usePullRequestChangesReview(source: {
     resolvingThreadIds: () => actions.resolvingThreadIds.value,
     setThreadResolved: actions.setThreadResolved,
     openReply,
-    sendThreadToAi: ai.captureThread,
+    sendThreadToAi: sendToAi,
     showResolved,
     commentsOpen,
     diffShown: () => data.diff.value !== null,
@@ -153,7 +158,7 @@ export function usePullRequestChangesReview(source: {
         setResolved: actions.setThreadResolved,
         sendToAi(id) {
           const thread = findThread(id)
-          if (thread) void ai.captureThread(thread)
+          if (thread) void sendToAi(thread)
         },
         edit: comments.startEdit,
         remove: comments.remove,

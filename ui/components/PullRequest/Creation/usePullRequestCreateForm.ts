@@ -22,7 +22,7 @@ const emptyFields = () => ({
 export type PullRequestCreateFields = ReturnType<typeof emptyFields>
 
 /** What was written for a pull request that wasn't created: there again when its dialog is opened the next time. */
-let unsent: { cwd: string; head: string; written: { title?: string; body?: string } } | null = null
+let unsent: { cwd: string; head: string; written: Partial<PullRequestCreateFields> } | null = null
 const forgetUnsent = (cwd: string, head: string) => {
   if (unsent?.cwd === cwd && unsent.head === head) unsent = null
 }
@@ -69,10 +69,13 @@ export function usePullRequestCreateForm() {
   }
 
   function keepUnsent(cwd: string): void {
-    const { head, title, body } = fields
+    const { base, draft, head, title, body, reviewers } = fields
     const written = {
       ...(edited.title && title.trim() && { title }),
       ...(edited.body && body.trim() && { body }),
+      ...(edited.base && { base }),
+      ...(reviewers.length && { reviewers }),
+      ...(draft && { draft }),
     }
     if (Object.keys(written).length) unsent = { cwd, head, written }
   }
@@ -192,7 +195,8 @@ export function usePullRequestCreateForm() {
     // Another one may have been begun since, or the person works elsewhere and would lose the keyboard to it.
     const isAwaited = modal.value === opened
     if (isAwaited) {
-      Object.assign(edited, { title: false, body: false })
+      Object.assign(fields, emptyFields())
+      Object.assign(edited, { title: false, body: false, base: false })
       store.closePullRequestCreate()
     }
     const { number, title } = created.pullRequest.summary

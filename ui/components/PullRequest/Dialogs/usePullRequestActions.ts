@@ -94,7 +94,8 @@ export function usePullRequestActions(): PullRequestActionCalls {
       commits,
       methods: actions.mergeMethods,
       actions,
-      envId: findPullRequestEnvId(projectId, number),
+      // What is merged later may still need its commits here until then.
+      envId: intent === 'merge' && !actions.mergesLater ? findPullRequestEnvId(projectId, number) : null,
       intent,
       written: unsent.read(),
       onKeep: unsent.keep,
@@ -135,7 +136,6 @@ export function usePullRequestActions(): PullRequestActionCalls {
             icon: 'i-lucide-git-merge',
             color: 'warning',
           })
-        // What only waits in a queue isn't merged: its commits may still be needed here.
         if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
           const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
           if (path) await run('deleteEnvironment', () => app.deleteGitWorktree(projectId, path))

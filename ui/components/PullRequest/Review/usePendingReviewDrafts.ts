@@ -5,17 +5,24 @@ import {
   draftCommentKey,
   draftLocation,
   isSameDraftLine,
+  REVIEW_COMMENTS,
   type ReviewDraftComment,
   sanitizeReviewDrafts,
+  type StoredReviewDraft,
 } from '@/model/pull-requests/review/review-drafts.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 type Drafts = readonly ReviewDraftComment[]
 
-/** The comments that wait for their review. They are saved with the pane, so a restart keeps them. */
+/**
+ * The comments that wait for their review. Every pane with the pull request shows the same ones, and they stay when it is
+ * closed: a review that went without some of them would say something else.
+ */
 export interface PendingReviewDrafts {
   drafts: ComputedRef<Drafts>
   /** Written at another commit than the one that is shown. */
@@ -29,7 +36,7 @@ export interface PendingReviewDrafts {
   /** The lines are right at the new commit, too. */
   reanchorDraft: (comment: ReviewLineComment) => void
   recordSubmission: (fingerprint: string) => void
-  /** For when it was sent: takes away just those comments, wherever the pane is then. */
+  /** For when it was sent: takes away just those comments, whatever the pane shows then. */
   captureSubmittedBatch: (fingerprint: string, comments: Drafts) => () => void
 }
 
@@ -43,30 +50,35 @@ export function usePendingReviewDrafts(source: {
   const store = useVelmora()
   const showUndoToast = createUndoToastManager(store.state, useToastQueue)
 
-  /** Changes what waits for this pull request, also when the pane has moved or shows another one by then. */
+  const shared = useSharedDrafts()
+  const pathOf = (owner: string): DraftPath => [REVIEW_COMMENTS, owner]
+  /** What an earlier version kept with the pane, for this pull request and others. */
+  const keptWithPane = (leaf: LayoutLeaf | undefined) => sanitizeReviewDrafts(leaf?.pullRequestReviewDrafts)
+  const isOf = (owner: string) => (draft: StoredReviewDraft) => (draft.pullRequest ?? owner) === owner
+  function read(owner: string, leaf: LayoutLeaf | undefined): Drafts {
+    const waiting = sanitizeReviewDrafts(shared.get('', pathOf(owner))?.value)
+    const older = keptWithPane(leaf)
+      .filter(isOf(owner))
+      .map(({ pullRequest: _, ...draft }) => draft)
+    return [...older.filter(draft => !waiting.some(other => isSameDraftLine(other, draft))), ...waiting]
+  }
+  /** Changes what waits for this pull request, also when the pane is gone or shows another one by then. */
   function captureChange(): (change: (drafts: Drafts) => Drafts, fingerprint?: string) => void {
     const [paneId, owner] = [pane().id, pullRequest()]
     return (change, fingerprint) => {
       const leaf = findPaneNode(store.state, paneId)?.leaf
-      if (!leaf) return
-      const all = sanitizeReviewDrafts(leaf.pullRequestReviewDrafts)
-      const isOwn = (draft: (typeof all)[number]) => (draft.pullRequest ?? owner) === owner
-      const own = change(all.filter(isOwn).map(({ pullRequest: _, ...draft }) => draft))
-      store.setPullRequestReviewDrafts(
-        paneId,
-        [...all.filter(draft => !isOwn(draft)), ...own.map(draft => ({ ...draft, pullRequest: owner }))].map(
-          draft => ({ ...draft }),
-        ),
-        fingerprint,
-      )
+      const path = pathOf(owner)
+      shared.set({ paneId: '', path, value: [...change(read(owner, leaf))], lifetime: {} })
+      const others = keptWithPane(leaf).filter(draft => !isOf(owner)(draft))
+      if (leaf)
+        store.setPullRequestReviewDrafts(
+          paneId,
+          others.map(draft => ({ ...draft })),
+          fingerprint,
+        )
     }
   }
-  const drafts = computed<Drafts>(() => {
-    const owner = pullRequest()
-    return sanitizeReviewDrafts(pane().pullRequestReviewDrafts).flatMap(({ pullRequest: of, ...draft }) =>
-      (of ?? owner) === owner ? [draft] : [],
-    )
-  })
+  const drafts = computed<Drafts>(() => read(pullRequest(), pane()))
 
   return {
     drafts,
@@ -75,11 +87,16 @@ export function usePendingReviewDrafts(source: {
       return head ? drafts.value.filter(draft => draft.headSha !== head) : []
     }),
     submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
+    // One comment waits at a line; what is added there joins it.
     addDraft: comment =>
-      captureChange()(now => [
-        ...now.filter(draft => !isSameDraftLine(draft, comment)),
-        { ...comment, headSha: headSha() ?? comment.headSha ?? null },
-      ]),
+      captureChange()(now => {
+        const texts = now.flatMap(draft => (isSameDraftLine(draft, comment) ? draft.body : []))
+        const body = [...new Set([...texts, comment.body])].join('\n\n')
+        return [
+          ...now.filter(draft => !isSameDraftLine(draft, comment)),
+          { ...comment, body, headSha: headSha() ?? comment.headSha ?? null },
+        ]
+      }),
     discardDraft(comment) {
       const gone = drafts.value.filter(draft => isSameDraftLine(draft, comment))
       if (!gone.length) return

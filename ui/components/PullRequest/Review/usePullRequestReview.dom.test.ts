@@ -1,19 +1,21 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { defineComponent, h, ref } from 'vue'
+import { defineComponent, h, nextTick, ref } from 'vue'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { REVIEW_COMMENTS } from '@/model/pull-requests/review/review-drafts.ts'
+import { normalizePaneDrafts } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 /** Each request to the forge waits until the test answers it. */
-const requests: { sent: unknown[]; answer: (error?: string) => Promise<void> }[] = []
+const requests: { sent: unknown[]; answer: (error?: string, name?: string) => Promise<void> }[] = []
 const request = (...sent: unknown[]) =>
   new Promise<void>((resolve, reject) =>
     requests.push({
       sent,
-      async answer(error) {
-        if (error) reject(new Error(error))
+      async answer(error, name) {
+        if (error) reject(Object.assign(new Error(error), name && { name }))
         else resolve()
         await new Promise(done => setTimeout(done))
       },
@@ -30,16 +32,17 @@ await new FakeBackend().openPage()
 const { providePaneScope } = await import('@/components/Workspace/Panes/pane-scope.ts')
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { createWorkspaceTab, state } = await import('@/store/app/state.ts')
+const { clearWorkspaceDraftsForResource } = await import('@/store/workspace/drafts/shared-drafts.ts')
 const { usePullRequestReview } = await import('./usePullRequestReview.ts')
 
 const pane = createBoundLeaf()
 const number = ref(1)
 const headSha = ref('a1')
-function open() {
+function open(paneId = pane.id) {
   let review: ReturnType<typeof usePullRequestReview>
   const View = defineComponent(() => {
     review = usePullRequestReview({
-      pane: () => findPaneNode(state, pane.id)!.leaf,
+      pane: () => findPaneNode(state, paneId)!.leaf,
       projectId: () => 'p',
       number: () => number.value,
       headSha: () => headSha.value,
@@ -50,7 +53,7 @@ function open() {
   })
   mount(
     defineComponent(() => {
-      providePaneScope({ paneId: pane.id } as PaneScope)
+      providePaneScope({ paneId } as PaneScope)
       return () => h(View)
     }),
     { global: { plugins: [{ install: installToastQueue }] } },
@@ -62,6 +65,7 @@ const click = { path: 'a.ts', side: 'new', line: 3, extend: false } as const
 
 beforeEach(() => {
   requests.splice(0)
+  clearWorkspaceDraftsForResource([REVIEW_COMMENTS])
   number.value = 1
   headSha.value = 'a1'
   state.tabs = [{ ...createWorkspaceTab(), root: { ...pane } }]
@@ -87,11 +91,39 @@ test('what was written while a review is sent waits for the next one, and the sa
   await requests[1]!.answer('GitHub is tired')
   expect(actions.submitError.value).toBe('GitHub is tired')
   expect(drafts.value).toHaveLength(2)
+  void again()
+  await requests[2]!.answer('Sidecar restarting', 'BackendUnavailableError')
   expect(await again()).toBe(false)
   expect(actions.submitError.value).toContain('already sent to GitHub')
   void again()
-  await requests[2]!.answer()
+  await requests[3]!.answer()
   expect(drafts.value).toEqual([])
+})
+
+test('who begins another comment is asked about the one that they are writing', async () => {
+  const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
+  const answers = [false, true, false] as const
+  let asked = 0
+  setConfirmationPresenter(() => Promise.resolve(answers[asked++]!))
+  const { actions, addToReview, drafts, submitReview } = open()
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'A long thought'
+  actions.anchorAtLine(click)
+  const begin = () => actions.anchorAtLine({ ...click, line: 2 })
+  begin()
+  await nextTick()
+  expect([asked, actions.anchor.value?.line, actions.composerBody.value]).toEqual([1, 3, 'A long thought'])
+  begin()
+  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(2))
+  expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought' }])
+  addToReview(comment(3, 'And more'))
+  expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought\n\nAnd more' }])
+
+  // So is who sends the review meanwhile.
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'Wait'
+  await submitReview('approve', '')
+  expect([asked, actions.composerBody.value, drafts.value.length]).toEqual([3, 'Wait', 1])
 })
 
 test('comments of an older commit aren’t sent before the person has looked at them', async () => {
@@ -118,6 +150,22 @@ test('a pane that shows another pull request keeps the comments of both apart', 
   expect(requests[0]!.sent).toMatchObject(['p', 2, { comments: [{ body: 'for the second' }] }])
   expect(drafts.value.map(({ body }) => body)).toEqual(['for the first'])
   number.value = 2
+  expect(drafts.value).toEqual([])
+})
+
+test('a review in progress is the same in every pane, and stays when one is closed', async () => {
+  state.ready = true
+  open().addToReview(comment(1, 'first'))
+  const second = createBoundLeaf()
+  state.tabs = [{ ...createWorkspaceTab(), root: { ...second } }]
+  await nextTick()
+  const { addToReview, drafts, submitReview } = open(second.id)
+  addToReview(comment(2, 'second'))
+  expect(drafts.value.map(({ body }) => body)).toEqual(['first', 'second'])
+  await nextTick()
+  expect(normalizePaneDrafts(state.paneDrafts)).toMatchObject([{ value: [{}, {}] }])
+  void submitReview('comment', '')
+  await requests[0]!.answer()
   expect(drafts.value).toEqual([])
 })
 

@@ -1,5 +1,6 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
 import { formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
 import { discardedReviewDescription } from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
@@ -30,15 +31,18 @@ export interface PullRequestReview
 }
 
 export function usePullRequestReview(
-  source: ReviewInputSource & { pane: () => LayoutLeaf },
+  source: Omit<ReviewInputSource, 'addToReview'> & { pane: () => LayoutLeaf },
 ): PullRequestReview {
   const { forgeName, headSha, number, pane, projectId } = source
   const { state: app } = useVelmora()
-  const actions = usePullRequestReviewInput(source)
+  const actions = usePullRequestReviewInput({
+    ...source,
+    addToReview: comment => pending.addDraft(comment),
+  })
   const pending = usePendingReviewDrafts({
     pane,
     headSha,
-    pullRequest: () => `${projectId()}#${number()}`,
+    pullRequest: () => pullRequestKey(projectId() ?? '', number() ?? 0),
   })
   const submission = useReviewSubmission({
     pending,
@@ -47,7 +51,7 @@ export function usePullRequestReview(
     forgeName,
     reference: () =>
       formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),
-    summaryPath: () => ['pull-request-review-summary', projectId(), number(), pane().id],
+    summaryPath: () => ['pull-request-review-summary', projectId(), number()],
   })
   const { reviewBody, submit, submitVerdict, captureReviewBodyUpdate } = submission
   provideUploadTargets({

@@ -11,8 +11,10 @@ import {
   extendReviewAnchor,
   type ReviewAnchor,
 } from '@/model/pull-requests/review/review-anchors.ts'
+import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { draftLocation } from '@/model/pull-requests/review/review-drafts.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
 import { followSent } from '@/store/app/sent-text.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -38,6 +40,7 @@ export interface ReviewInputSource {
   /** Where lines can be selected. */
   diffRoot: () => HTMLElement | null
   forgeName: () => string
+  addToReview: (comment: ReviewLineComment) => void
 }
 /** Everything that is written into a pull request from its diff. What sends something answers whether it was sent. */
 export interface PullRequestReviewInput {
@@ -61,7 +64,10 @@ export interface PullRequestReviewInput {
   /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. */
   claimComposerFocus: () => boolean
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
-  submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean>
+  /** Who goes on says what becomes of the comment that they are still writing: false when they think better of it, null when there is none. */
+  settleComment: () => Promise<boolean> | null
+  /** Null when nobody knows whether it was sent. */
+  submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean | null>
   reportSubmitError: (text: string) => void
   replyToThread: (threadId: ForgeItemId, body: string) => Promise<boolean>
   setReplyDraft: (threadId: ForgeItemId, text: string) => void
@@ -88,7 +94,7 @@ function withMember(ids: ReadonlySet<ForgeItemId>, id: ForgeItemId, isIn: boolea
 }
 
 export function usePullRequestReviewInput(source: ReviewInputSource): PullRequestReviewInput {
-  const { projectId, number, headSha, diffRoot, forgeName } = source
+  const { projectId, number, headSha, diffRoot, forgeName, addToReview } = source
   const store = usePullRequests()
   const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
   const path =
@@ -159,13 +165,33 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       },
     })
   }
-  function setAnchor(anchor: ReviewAnchor, body: string): void {
+  async function askAboutComment(anchor: ReviewAnchor, before: ComposerDraft): Promise<boolean> {
+    const answer = await askConfirmation({
+      title: 'Add your comment to the review?',
+      description: `You are still writing at ${draftLocation(anchor)}.`,
+      confirmLabel: 'Add to review',
+      secondaryLabel: 'Discard',
+    })
+    if (!answer || composer.value.value !== before) return false
+    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(before.body.trim()) })
+    setComposer(EMPTY_COMPOSER)
+    return true
+  }
+  /** Null when nothing is being written. */
+  function settleComment(): Promise<boolean> | null {
     const before = composer.value.value
+    return before.anchor && before.body.trim() ? askAboutComment(before.anchor, before) : null
+  }
+  async function setAnchor(anchor: ReviewAnchor, body: string): Promise<void> {
+    const before = composer.value.value.anchor
+    const isSame = before && draftLocation(before) === draftLocation(anchor) && before.side === anchor.side
+    const isWriting = !body && !!composer.value.value.body.trim()
+    if (isWriting && (isSame || !(await settleComment()))) return
     setComposer({ anchor, body })
-    if (!body) throwAway(before)
   }
 
   return {
+    settleComment,
     anchor: computed(() => composer.value.value.anchor),
     anchorError,
     composerBody: computed({
@@ -196,13 +222,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       else if (lines.some(({ commentable }) => !commentable))
         anchorError.value = `${forgeName()} only takes comments on lines inside the diff itself. This selection reaches into surrounding file context — pick lines closer to a change.`
       else
-        setAnchor(
+        void setAnchor(
           anchorAtLines(place.path, place.side === 'old' ? 'LEFT' : 'RIGHT', place.startLine, place.endLine),
           '',
         )
     },
     anchorAtLine: click =>
-      setAnchor(
+      void setAnchor(
         extendReviewAnchor(composer.value.value.anchor, click),
         click.extend ? composer.value.value.body : '',
       ),
@@ -250,12 +276,17 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       if (!release) return false
       submitError.value = null
       const submission: ReviewSubmission = { event, body: body.trim() || null, comments, commitId }
+      let isAnswered = true
       const isSent = await send(
-        () => store.submitPullRequestReview(...at, submission),
+        () =>
+          store.submitPullRequestReview(...at, submission).catch((error: unknown) => {
+            isAnswered = (error as Error).name !== 'BackendUnavailableError'
+            throw error
+          }),
         message => (submitError.value = message),
       )
       release()
-      return isSent
+      return isSent || (isAnswered ? false : null)
     },
     reportSubmitError: text => (submitError.value = text),
 

@@ -33,7 +33,7 @@ export function useReviewSubmission(source: {
     PendingReviewDrafts,
     'drafts' | 'staleDrafts' | 'submittedFingerprint' | 'recordSubmission' | 'captureSubmittedBatch'
   >
-  input: Pick<PullRequestReviewInput, 'submitting' | 'submitReview' | 'reportSubmitError'>
+  input: Pick<PullRequestReviewInput, 'settleComment' | 'submitting' | 'submitReview' | 'reportSubmitError'>
   ready: () => boolean
   forgeName: () => string
   /** Such as "#12". */
@@ -48,6 +48,8 @@ export function useReviewSubmission(source: {
 
   async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
     if (input.submitting.value) return false
+    const asked = input.settleComment()
+    if (asked && !(await asked)) return false
     const stale = pending.staleDrafts.value
     if (stale.length) {
       input.reportSubmitError(staleDraftsMessage(stale))
@@ -74,8 +76,8 @@ export function useReviewSubmission(source: {
       clearSummary()
       // A review without a word leaves no other trace in the pane.
       useToastQueue().add({ title, icon: 'i-lucide-git-pull-request', color: 'success' })
-    }
-    return isSent
+    } else if (isSent === false) pending.recordSubmission('')
+    return isSent === true
   }
   return {
     reviewBody,

@@ -18,7 +18,7 @@ import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
-import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
+import { retryTaskStep, runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 import { provideTaskActionAccess, type TaskActionAccess } from '../Common/task-action-access.ts'
@@ -156,7 +156,7 @@ export function useTaskBoardActions(of: {
       case 'stopStep':
         return run(() => store.stopTaskStep(taskId))
       case 'retryStep':
-        return run(() => store.retryTaskStep(taskId))
+        return run(() => retryTaskStep(store, taskId))
       case 'setStepMode':
         return run(() => store.updateTaskOverrides(taskId, { stepModes: { [action.step]: action.mode } }))
       case 'customizeWorkflow':

@@ -6,11 +6,9 @@ import { useTaskPaneHandles } from '@/commands/shortcuts/registries.ts'
 import {
   resolveSecondaryTaskAdvances,
   resolveTaskAdvance,
-  startsAgentIn,
   type TaskAdvanceAction,
   taskActionForAdvance,
 } from '@/model/tasks/task-advance.ts'
-import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import type { TaskActionAccess } from '../Common/task-action-access.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
 import { useTaskCommentActions } from './useTaskCommentActions.ts'
@@ -37,29 +35,9 @@ export function useTaskAdvance(of: {
   const settings = computed(() => inheritedTaskSettings(resolution.value))
   const isAllowed = (action: TaskAdvanceAction) =>
     of.access.allows(...taskActionForAdvance(action, of.task()))
-  const isEditing = (['body', 'plan'] as const).map(
-    part =>
-      useWorkspaceDraft<boolean>(
-        () => ['task', of.task().id, of.task().projectId, part, 'editing'],
-        () => false,
-      ).value,
-  )
-  const { value: instructions } = useWorkspaceDraft<string>(
-    () => ['task', of.task().id, of.task().projectId, 'fix-instructions'],
-    () => '',
-  )
   const action = computed<TaskAdvanceAction | null>(() => {
     const found = resolveTaskAdvance(of.task(), of.statuses(), settings.value)
-    if (!found || !isAllowed(found)) return null
-    const project = settings.value
-    const isForAgent = startsAgentIn(found.status, of.task(), { statuses: of.statuses(), project })
-    // It reads what is saved.
-    const isHeld = isForAgent && isEditing.some(part => part.value)
-    if (isHeld) return { ...found, disabledReason: 'Save or cancel what you are editing first' }
-    const isOver = ['approve', 'complete'].includes(found.kind)
-    return isOver && instructions.value.trim()
-      ? { ...found, disabledReason: 'Send or clear your instructions for the next round first' }
-      : found
+    return found && isAllowed(found) ? found : null
   })
   const canAdvance = () => !!action.value && !action.value.disabledReason && !pending.value
   function advanceTask(): boolean {

@@ -33,7 +33,6 @@ export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent
   function lookFor(words: string): void {
     forget()
     panePalette.openFor(place())
-    panePalette.isTypedInto = true
     typeIntoNextField(words)
   }
   function begin(letter: string, pane: Element, act: (() => boolean) | null): void {

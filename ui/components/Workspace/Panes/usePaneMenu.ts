@@ -1,23 +1,19 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutStack } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef } from 'vue'
 import { executePaneAction } from '@/commands/shortcuts/pane-actions.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { buildPaneMenu, buildStackTabMenu } from '@/model/workspace/panes/pane-menu.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
+import { describeTab } from '../Tabs/tell-apart.ts'
 import type { PaneScope } from './pane-scope.ts'
 
-/** Where several are called the same, such as “2 panes”, their panes tell them apart. */
-function tabsOf({ getPaneTitle, getTabLabel, state }: Velmora) {
-  const labels = state.tabs.map(({ id, name }) => getTabLabel(id) ?? name)
-  return state.tabs.map(({ id, root }, index) => {
-    const label = labels[index]!
-    const isTold = labels.indexOf(label) === labels.lastIndexOf(label)
-    const panes = isTold ? [] : listLayoutPanes(root).map(pane => getPaneTitle(pane.id))
-    return { id, label, description: panes.join(', ') || undefined }
-  })
-}
+const tabsOf = (store: Velmora) =>
+  store.state.tabs.map(({ id, name }) => ({
+    id,
+    label: store.getTabLabel(id) ?? name,
+    description: describeTab(store, id),
+  }))
 
 /** What can be done with a pane; what it offers itself comes first. */
 export function usePaneMenu(

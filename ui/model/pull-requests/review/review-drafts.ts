@@ -2,12 +2,15 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { hasUploadPlaceholder } from '../upload-placeholders.ts'
 
+/** Under which the comments of a review in progress are kept among the unsent texts. */
+export const REVIEW_COMMENTS = 'pull-request-review-comments'
+
 /** A comment that waits for its review to be sent. */
 export interface ReviewDraftComment extends ReviewLineComment {
   /** The commit whose diff it was written at; null when that wasn't known. */
   headSha: string | null
 }
-/** A pane may show one pull request after another. What waits in it belongs to that which it was written for. */
+/** As panes kept them once: each may have shown one pull request after another. */
 export interface StoredReviewDraft extends ReviewDraftComment {
   pullRequest?: string
 }

@@ -123,10 +123,8 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       // Another answer may have come first, and the news of it is on its way.
       if (isAiSessionView(held) && isPending(held, requestId)) await ai.refreshAiSessionThread(held.threadId)
       const now = state.aiSessions[key]
-      // Answered elsewhere, or to be looked at once more: nothing is wrong with the thread.
-      const isMoot =
-        isAiSessionView(now) && (!isPending(now, requestId) || !!permissionOf(key, requestId)?.changedFile)
-      if (now && !isMoot) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
+      // A thread knows itself how it is: that an answer didn't arrive, who gave it is told.
+      if (now && !isAiSessionView(now)) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
       throw error
     }
   }

@@ -304,12 +304,18 @@ test('what is written for a thread while it is on its way is kept with it, after
   })
 })
 
-test('an answer that comes after another one leaves the thread at work', async () => {
+test('an answer that doesn’t arrive, or after another one, leaves the thread as it is', async () => {
   const permission = { requestId: 'r1', toolTitle: 'Edit', toolKind: 'edit', options: [] }
   const asking = { status: 'awaiting-input', pendingPermissions: [permission] } as unknown as AiSessionView
   backend.answers.ensure_ai_session_view = () => viewOf({ ...asking, backendSessionId: 's1' })
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.get_ai_session_view = () => viewOf({ ...asking, backendSessionId: 's1' })
+  backend.answers.respond_ai_pending_input = () => {
+    throw new Error('The computer is out of reach.')
+  }
+  await expect(store.respondPermission(KEY, 'yes', 'r1')).rejects.toThrow('out of reach')
+  expect(session()).toMatchObject({ status: 'awaiting-input', error: null })
   backend.answers.respond_ai_pending_input = () => {
     const fields = { status: 'streaming' as const, pendingPermissions: [] }
     const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
@@ -336,6 +342,26 @@ test.each<[string, () => unknown]>([
   await comeBack()
   expect(kept).toMatchObject([{ threadId: 't1', text: 'half a thought' }])
   expect(session().composer).toMatchObject({ text: 'half a thought' })
+})
+
+test.each<[what: string, typed: string | null, text: string]>([
+  ['nothing', null, 'from the desk'],
+  ['something', 'from the phone', 'from the desk\nfrom the phone'],
+])('what another device wrote while this one was out of reach and wrote %s stays', async (_, typed, text) => {
+  const viewWith = (words: string, revision: number) =>
+    viewOf({ revision, composer: { text: words, document: null, attachments: [] } })
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('before', 1) })
+  store.markBackendSessionsLost('The computer is out of reach.')
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('The computer is out of reach.')
+  }
+  if (typed) store.updateAiSessionComposer(KEY, { text: typed, document: null })
+  await new Promise(resolve => setTimeout(resolve))
+  const kept: unknown[] = []
+  backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('from the desk', 2) })
+  expect(session().composer).toMatchObject({ text })
+  expect(kept).toMatchObject(typed ? [{ text }] : [])
 })
 
 test('a thread that asks is never shown with the rights that the last one had', async () => {

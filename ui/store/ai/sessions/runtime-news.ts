@@ -27,6 +27,7 @@ function optionsOf(threadId: string, event: AiSessionEvent): NotificationOptions
         target: { inboxKey: aiInboxKey(threadId), requestId: event.requestId },
       }
     case 'done':
+    case 'error':
       return { inboxKind: 'aiCompletion', target: { inboxKey: aiInboxKey(threadId) } }
     default:
       return {}

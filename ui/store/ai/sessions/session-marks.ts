@@ -44,7 +44,7 @@ export const attachmentPayload = ({
   dataBase64: dataBase64 ?? null,
 })
 
-export function createSessionMarks({ state, ai, inflight }: AiContext): SessionMarks {
+export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiContext): SessionMarks {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   /** Turns whose changes are being undone: once is enough. */
   const reverting = new Set<string>()
@@ -59,16 +59,24 @@ export function createSessionMarks({ state, ai, inflight }: AiContext): SessionM
       if (!session) return
       if (change.attachments) session.pendingAttachments = change.attachments
       const attachments = session.pendingAttachments.map(attachmentPayload)
-      const text = change.text ?? session.composer?.text ?? ''
+      const before = session.composer?.text ?? ''
+      const text = change.text ?? before
       const kept = change.text === undefined ? session.composer?.document : null
       const document = 'document' in change ? change.document : (kept ?? null)
-      session.composer = { text, attachments, document }
+      const { begunAtMs = Date.now() } = session.composer ?? {}
+      session.composer = { text, attachments, document, ...(text.trim() && { begunAtMs }) }
       // A thread that is still on its way takes it over when it comes.
       if (!isAiSessionView(session)) return
       const { threadId } = session
       const saving = `composer:${threadId}`
       const run = invokeBackend('update_ai_session_composer', { threadId, text, attachments, document })
-        .catch((error: unknown) => console.warn('[ai-session] update composer failed:', error))
+        .then(
+          () => void unsavedDrafts.delete(threadId),
+          (error: unknown) => {
+            console.warn('[ai-session] update composer failed:', error)
+            if (!unsavedDrafts.has(threadId)) unsavedDrafts.set(threadId, before)
+          },
+        )
         .finally(() => inflight.get(saving) === run && inflight.delete(saving))
       inflight.set(saving, run)
     },

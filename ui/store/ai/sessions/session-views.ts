@@ -102,7 +102,7 @@ function carryPageFields(
 }
 
 export function createSessionViews(context: AiContext): SessionViews {
-  const { state, ai, answers, inflight } = context
+  const { state, ai, answers, inflight, unsavedDrafts } = context
 
   function applyView(view: unknown): boolean {
     if (!isSessionViewReply(view)) return false
@@ -115,10 +115,8 @@ export function createSessionViews(context: AiContext): SessionViews {
     if (summary?.runtimeSessionKey === undefined && winner.purpose === 'default')
       registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
     if (!replaces) return true
-    const next = carryOptimisticTurn(
-      held,
-      carryPageFields(held, view, inflight.has(`composer:${view.threadId}`)),
-    )
+    const isSaving = inflight.has(`composer:${view.threadId}`)
+    const next = carryOptimisticTurn(held, carryPageFields(held, view, isSaving))
     // A worktree may be made anew at the place of the one that is gone.
     const isMoved = isAiSessionView(held) && (held.cwd !== view.cwd || held.target !== view.target)
     ai.stopSettingsWatch(key)
@@ -128,9 +126,14 @@ export function createSessionViews(context: AiContext): SessionViews {
     const files = held?.pendingAttachments ?? []
     holdSession(state, key, answers.carry(key, held, next))
     // What was typed while no backend was there, or the thread on its way, is known to the page alone.
-    if (isLost && draft)
-      ai.updateAiSessionComposer(key, { text: draft.text, document: draft.document, attachments: files })
-    else if (isFirst && draft && (draft.text || files.length)) {
+    const before = unsavedDrafts.get(view.threadId)
+    if (draft && (isSaving ? isLost : before !== undefined)) {
+      const { composer } = view
+      // Another device may have written there meanwhile.
+      const isOurs = !composer?.text.trim() || [before, draft.text].includes(composer.text) || isSaving
+      const { text, document } = isOurs ? draft : joinDrafts(composer, draft)
+      ai.updateAiSessionComposer(key, { text, document, attachments: files })
+    } else if (isFirst && draft && (draft.text || files.length)) {
       const kept = next.pendingAttachments
       const added = files.filter(({ id }) => !kept.some(file => file.id === id))
       ai.updateAiSessionComposer(key, {

@@ -5,6 +5,7 @@ import type { ProjectEnv } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { isSessionInUse } from '@/model/ai/page-session.ts'
 import { beginThread, switchPaneThread, threadsAfterClose } from '@/model/ai/threads/pane-threads.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
@@ -26,7 +27,7 @@ export interface EnvAiPanes {
   findPaneFor: (leaves: readonly AiLeaf[], inUse: AiLeaf, envId: string, envs: readonly EnvPlace[]) => AiLeaf
   /** The latest of the pane's threads that works there, or else a fresh one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
-  /** Without the threads whose folders are gone, but for the one in front if something was said there. */
+  /** Without the threads whose folders are gone, but for those in which something was said or written. */
   leaveFolders: (
     leaf: AiLeaf,
     project: Project,
@@ -40,15 +41,12 @@ export function createEnvAiPanes(
   store: { preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void },
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
-  /** Where something was said one can read on, and the next prompt gives the thread another worktree. */
-  const goesOn = (threadId: string) => !!findSession(threadId)?.turns.length
   /** One that was only begun on the way to another environment, and would stay behind as an empty tab. */
-  function isUnused(threadId: string): boolean {
-    const session = findSession(threadId)
-    if (!session || goesOn(threadId)) return false
-    const { composer, queuedPrompts } = session
-    return !!composer && !composer.text.trim() && !composer.attachments.length && !queuedPrompts?.length
-  }
+  const isUnused = (threadId: string) =>
+    !!findSession(threadId)?.composer && !isSessionInUse(findSession(threadId))
+  /** There one can read or write on, and the next prompt gives the thread another worktree. */
+  const goesOn = (threadId: string) =>
+    !!state.aiThreadSummaries[threadId]?.turnCount || isSessionInUse(findSession(threadId))
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
     const label = `AI · ${project.name}`
     const place = { cwd, label, projectRootPath: project.path, target: 'local' as const }
@@ -83,9 +81,7 @@ export function createEnvAiPanes(
       const { binding } = leaf
       const threads = paneThreadTabs(binding)
       const dead = threads.filter(
-        id =>
-          !(id === binding.threadId && goesOn(id)) &&
-          folders.some(folder => isPathInside(threadContextOf(binding, id).cwd, folder)),
+        id => !goesOn(id) && folders.some(folder => isPathInside(threadContextOf(binding, id).cwd, folder)),
       )
       if (!dead.length) return leaf
       const left = threadsAfterClose(threads, binding.threadId, dead)

@@ -1,4 +1,5 @@
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -24,8 +25,12 @@ export function noteLeftRunning(
 ): string[] {
   return gone.flatMap(pane =>
     listRuntimeKeys(pane).flatMap(key => {
-      if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
       const id = key === pane.key ? pane.paneId : key
+      const session = context.state.aiSessions[key]
+      // One without a turn is in no list.
+      const words = session?.turns.length === 0 && session.composer?.text.trim()
+      if (words) names.set(id, `“${truncateAtWord(words, 60)}” not sent`)
+      if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
       const thread = context.state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']
       names.set(id, `${names.get(id) ?? `“${thread?.title}”`} still runs`)
       return id

@@ -8,6 +8,7 @@ import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { watch } from 'vue'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
+import { isSessionInUse } from '@/model/ai/page-session.ts'
 import {
   beginThread,
   switchPaneThread,
@@ -87,14 +88,7 @@ export function createAiThreadTabs(
     context
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
 
-  /** Something was sent there, or waits to be. */
-  function isInUse(threadId: string): boolean {
-    const session = findSession(threadId)
-    if (!session) return false
-    const { composer, optimisticSubmittedTurn, pendingAttachments, queuedPrompts, turns } = session
-    const held = turns.length + queuedPrompts.length + pendingAttachments.length
-    return held > 0 || !!optimisticSubmittedTurn || !!composer?.text.trim()
-  }
+  const isInUse = (threadId: string) => isSessionInUse(findSession(threadId))
 
   /** One step back undoes it; `edit` answers null to leave all as it is. */
   function edit(
@@ -300,7 +294,9 @@ export function createAiThreadTabs(
       })
       if (!missed.length) return
       const title = threadIds.some(isAtWork) ? 'Closed while at work' : 'Closed, not sent'
-      const description = missed.map(({ name }) => `“${name}”`).join(', ')
+      const description = missed
+        .map(({ id, name }) => (isAtWork(id) ? `“${name}” still runs` : `“${name}”`))
+        .join(', ')
       const putBack = () =>
         edit(tabId, paneId, binding =>
           switchPaneThread(binding, missed[0]!.id, findSession, [

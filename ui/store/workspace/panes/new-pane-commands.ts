@@ -12,6 +12,7 @@ import { findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import type { EnvSwitching } from '../projects/env-switching.ts'
 import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -30,6 +31,8 @@ export interface NewPaneCommands {
   createFreshProjectShellBinding: (project: Project, cwd: string) => ShellBinding
   newTerminalInActiveTab: () => Opened
   newAiPaneInActiveTab: () => Opened
+  /** A thread that works where the given pane does. The tab in front shows the project there, too. */
+  newAiPaneForPane: (tabId: string, paneId: string) => Opened
   newAiWorktreePaneInActiveTab: () => Opened
   newGitCommitPaneInActiveTab: () => Opened
   newGitCommitGraphPaneInActiveTab: () => Opened
@@ -42,6 +45,7 @@ export interface NewPaneCommands {
 
 type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
   Pick<SessionMarks, 'getPreferredAiPaneAgent'>
+type Envs = Pick<EnvSwitching, 'setActiveEnv'>
 
 /** What the commands for a new pane make of the place where the person works; null where that has no project. */
 export const newPaneBindings = {
@@ -64,6 +68,7 @@ export function createNewPaneCommands(
   context: WorkspaceContext,
   openPane: OpenPane,
   store: Needs,
+  envs: Envs,
 ): NewPaneCommands {
   const { state } = context
 
@@ -74,7 +79,11 @@ export function createNewPaneCommands(
     const projects = [...(home ? [home] : []), ...context.listProjectsFor(tab)]
     const cwd = findTabFolder(root, projects, context.isWorktreeGone)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
-    return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
+    // A pull request names only the project, and a pane may stand beside others of another environment.
+    const used = tab && context.getPaneEnvLocation(tab.id, getPreferredPaneId(state, tab) ?? '')
+    const roots = project ? context.getProjectEnvs(project.id).map(({ rootPath }) => rootPath) : []
+    const isThere = used && roots.includes(cwd) && roots.includes(used.rootPath)
+    return { cwd: isThere ? used.rootPath : cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
   }
   async function open(kind: NewPaneKind, tab: WorkspaceTab | null, placement: PanePlacement) {
     const binding = newPaneBindings[kind](resolveWorkspaceOpenContext(tab), store)
@@ -110,6 +119,17 @@ export function createNewPaneCommands(
     },
     newTerminalInActiveTab: inActiveTab('terminal'),
     newAiPaneInActiveTab: inActiveTab('ai'),
+    async newAiPaneForPane(tabId, paneId) {
+      const tab = context.activeTab.value
+      const place = context.getPaneEnvLocation(tabId, paneId)
+      const project = place && context.getProjectById(place.projectId)
+      if (!tab || !project) return inActiveTab('ai')()
+      const placement = placeInActiveTab(tab, 'ai')
+      if (placement.mode === 'activeTab')
+        envs.setActiveEnv(tab.id, project.id, place.envId, { keepAiPanes: true })
+      const where = { project, cwd: place.rootPath, label: `AI · ${project.name}` }
+      return openPane({ binding: newPaneBindings.ai(where, store), placement })
+    },
     newAiWorktreePaneInActiveTab: inActiveTab('aiWorktree'),
     newGitCommitPaneInActiveTab: inActiveTab('gitCommit'),
     newGitCommitGraphPaneInActiveTab: inActiveTab('gitCommitGraph'),

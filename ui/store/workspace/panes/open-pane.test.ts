@@ -55,9 +55,23 @@ test('a script chosen in a list opens in the worktree that the tab in front show
   expect(await store.openScriptInDedicatedTab('s')).toMatchObject({ paneId: own!.paneId, created: false })
 })
 
+test('a new agent works where the pane in use does, also beside a pull request', async () => {
+  const pullRequest = { projectId: 'p', cwd: '/p', repoFullName: 'acme/shop', number: 2, label: '#2' }
+  const { tabId } = (await store.openPullRequestPaneInDedicatedTab(pullRequest))!
+  store.setActiveEnv(tabId, 'p', 'wt:/w')
+  const { paneId } = (await store.newAiPaneInActiveTab())!
+  expect(store.getPaneBinding(paneId)).toMatchObject({ kind: 'ai', cwd: '/w' })
+  const script = (await store.openScript('s'))!
+  store.pinPaneEnv(tabId, script.paneId, 'local')
+  const other = (await store.newAiPaneInActiveTab())!
+  expect(store.getPaneBinding(other.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
+})
+
 test('the row of a place leads to the terminal that is there, also to one that works without a pane', async () => {
   const row = createProjectShellBinding(project)
   const { paneId } = (await store.openShellInNewDedicatedTab(row))!
+  // The place's own one came later, and is called otherwise.
+  await store.openShellInNewTab(row)
   await store.openScriptInDedicatedTab('s')
   expect(await store.openShellInDedicatedTab(row)).toMatchObject({ paneId, created: false })
   const key = 'shell:project:p:instance:closed'
@@ -299,4 +313,16 @@ test('what an agent opens beside the person leaves them the keyboard', async () 
       .map(({ id }) => id)
       .slice(0, 2),
   ).toEqual([here, opened!.paneId])
+})
+
+test('what is chosen in a list takes the place of an empty tab in front, unless that has a name', async () => {
+  const labels = () => store.state.tabs.map(({ id }) => store.getTabLabel(id))
+  await store.openScriptInDedicatedTab('s')
+  expect(labels()).toEqual(['dev'])
+  store.newWorkspace()
+  await store.renameTab(store.state.activeTabId, 'Day work')
+  await store.openTaskBoardPane('p')
+  expect(labels()).toEqual(['dev', 'Day work', 'Tasks · Shop'])
+  await store.undo()
+  expect(labels()).toEqual(['dev', 'Day work'])
 })

@@ -31,6 +31,8 @@ function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {
     : request
 }
 
+const AUTOMATIC_NAME = /^Workspace(?: \d+)?$/
+
 export function createOpenPaneResolver(
   context: WorkspaceContext,
   placer: PanePlacer,
@@ -106,6 +108,16 @@ export function createOpenPaneResolver(
       if (found) return { ...found, via: 'gitReuse' }
     }
     return null
+  }
+  /** An empty tab in front, which nobody has named, would only stay behind: what is opened stands in its place. */
+  function replaceEmptyTab(opened: WorkspaceTab): void {
+    const front = context.activeTab.value
+    const isWaiting =
+      front?.kind === 'workspace' && !front.root && !front.templateEdit && AUTOMATIC_NAME.test(front.name)
+    // In another project's space nothing would be left here.
+    if (!isWaiting || !context.isTabVisible(opened.id)) return
+    const others = state.tabs.filter(({ id }) => id !== opened.id)
+    state.tabs = others.map(tab => (tab.id === front.id ? opened : tab))
   }
   /** The pane that was opened last beside the person; the next one takes its room from there, not from theirs. */
   let besidePaneId = ''
@@ -184,9 +196,10 @@ export function createOpenPaneResolver(
       return thenOrNow(placeOnTab(tab, binding, placement, focus), paneId =>
         paneId === null ? null : finish({ tabId: tab.id, paneId }, 'placed'),
       )
-    return thenOrNow(placer.createWorkspaceForBinding(binding), ({ workspace, paneId }) =>
-      finish({ tabId: workspace.id, paneId }, 'created'),
-    )
+    return thenOrNow(placer.createWorkspaceForBinding(binding), ({ workspace, paneId }) => {
+      if (focus && placement.mode === 'dedicated') replaceEmptyTab(workspace)
+      return finish({ tabId: workspace.id, paneId }, 'created')
+    })
   }
 
   /** A pane that waits for an answer, such as about the template around it: a second click must find it. */

@@ -70,7 +70,7 @@ export function createPaneOpeners(
   state: AppState,
   store: Pick<ShellNames, 'resolveBindingLabel'> &
     Pick<TerminalSessionsSlice, 'runScript'> &
-    Pick<WorkspaceSelectors, 'isAtWork' | 'listShellKeys'> &
+    Pick<WorkspaceSelectors, 'getNameOfRuntime' | 'isAtWork' | 'listShellKeys'> &
     Whereabouts,
 ): PaneOpeners {
   type More = Omit<OpenPaneRequest, 'binding' | 'placement'>
@@ -83,7 +83,7 @@ export function createPaneOpeners(
 
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
-  /** Of the terminals at a place the one that works, be its pane closed, or else one that is open. */
+  /** Of the terminals at a place one that works, be its pane closed, or else one that is open; the one of that name first. */
   function findShellThere(binding: ShellBinding): ShellBinding {
     const keyOf = (shell: ShellBinding) => getBindingRuntimeKey(shell, '')
     if (binding.instanceId) return binding
@@ -91,8 +91,9 @@ export function createPaneOpeners(
       const shell = { ...binding, instanceId: stripEnvSuffix(key).split(':instance:')[1] }
       return keyOf(shell) === key ? shell : []
     })
-    const isOwn = ({ instanceId }: ShellBinding) => !instanceId
-    return there.find(shell => store.isAtWork(keyOf(shell))) ?? there.find(isOwn) ?? there[0] ?? binding
+    const called = there.filter(shell => store.getNameOfRuntime(keyOf(shell)) === binding.label)
+    const all = [...called, ...there]
+    return all.find(shell => store.isAtWork(keyOf(shell))) ?? all[0] ?? binding
   }
   const pullRequestBinding = (fields: PullRequestFields) =>
     createPullRequestBinding(withProjectForgeOrigin(state, fields))

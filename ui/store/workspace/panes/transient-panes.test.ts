@@ -83,11 +83,13 @@ test('a task lies over the board that is in front, follows it and goes with it',
   store.requestPaneFocus(board.paneId)
   expect(store.state.paneFocusRequest?.paneId).toBe(first!.paneId)
 
-  const tab = store.newWorkspace().tabId
+  const empty = store.newWorkspace().tabId
   store.activateTab(first!.tabId)
   expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, first!.tabId])
-  store.activateTab(tab)
-  expect(await store.openTaskPane('p', 't2')).toMatchObject({ via: 'created' })
+  store.activateTab(empty)
+  const second = await store.openTaskPane('p', 't2')
+  expect(second).toMatchObject({ via: 'created' })
+  const tab = second!.tabId
   store.movePaneToTab(board.tabId, board.paneId, tab)
   address.tabId = tab
   await Promise.resolve()

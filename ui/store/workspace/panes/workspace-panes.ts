@@ -55,7 +55,7 @@ export function createWorkspacePanes(
     ...threadTabs,
     ...createPaneOperations(context, tabs, placer, overlays, threadTabs),
     ...createPaneOpeners(openPane, context.state, store),
-    ...createNewPaneCommands(context, openPane, store),
+    ...createNewPaneCommands(context, openPane, store, envs),
     ...createPaneDialogs(context, openPane),
     ...detached,
     ...overlays,

@@ -37,7 +37,7 @@ function open(panesByTab: Record<string, string[]>) {
     activateTab: vi.fn(),
     activateAiThreadTab: vi.fn(),
     focusPane: vi.fn(),
-    newAiPaneInActiveTab: vi.fn(async () => ({ tabId: 'one', paneId: 'new' })),
+    newAiPaneForPane: vi.fn(async () => ({ tabId: 'one', paneId: 'new' })),
   }
   const routing = createContextRouting(registry, sinks, store as never)
   const sink = (paneId: string, accept: () => boolean) =>
@@ -83,7 +83,7 @@ test('a thread in another tab is never chosen without asking', async () => {
 test('without a thread a new one opens, which gets it once its composer is there', async () => {
   const { routing, sink, store } = open({})
   expect(await routing.routeContext(context())).toBe('opening')
-  expect(store.newAiPaneInActiveTab).toHaveBeenCalledOnce()
+  expect(store.newAiPaneForPane).toHaveBeenCalledOnce()
   const accept = vi.fn(() => true)
   sink('new', accept)
   await vi.waitFor(() => expect(accept).toHaveBeenCalledOnce())

@@ -56,12 +56,7 @@ export const AI_PROMPT_SINK = 'aiPrompt'
 
 type Store = Pick<
   ReturnType<typeof useVelmora>,
-  | 'state'
-  | 'getPaneEnvLocation'
-  | 'activateAiThreadTab'
-  | 'activateTab'
-  | 'focusPane'
-  | 'newAiPaneInActiveTab'
+  'state' | 'getPaneEnvLocation' | 'activateAiThreadTab' | 'activateTab' | 'focusPane' | 'newAiPaneForPane'
 >
 
 /** A thread that isn't on the page takes text as well: it gets it as soon as its pane is shown. */
@@ -168,7 +163,8 @@ export function createContextRouting(
       }
     },
     async openNewAiThreadFor(context) {
-      await routing.openAiPaneWith({ contexts: [context] }, store.newAiPaneInActiveTab)
+      const { paneId, tabId } = context.origin
+      await routing.openAiPaneWith({ contexts: [context] }, () => store.newAiPaneForPane(tabId, paneId))
     },
     openSinkPicker(context, clearsSelection = true) {
       Object.assign(picker, { context, clearsSelection })

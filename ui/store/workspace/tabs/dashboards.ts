@@ -3,6 +3,7 @@ import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import { mergeDashboardAiBindings } from '@/model/workspace/panes/ai-binding-merge.ts'
 import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
+import { pushClosedWorkspaces, toClosedWorkspace } from '@/model/workspace/tabs/closed-workspaces.ts'
 import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs/tabs.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
@@ -137,6 +138,9 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
       const tab = state.tabs[index]
       if (!tab) return
+      // Its panes may be those of the person's work: the tab comes back as any other that was closed.
+      const closed = tab.root ? [toClosedWorkspace({ ...tab, dashboardId: undefined }, tab.name)] : []
+      state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
       state.tabs.splice(index, 1)
       delete state.focusedPaneByTab[tab.id]
       context.syncActiveTabAfterRemoval(tab.id, index)

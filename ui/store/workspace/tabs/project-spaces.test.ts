@@ -1,5 +1,5 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
-import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createBrowserBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { buildUiState } from '@/model/app/ui-state.ts'
@@ -47,6 +47,10 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   // What belongs elsewhere takes its space along, and leaves a way back.
   store.activateTab(blog)
   expect([store.activeSpace.value, shown(), store.lastAutoSwitchFrom.value]).toEqual([BLOG, [blog], SHOP])
+  const { tabId: another } = store.newWorkspace()
+  store.navigateBack()
+  expect([state.activeTabId, store.lastAutoSwitchFrom.value]).toEqual([blog, SHOP])
+  await store.closeTabsBatch([another])
   store.navigateBack()
   expect([store.activeSpace.value, state.activeTabId, store.lastAutoSwitchFrom.value]).toEqual([
     SHOP,
@@ -68,6 +72,24 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   expect(store.getPaneBinding(store.activePaneId.value!)).toMatchObject({ projectId: BLOG, cwd: '/blog' })
   store.openSpace('unknown')
   expect(store.activeSpace.value).toBe(BLOG)
+})
+
+test('a project comes back with the tab where it was left, and with a pane of its own in a tab of several', async () => {
+  const { state } = store
+  const own = await openShell(BLOG)
+  const both = await openShell(SHOP)
+  const shell = createProjectShellBinding(store.getProjectById(BLOG)!)
+  const { paneId } = (await store.openPane({ binding: shell, placement: { mode: 'activeTab' } }))!
+  const inUse = () => store.getProjectForBinding(store.getPaneBinding(store.activePaneId.value!))?.id
+  store.openSpace(BLOG)
+  store.activateTab(own)
+  store.openSpace(SHOP)
+  store.focusPane(both, paneId)
+  expect([state.activeTabId, inUse()]).toEqual([both, BLOG])
+  store.openSpace(BLOG)
+  expect(state.activeTabId).toBe(own)
+  store.openSpace(SHOP)
+  expect([state.activeTabId, inUse()]).toEqual([both, SHOP])
 })
 
 test('a space without tabs begins with the default template, but never over what was opened meanwhile', async () => {

@@ -1,4 +1,5 @@
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { watch } from 'vue'
 import { getDefaultTemplateId } from '@/model/workspace/stored-data.ts'
 import { findWorkspaceTemplate, hasExtensionPane } from '@/model/workspace/templates.ts'
@@ -38,18 +39,28 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
     })
   }
 
+  /** A tab may show several projects: what is typed next is meant for the one that was chosen. */
+  function showTab(tabId: string, projectId: string | null): void {
+    const isOfProject = (binding: PaneBinding | null) =>
+      context.getProjectForBinding(binding)?.id === projectId
+    const panes = listVisibleLayoutPanes(findWorkspaceTab(state, tabId)?.root ?? null)
+    const own = panes.filter(({ binding }) => isOfProject(binding)).map(({ id }) => id)
+    if (!own.length || own.includes(state.focusedPaneByTab[tabId] ?? '')) context.activateTab(tabId)
+    else context.focusPane(tabId, own[0]!)
+  }
   function setActiveSpace(projectId: string | null): void {
     if (projectId !== null && !context.getProjectById(projectId) && !isPending(projectId)) return
+    const isFromAll = openSpaceKey() === null
     context.lastAutoSwitchFrom.value = null
     context.enterSpace(projectId)
     const wasEmpty = !visibleTabs.value.length
     context.ensureSpaceTab()
     const isIn = (id: string) => context.tabsOfSpace(projectId).some(tab => tab.id === id)
-    // Who is in a tab of the project already stays there.
-    const here = projectId && isIn(state.activeTabId) ? state.activeTabId : undefined
+    // Who chooses the project whose tab is in front among all stays there.
+    const here = projectId && isFromAll && isIn(state.activeTabId) ? state.activeTabId : undefined
     const before = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
     const last = here ?? (before && isTabVisible(before) ? before : undefined)
-    context.activateTab(last ?? visibleTabs.value[0]!.id)
+    showTab(last ?? visibleTabs.value[0]!.id, projectId)
     if (wasEmpty && projectId && context.getProjectById(projectId))
       void fillFromDefaultTemplate(state.activeTabId, projectId)
   }

@@ -182,10 +182,11 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const target = context.popLocation(from)
     if (!target) return
     const here = context.currentLocation()
+    const space = context.openSpaceKey()
     if (target.paneId) context.focusPane(target.tabId, target.paneId, { skipNavigationHistory: true })
     else selectTab(target.tabId, { skipNavigationHistory: true })
     context.pushLocation(to, here)
-    context.lastAutoSwitchFrom.value = null
+    if (context.openSpaceKey() !== space) context.lastAutoSwitchFrom.value = null
   }
 
   return {

@@ -56,7 +56,7 @@ function factsOf(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
       }
     case 'pullRequest':
     case 'pullRequestDiff':
-      return buildPullRequestTinyPaneFacts(store.state, pane, binding)
+      return buildPullRequestTinyPaneFacts(store.state, binding)
     case 'unresolvedBinding':
       return { placeholder: { icon: 'i-lucide-unlink', text: 'Choose a binding' } }
     default:

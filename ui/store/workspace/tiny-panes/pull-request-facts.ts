@@ -1,12 +1,12 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
-import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
 import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { REVIEW_COMMENTS, sanitizeReviewDrafts } from '@/model/pull-requests/review/review-drafts.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import {
   type BadgeTone,
@@ -23,7 +23,7 @@ import {
 } from '@/model/workspace/panes/tiny-pane.ts'
 
 type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
-type State = Pick<AppState, 'pullRequests'>
+type State = Pick<AppState, 'paneDrafts' | 'pullRequests'>
 const EXCERPT_LENGTH = 240
 
 /** What only lists tell, such as the checks. */
@@ -52,7 +52,6 @@ function badgeToPill(badge: ToneBadge | null): TinyPanePillSpec[] {
 /** What is known of a pull request whose pane isn't on screen. */
 export function buildPullRequestTinyPaneFacts(
   state: State,
-  { pullRequestReviewDrafts }: Pick<LayoutLeaf, 'pullRequestReviewDrafts'>,
   { number, projectId, repoFullName }: PullRequestPane,
 ): TinyPaneFacts {
   const { checksByKey, detailsByKey, diffsByKey, reviewThreadsByKey, viewedFilesByKey } = state.pullRequests
@@ -73,7 +72,10 @@ export function buildPullRequestTinyPaneFacts(
   const done = files
     ? files.filter(({ path }) => viewed?.includes(path)).length
     : Math.min(viewed?.length ?? 0, total)
-  const pending = pullRequestReviewDrafts?.length ?? 0
+  const waiting = state.paneDrafts.find(
+    ({ path: [kind, owner] }) => kind === REVIEW_COMMENTS && owner === key,
+  )
+  const pending = sanitizeReviewDrafts(waiting?.value).length
   return {
     chip: badge
       ? { text: badge.label, icon: badge.icon, tone: CHIP_TONES[badge.tone] ?? 'neutral' }

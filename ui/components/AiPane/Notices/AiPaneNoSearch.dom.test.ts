@@ -1,0 +1,17 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import AiPaneNoSearch from './AiPaneNoSearch.vue'
+
+test('a word that somebody looks for in a thread isn’t written to the agent, nor sent', () => {
+  document.body.innerHTML = '<textarea></textarea><div></div>'
+  const [prompt, place] = [document.querySelector('textarea')!, document.querySelector('div')!]
+  prompt.focus()
+  let heard = 0
+  document.body.addEventListener('keydown', () => heard++)
+  const notice = mount(AiPaneNoSearch, { attachTo: place, global: { stubs: ['UIcon', 'UKbd'] } })
+  const press = (key: string) =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  for (const letter of 'price') press(letter)
+  press('Enter')
+  expect([heard, document.activeElement, notice.emitted('close')?.length]).toEqual([0, prompt, 1])
+})
