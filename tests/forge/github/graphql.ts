@@ -283,12 +283,14 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
       deletions: count('deletions'),
       changedFiles: async () => (await files()).length,
       files: async (given: PageArguments, { viewer }: Context) => {
-        const nodes = (await files()).map(({ path }) => {
+        const nodes = (await files()).map(async ({ path }) => {
           const seen = pull.viewed.get(`${viewer} ${path}`)
-          const state = seen === pull.headSha ? 'VIEWED' : seen ? 'DISMISSED' : 'UNVIEWED'
-          return { path, viewerViewedState: state }
+          if (!seen) return { path, viewerViewedState: 'UNVIEWED' }
+          const since = await repo.git.files(seen, pull.headSha)
+          const isChanged = since.some(file => file.path === path)
+          return { path, viewerViewedState: isChanged ? 'DISMISSED' : 'VIEWED' }
         })
-        return connection(nodes, given)
+        return connection(await Promise.all(nodes), given)
       },
       commits: async (given: PageArguments) => {
         const base = await repo.git.mergeBase(forge.baseSha(repo, pull), pull.headSha)
