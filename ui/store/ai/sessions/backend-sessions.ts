@@ -10,6 +10,7 @@ import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
+import { listNewWorktree } from '../../git/new-worktrees.ts'
 import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
 import { type AiContext, createLossGuard } from '../ai-context.ts'
 import { usualPermissionMode } from '../ai-storage.ts'
@@ -40,6 +41,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   const projectOf = ({ projectRootPath, cwd }: AiSession) => store.getProjectForCwd(projectRootPath ?? cwd)
   const specOf = (session: AiSession) => buildAiSessionSpec(session, state.settings)
 
+  function listMadeWorktree(place: Pick<AiSession, 'cwd' | 'projectRootPath' | 'target'>): void {
+    const project = store.getProjectForCwd(place.projectRootPath ?? place.cwd)
+    if (project && place.target === 'newWorktree') listNewWorktree(state, project.id, place.cwd)
+  }
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
     const project = projectOf(session)
     if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
@@ -97,6 +102,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     const { threadId, cwd, projectRootPath, target, provider } = view
     const { model, effort, speed, mode, permissionMode, extendedContext } = view
     const where = { threadId, cwd, projectRootPath, target, provider }
+    if (before !== cwd) listMadeWorktree(view)
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
     ai.applyView(view)
     await ai.applyEarlySettings(threadKey)
@@ -218,6 +224,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     },
     resetBackendSession,
     async followMovedThread(key, { threadId, cwd, projectRootPath, target }) {
+      listMadeWorktree({ cwd, projectRootPath, target })
       ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
       const session = state.aiSessions[key]
       if (session) await readNewWorktree(session, target)
