@@ -69,9 +69,6 @@ interface ThreadCommands {
   ensure_ai_session_view: Command<
     {
       spec: AiSessionSpec & { agentDefinitionId?: string }
-      adoptProjectDraft?: true
-      /** Their drafts stay where they are written. */
-      openThreadIds?: string[]
       allowLowDisk?: true
     },
     AiSessionView
@@ -236,9 +233,17 @@ interface OneShotCommands {
   set_ai_session_generated_title: Command<OfThread<{ title: string }>, null>
 }
 
+export interface UnsentPrompt extends Pick<
+  AiSessionHistoryEntry,
+  'cwd' | 'id' | 'label' | 'projectRootPath' | 'provider' | 'updatedAt'
+> {
+  text: string
+}
 interface HistoryCommands {
   list_ai_thread_summaries: Command<null, AiThreadSummary[]>
   list_ai_session_history: Command<null, AiSessionHistoryEntry[]>
+  /** What was written in a project for threads that never began, the latest first. */
+  list_unsent_ai_prompts: Command<{ root: string }, UnsentPrompt[]>
   set_ai_session_archived: Command<OfThread<{ archived: boolean }>, null>
   set_ai_session_pinned: Command<OfThread<{ pinned: boolean }>, null>
   delete_ai_session_history_entry: Command<OfThread, null>

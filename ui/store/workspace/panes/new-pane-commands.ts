@@ -88,7 +88,7 @@ export function createNewPaneCommands(
   }
   async function open(kind: NewPaneKind, tab: WorkspaceTab | null, placement: PanePlacement) {
     const binding = newPaneBindings[kind](resolveWorkspaceOpenContext(tab), store)
-    return binding && openPane({ binding, placement, adoptProjectDraft: placement.mode === 'paneTarget' })
+    return binding && openPane({ binding, placement })
   }
   /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
   function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {
