@@ -252,7 +252,8 @@ export function createTasksService(
         })
       },
       accept_task_slice_proposal: ({ proposalId, edits }) => slicePlans.accept(proposalId, edits),
-      reject_task_slice_proposal: ({ proposalId, comment }) => slicePlans.reject(proposalId, comment),
+      reject_task_slice_proposal: ({ proposalId, comment, edits = [] }) =>
+        slicePlans.reject(proposalId, comment, edits),
 
       list_task_workflow_automations: ({ projectId }) => requireWorkflows().list(projectId),
       customize_task_workflow: ({ projectId, step, size }) =>

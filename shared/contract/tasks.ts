@@ -135,7 +135,7 @@ export interface TasksCommands {
   /** Changes nothing. */
   preview_task_completion: Command<OfTask, TaskCompletionPreview>
   accept_task_slice_proposal: Command<{ proposalId: string; edits: SliceEdit[] }, Task>
-  reject_task_slice_proposal: Command<{ proposalId: string; comment: string }, Task>
+  reject_task_slice_proposal: Command<{ proposalId: string; comment: string; edits?: SliceEdit[] }, Task>
 
   list_task_workflow_automations: Command<{ projectId: string }, TaskWorkflowHandler[]>
   /** Answers the automation of the person's own that handles the step; makes one when there is none. */

@@ -7,7 +7,16 @@ import { newTask, requireTitle } from '../new-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { setParent } from '../task-relations.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
+import { describeSliceWishes } from './step-prompts.ts'
 import { isAtWork } from './task-workflow.ts'
+
+/** As the person corrected them. */
+const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[]): ProposedSlice[] =>
+  slices.map(slice => {
+    const edit = edits.find(({ key }) => key === slice.key)
+    if (!edit) return slice
+    return { ...slice, title: requireTitle(edit.title), size: edit.size, plan: edit.plan }
+  })
 
 const statusFor = (role: 'todo' | 'planned' | 'implementing') => statusOfRole(TASK_STATUSES, role)!.id
 
@@ -26,11 +35,7 @@ export class SlicePlans {
   /** Makes the slices sub-tasks. Those of an earlier plan that nobody has begun give way to them. */
   accept(proposalId: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
-    const slices = proposal.slices.map((slice): ProposedSlice => {
-      const edit = edits.find(({ key }) => key === slice.key)
-      if (!edit) return slice
-      return { ...slice, title: requireTitle(edit.title), size: edit.size, plan: edit.plan }
-    })
+    const slices = applyEdits(proposal.slices, edits)
     this.records.edit(task.projectId, edit => {
       const former = [...edit.tasks.values()].filter(
         other => other.parentId === task.id && other.slice && !other.slice.released && isUntouched(other),
@@ -85,14 +90,17 @@ export class SlicePlans {
   }
 
   /** Lets the task be split anew, with what the person wants different. */
-  reject(proposalId: string, comment: string): Task {
+  reject(proposalId: string, comment: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
+    const slices = applyEdits(proposal.slices, edits)
+    const isCorrected = ({ key }: ProposedSlice) => edits.some(edit => edit.key === key)
+    const wishes = describeSliceWishes(comment, slices, slices.filter(isCorrected))
     this.records.edit(task.projectId, edit => {
-      edit.putProposal(task.id, { ...proposal, state: 'rejected' })
+      edit.putProposal(task.id, { ...proposal, slices, state: 'rejected' })
       edit.entry(task.id, 'user', { kind: 'comment', body: comment, attachments: [] })
       const resolved = { created: 0, updated: 0, deleted: 0 }
       edit.event(task.id, 'user', { kind: 'slicePlanResolved', state: 'rejected', ...resolved })
-      const rest = { state: 'idle', reason: null, pendingProposalId: null, wishes: comment } as const
+      const rest = { state: 'idle', reason: null, pendingProposalId: null, wishes } as const
       edit.update(task.id, { workflow: { ...edit.get(task.id).workflow, ...rest } })
       putInStatus(edit, task.id, statusFor('todo'), 'user')
     })

@@ -40,6 +40,19 @@ export const planPrompt = (brief: TaskBrief, workstreams: readonly [number, numb
   )
 export const describeWishes = (wishes: string): string =>
   `The person wants your last proposal changed:\n\n${wishes}`
+/** The proposal goes along: it may be another agent's, and the person has corrected it. */
+export const describeSliceWishes = (
+  wishes: string,
+  slices: readonly ProposedSlice[],
+  corrected: readonly ProposedSlice[],
+): string =>
+  join(
+    wishes.trim(),
+    `The proposal is now:\n${slices.map(({ title, size }, i) => `${i + 1}. ${title} (${size})`).join('\n')}`,
+    corrected.length > 0 &&
+      `The person has corrected ${corrected.map(({ title }) => `“${title}”`).join(', ')}: keep that.`,
+    ...corrected.map(({ title, plan }) => plan.trim() && `Plan of “${title}”:\n\n${plan.trim()}`),
+  )
 export const splitPrompt = (
   brief: TaskBrief,
   range: readonly [number, number],

@@ -212,6 +212,25 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
+it('tells who splits a task anew what the person has corrected in the plan before', async () => {
+  const task = add('Large', 'todo', 'xl')
+  const splitter = await next()
+  const slice = { key: 'a', title: 'Write the notes', size: 's' }
+  splitter.use('propose_task_slices', { slices: [slice, { ...slice, key: 'b', title: 'Check' }] })
+  splitter.end()
+  ;(await next(3)).end({ answer: 'Plan of it' })
+  asked[1]!.end({ answer: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  run('reject_task_slice_proposal', {
+    proposalId: get(task).workflow.pendingProposalId!,
+    comment: 'A third one.',
+    edits: [{ key: 'a', title: 'Write the shipping rule', size: 's', plan: 'In three lines' }],
+  })
+  const { prompt } = await next(4)
+  for (const words of ['A third one.', '1. Write the shipping rule (s)\n2. Check (s)', 'In three lines'])
+    expect(prompt).toContain(words)
+})
+
 it('tells on which tasks agents would begin after a change, and changes nothing', () => {
   set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' } })
   const whole = add('Whole', 'backlog')

@@ -68,7 +68,7 @@ export interface TaskCommands {
   findTaskForWorktree: (cwd: string) => Promise<Task | null>
   listTaskPullRequestTemplates: (projectId: string) => Promise<{ path: string }[]>
   acceptSliceProposal: (proposalId: string, edits: SliceEdit[]) => Changed
-  rejectSliceProposal: (proposalId: string, comment: string) => Changed
+  rejectSliceProposal: (proposalId: string, comment: string, edits: SliceEdit[]) => Changed
   openProjectTaskSettings: (projectId: string) => void
   closeProjectTaskSettings: () => void
   forgetTaskProject: (projectId: string) => void
@@ -185,8 +185,8 @@ export function createTaskCommands(
       invokeBackend('list_task_pull_request_templates', { projectId }),
     acceptSliceProposal: async (proposalId, edits) =>
       take(await invokeBackend('accept_task_slice_proposal', { proposalId, edits })),
-    rejectSliceProposal: async (proposalId, comment) =>
-      take(await invokeBackend('reject_task_slice_proposal', { proposalId, comment })),
+    rejectSliceProposal: async (proposalId, comment, edits) =>
+      take(await invokeBackend('reject_task_slice_proposal', { proposalId, comment, edits })),
     openProjectTaskSettings: projectId => void (tasks.settingsProjectId = projectId),
     closeProjectTaskSettings: () => void (tasks.settingsProjectId = null),
     forgetTaskProject: projectId => forgetProjectTasks(tasks, projectId),

@@ -4,7 +4,9 @@ import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { expect, test } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
+import type { Task } from '@shared/contract/task-records.ts'
 import { createSuggestionExtension } from './suggestion-menu.ts'
+import { meansTask } from './useTaskMentions.ts'
 
 test.each([
   [['package.json'], 'see package.json now'],
@@ -48,3 +50,40 @@ test.each([
     scope.stop()
   },
 )
+
+test.each([
+  ['for #dis', true],
+  ['for #Disc', true],
+  // A number, a colour, and nothing yet: Enter sends what stands there.
+  ['for #2', false],
+  ['in #fff', false],
+  ['in #c0de', false],
+  ['a #', false],
+])('after %j Enter takes the task: %j', async (text, isTaken) => {
+  const task = { title: 'Round totals, discount codes' } as Task
+  let picked = 0
+  const scope = effectScope()
+  const { extension, menu } = scope.run(() =>
+    createSuggestionExtension({
+      name: 'tasks',
+      char: '#',
+      label: 'Tasks',
+      requiresNavigation: true,
+      rows: query => [
+        { key: 'task', label: '#2', isBestMatch: meansTask(task, query), pick: () => void picked++ },
+      ],
+    }),
+  )!
+  const element = document.body.appendChild(document.createElement('div'))
+  const editor = new Editor({ element, extensions: [Document, Paragraph, Text, extension] })
+  editor.view.dom.dispatchEvent(new FocusEvent('focus'))
+  editor.commands.insertContent(text)
+  await nextTick()
+  expect(menu.takesKeys).toBe(isTaken)
+  editor.view.dom.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }),
+  )
+  expect(picked).toBe(Number(isTaken))
+  editor.destroy()
+  scope.stop()
+})

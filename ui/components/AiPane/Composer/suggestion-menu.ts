@@ -67,7 +67,7 @@ export function createSuggestionExtension(options: {
   isSearching?: () => boolean
   /** False where the character means itself. */
   isOffered?: (textBefore: string) => boolean
-  /** Nothing is chosen before an arrow key: Enter still sends. */
+  /** Only the best match is chosen before an arrow key: Enter still sends. */
   requiresNavigation?: boolean
 }): { extension: Extension; menu: SuggestionMenu; query: Readonly<{ value: string | null }> } {
   const match = shallowRef<Match | null>(null)
@@ -81,9 +81,9 @@ export function createSuggestionExtension(options: {
   const isFree = (index: number) => !!rows.value[index] && !rows.value[index].disabled
   const active = computed(() => {
     if (chosen.value !== null && isFree(chosen.value)) return chosen.value
-    if (options.requiresNavigation) return chosen.value === null ? -1 : rows.value.length - 1
+    if (options.requiresNavigation && chosen.value !== null) return rows.value.length - 1
     const best = rows.value.findIndex(({ disabled, isBestMatch }) => !disabled && isBestMatch)
-    if (best >= 0) return best
+    if (best >= 0 || options.requiresNavigation) return best
     return rows.value.findIndex(({ disabled, isLastResort }) => !disabled && !isLastResort)
   })
   watch([() => match.value?.query, () => rows.value.length > 0], ([query, hasRows]) => {

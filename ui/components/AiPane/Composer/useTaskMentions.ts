@@ -29,6 +29,18 @@ export function rankTaskMentions(tasks: readonly Task[], query: string): Task[] 
   return searchPaletteItems(items, query, { limit: MAX_SHOWN }).map(({ item }) => byId.get(item.id)!)
 }
 
+/** Who writes a word of a task's title means the task. “#12” may be anything's number, and “#fff” a colour. */
+export function meansTask({ title }: Task, query: string): boolean {
+  const word = query.toLowerCase()
+  return (
+    /\p{L}/u.test(query) &&
+    title
+      .toLowerCase()
+      .split(/[^\p{L}\p{N}]+/u)
+      .some(part => part.startsWith(word))
+  )
+}
+
 /** The projects whose tasks a prompt can name: its own, or for the application's assistant all. */
 export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonly Project[]> {
   const { getProjectForCwd, state } = useVelmora()
@@ -87,6 +99,7 @@ export function useTaskMentions(options: {
     label: 'Tasks',
     isSmall: true,
     requiresNavigation: true,
+    isSearching: () => loading.size > 0 && /\p{L}/u.test(suggestions.query.value ?? ''),
     emptyText(query) {
       if (!projects.value.length) return ''
       if (projects.value.some(({ id }) => loading.has(id))) return 'Loading tasks…'
@@ -100,6 +113,7 @@ export function useTaskMentions(options: {
         isMuted: true,
         description: task.title,
         taskStatus: taskStatusFace(task, state.tasks.statuses),
+        isBestMatch: meansTask(task, query),
         pick(editor, range) {
           const context = createTaskAiContext(
             state.tasks,
