@@ -76,6 +76,9 @@ export function useReplacedButtonGuard(): void {
   let button: Element | null = null
   let name: string | null = null
   let row: HTMLElement | null = null
+  let under: EventTarget | null = null
+  /** The row has slid there. */
+  let hasRowSlid = false
   let meant: HTMLElement | null = null
   let since = 0
   let replacedAt = -Infinity
@@ -104,10 +107,15 @@ export function useReplacedButtonGuard(): void {
     'pointerover',
     event => {
       const control = findControl(event.target)
-      const rowBefore = row
+      const [rowBefore, underBefore] = [row, under]
       row = (event.target as Element).closest<HTMLElement>(ROWS)
+      under = event.target
+      const isStill = hasComeBySelf(event)
+      if (row !== rowBefore) hasRowSlid = isStill
+      // At the empty end of a row they have their place: who goes there, and quickly, knows it.
+      const isKnown = !hasRowSlid && underBefore === row && !!control?.matches(ROW_BUTTON)
       if (control && control === button) return
-      const isResting = hasComeBySelf(event)
+      const isResting = isStill && !isKnown
       button = control
       meant = isResting && row === rowBefore && control?.matches(ROW_BUTTON) ? row : null
       if (meant) [name, replacedAt] = [meaningOf(control), performance.now()]
