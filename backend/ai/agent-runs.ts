@@ -214,23 +214,20 @@ export class AgentRuns {
     const { run } = agent
     const root = view.projectRootPath ?? view.cwd
     const title = threadTitle(view, details)
-    const thread = await this.threads.ensure(
-      {
-        ...specOfDefinition(
-          this.definitions,
-          agent,
-          { agentId: view.provider, model: view.model },
-          { root, cwd: view.cwd, callerTitle: title },
-        ),
-        cwd: run.worksIn === 'worktree' ? root : view.cwd,
-        projectRootPath: root,
-        target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
-        threadId,
-        label: agent.name,
-        mode: run.worksIn === 'readonly' ? 'plan' : 'agent',
-      },
-      null,
-    )
+    const thread = await this.threads.ensure({
+      ...specOfDefinition(
+        this.definitions,
+        agent,
+        { agentId: view.provider, model: view.model },
+        { root, cwd: view.cwd, callerTitle: title },
+      ),
+      cwd: run.worksIn === 'worktree' ? root : view.cwd,
+      projectRootPath: root,
+      target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
+      threadId,
+      label: agent.name,
+      mode: run.worksIn === 'readonly' ? 'plan' : 'agent',
+    })
     const origin: Caller = { threadId: view.threadId, title, by }
     thread.record.change(now => Object.assign(now, { agent: summaryOfDefinition(agent), origin }))
     return thread

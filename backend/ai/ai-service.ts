@@ -181,7 +181,7 @@ export function createAiService(backend: Backend): Service & {
   }
 
   const threadHandlers: Handlers = {
-    async ensure_ai_session_view({ spec, adoptProjectDraft, openThreadIds = [], allowLowDisk }) {
+    async ensure_ai_session_view({ spec, allowLowDisk }) {
       const { agentDefinitionId, ...plain } = spec
       const agent = agentDefinitionId ? definitions.find(agentDefinitionId) : null
       const isNew = !threads.find(spec.threadId)
@@ -195,7 +195,7 @@ export function createAiService(backend: Backend): Service & {
             }),
           }
         : plain
-      const { record } = await threads.ensure(full, adoptProjectDraft ? openThreadIds : null, allowLowDisk)
+      const { record } = await threads.ensure(full, allowLowDisk)
       if (agent && isNew) record.change(view => (view.agent = summaryOfDefinition(agent)))
       return record.answer()
     },
@@ -234,12 +234,15 @@ export function createAiService(backend: Backend): Service & {
       await threads.detach(threadId)
       return null
     },
-    update_ai_session_composer: ({ threadId, text, attachments, document }) =>
-      change(threadId, view => {
+    update_ai_session_composer({ threadId, text, attachments, document, over }) {
+      const { composer } = threads.get(threadId).record.view
+      if (over !== undefined && composer.text.trim() && ![over, text].includes(composer.text)) return composer
+      return change(threadId, view => {
         const { begunAtMs = Date.now() } = view.composer
         const files = threads.host.storeFiles(attachments)
         view.composer = { text, attachments: files, document, ...(text.trim() && { begunAtMs }) }
-      }),
+      })
+    },
     async update_ai_session_settings({ threadId, update }) {
       await threads.get(threadId).changeSettings(update)
       return answer(threadId)
@@ -441,6 +444,7 @@ export function createAiService(backend: Backend): Service & {
         ...threadSummaryToHistoryEntry(summary),
         generatedTitle: summary.generatedTitle ?? null,
       })),
+    list_unsent_ai_prompts: ({ root }) => threads.listUnsent(root),
     set_ai_session_archived: ({ threadId, archived }) =>
       change(threadId, view => {
         view.archived = archived

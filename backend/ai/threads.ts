@@ -12,7 +12,8 @@ import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
-import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { UnsentPrompt } from '@shared/contract/ai.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { rebasePath } from '@shared/project-envs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
@@ -242,29 +243,17 @@ export class Threads {
     }
   }
 
-  /**
-   * The stored thread, or a new one; the same for everybody who asks while it is made. Given the threads that are open, a
-   * new one takes over what was written for the project in another.
-   */
-  ensure(
-    spec: AiSessionSpec,
-    openThreadIds: readonly string[] | null,
-    allowLowDisk = false,
-  ): Promise<Thread> {
+  /** The stored thread, or a new one; the same for everybody who asks while it is made. */
+  ensure(spec: AiSessionSpec, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
     const making =
-      this.making.get(threadId) ??
-      this.create(spec, openThreadIds, allowLowDisk).finally(() => this.making.delete(threadId))
+      this.making.get(threadId) ?? this.create(spec, allowLowDisk).finally(() => this.making.delete(threadId))
     this.making.set(threadId, making)
     return making
   }
-  private async create(
-    spec: AiSessionSpec,
-    openThreadIds: readonly string[] | null,
-    allowLowDisk: boolean,
-  ): Promise<Thread> {
+  private async create(spec: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
     const place = await this.prepareFolder(spec, allowLowDisk)
     const session = createAiSession(spec.agentId, place.cwd, spec.label, spec.threadId, {
       ...place,
@@ -290,7 +279,6 @@ export class Threads {
       },
       rows: [],
     })
-    if (openThreadIds) this.adoptDraft(thread, openThreadIds)
     thread.record.save()
     thread.record.tellSummary()
     return thread
@@ -372,22 +360,18 @@ export class Threads {
     const known = await this.worktrees.list(root)
     if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
   }
-  /** What was typed for this project into a thread that never began moves to the new one. */
-  private adoptDraft({ record }: Thread, openThreadIds: readonly string[]): void {
-    const { threadId, cwd, projectRootPath } = record.view
-    const root = projectRootPath ?? cwd
-    const unsent = this.store
+  /** What was written in a project for threads that never began, the latest first. */
+  listUnsent(project: string): UnsentPrompt[] {
+    return this.store
       .listUnsent()
-      .filter(summary => ![threadId, ...openThreadIds].includes(summary.threadId) && !summary.archived)
-      .filter(summary => (summary.projectRootPath ?? summary.cwd) === root)
+      .filter(({ archived, link, purpose }) => !archived && !link && purpose === 'default')
+      .filter(({ cwd, projectRootPath }) => (projectRootPath ?? cwd) === project)
       .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))
-    const [latest] = unsent
-    const source = latest && this.find(latest.threadId)
-    if (!source) return
-    const { composer } = source.record.view
-    if (!composer.text && !composer.attachments.length) return
-    record.change(view => (view.composer = composer))
-    source.record.change(view => (view.composer = { text: '', attachments: [], document: null }))
+      .flatMap(summary => {
+        const { attachments, text } = this.find(summary.threadId)!.record.view.composer
+        const written = text.trim() || attachments.map(({ name }) => name).join(', ')
+        return written ? { ...threadSummaryToHistoryEntry(summary), text: written } : []
+      })
   }
 
   /** The threads that a page shows. Who is new among them is sent whole: patches may have passed unseen. */

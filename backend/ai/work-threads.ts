@@ -147,7 +147,7 @@ export class WorkThreads implements AgentWork {
     const mode = work.readOnly ? 'plan' : 'agent'
     const place = { cwd, projectRootPath, target }
     const spec = { ...choice, ...place, threadId, label: title, mode, permissionMode } as const
-    const thread = await this.threads.ensure(spec, null)
+    const thread = await this.threads.ensure(spec)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     const isFirst = !thread.record.view.turns.length
     // A question about what was done in a thread leaves it as it is for whoever goes on there.

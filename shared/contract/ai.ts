@@ -8,6 +8,7 @@ import type {
 import type { AiSessionEvent } from '../ai/session-events.ts'
 import type {
   AiSessionView,
+  ComposerDraft,
   PendingPermission,
   PendingPlan,
   QuestionAnswers,
@@ -68,9 +69,6 @@ interface ThreadCommands {
   ensure_ai_session_view: Command<
     {
       spec: AiSessionSpec & { agentDefinitionId?: string }
-      adoptProjectDraft?: true
-      /** Their drafts stay where they are written. */
-      openThreadIds?: string[]
       allowLowDisk?: true
     },
     AiSessionView
@@ -84,9 +82,13 @@ interface ThreadCommands {
   close_ai_session_thread: Command<OfThread, null>
   /** The pane that showed the thread is gone; the thread goes on. */
   detach_ai_session_thread: Command<OfThread, null>
+  /**
+   * `over` is what stood there for a device that may have been out of reach. When something else does by now, that stays and
+   * is the answer.
+   */
   update_ai_session_composer: Command<
-    OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown }>,
-    null
+    OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown; over?: string }>,
+    ComposerDraft | null
   >
   update_ai_session_settings: Command<OfThread<{ update: AiSessionSettingsUpdate }>, AiSessionView>
   mutate_ai_session_queue: Command<OfThread<{ action: QueueAction }>, AiSessionView>
@@ -231,9 +233,17 @@ interface OneShotCommands {
   set_ai_session_generated_title: Command<OfThread<{ title: string }>, null>
 }
 
+export interface UnsentPrompt extends Pick<
+  AiSessionHistoryEntry,
+  'cwd' | 'id' | 'label' | 'projectRootPath' | 'provider' | 'updatedAt'
+> {
+  text: string
+}
 interface HistoryCommands {
   list_ai_thread_summaries: Command<null, AiThreadSummary[]>
   list_ai_session_history: Command<null, AiSessionHistoryEntry[]>
+  /** What was written in a project for threads that never began, the latest first. */
+  list_unsent_ai_prompts: Command<{ root: string }, UnsentPrompt[]>
   set_ai_session_archived: Command<OfThread<{ archived: boolean }>, null>
   set_ai_session_pinned: Command<OfThread<{ pinned: boolean }>, null>
   delete_ai_session_history_entry: Command<OfThread, null>

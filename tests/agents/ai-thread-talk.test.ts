@@ -270,7 +270,7 @@ test('one-shot requests answer with the text alone, warm or not, and never ask a
   ).rejects.toThrow('did not answer within')
 })
 
-test('a thread is named by an agent, and a draft for its project moves to the next one', async () => {
+test('a thread is named by an agent, and what was written but not sent is found beside the next one', async () => {
   const settings = { aiTitleProvider: 'scripted' } as AppSettings
   await backend.invoke('save_settings', { settings })
   const asked = await backend.invoke('prepare_ai_title_generation', {
@@ -286,15 +286,11 @@ test('a thread is named by an agent, and a draft for its project moves to the ne
   const unsent = await ThreadClient.open(backend, { cwd: project })
   const draft = { text: 'half a thought', attachments: [], document: null }
   await backend.invoke('update_ai_session_composer', { threadId: unsent.threadId, ...draft })
-  const begin = async (threadId: string, openThreadIds: string[]) => {
-    const spec = { agentId: 'scripted', cwd: project, threadId, label: 'New thread' }
-    const request = { spec, adoptProjectDraft: true, openThreadIds } as const
-    return (await backend.invoke('ensure_ai_session_view', request)).composer.text
-  }
-  // Somebody still writes there.
-  expect(await begin('beside', [unsent.threadId])).toBe('')
-  expect(await begin('next', ['beside'])).toBe('half a thought')
-  await unsent.until(({ composer }) => composer.text === '')
+  const next = await ThreadClient.open(backend, { cwd: project })
+  expect(next.follow().composer.text).toBe('')
+  expect(await backend.invoke('list_unsent_ai_prompts', { root: project })).toMatchObject([
+    { id: unsent.threadId, text: 'half a thought' },
+  ])
 })
 
 test('a session that the page keeps itself tells what happens, in order', async () => {

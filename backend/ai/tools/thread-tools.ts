@@ -128,7 +128,7 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
           label,
           threadId: randomUUID(),
         }
-        const thread = await threads.ensure(spec, null)
+        const thread = await threads.ensure(spec)
         if (label !== 'New thread') thread.record.details.generatedTitle = label
         deliver(callerId, thread, String(message))
         return { threadId: spec.threadId, settings: { mode, model, effort } }

@@ -118,6 +118,26 @@ test('a press that comes just as another button takes the place of the one that 
   tell(other!, 'click', 40)
   expect(pressed).toEqual([])
 
+  // The next pull request has the same button.
+  const [one, next] = ['1', '2'].map(subject => {
+    const pane = document.createElement('div')
+    pane.dataset.subject = subject
+    pane.append(add('Approve'))
+    document.body.append(pane)
+    return pane.querySelector('button')!
+  })
+  point(one!, 50)
+  tell(one!, 'click', 50)
+  vi.advanceTimersByTime(1000)
+  tell(document.body, 'pointerover', 50)
+  tell(next!, 'pointerover', 50)
+  vi.advanceTimersByTime(1500)
+  tell(next!, 'click', 50)
+  expect(pressed.splice(0)).toEqual(['Approve'])
+  vi.advanceTimersByTime(1000)
+  tell(next!, 'click', 50)
+  expect(pressed.splice(0)).toEqual(['Approve'])
+
   // A row's buttons come with the pointer.
   const row = document.createElement('li')
   const archive = add('Archive')

@@ -5,6 +5,8 @@ import { interactiveElementSelector } from '@/components/Common/card-click.ts'
 const TREMBLE_PX = 4
 /** Who presses later than that after something came under their pointer has seen it. */
 const SEEN_MS = 600
+/** The same button of another pull request looks as if nothing had happened: the rest has to be read. */
+const SUBJECT_SEEN_MS = 2000
 /** What shows only under the pointer is there by then. */
 const REST_MS = 120
 
@@ -56,10 +58,12 @@ export function useDoubleClickGuard(): void {
 }
 
 const ROWS = 'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"]'
+const subjectOf = (control: Element | null) =>
+  control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
 /** What a button says, and of what: all rows have the same ones, and so have the entries that follow each other in one place. */
 function meaningOf(control: Element | null): string | null {
   const name = nameOf(control)
-  const subject = control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
+  const subject = subjectOf(control)
   return name && `${name} ${control!.closest(ROWS)?.textContent ?? ''} ${subject ?? ''}`
 }
 
@@ -81,11 +85,15 @@ export function useReplacedButtonGuard(): void {
   let hasRowSlid = false
   let meant: HTMLElement | null = null
   let since = 0
-  let replacedAt = -Infinity
+  let subject: string | undefined
+  let unseenUntil = -Infinity
   function rename(now: string | null): void {
     const at = performance.now()
-    if (now && name !== now && at - since > REST_MS) replacedAt = at
+    const isOtherSubject = subjectOf(button) !== (subject ?? subjectOf(button))
+    if (now && name !== now && at - since > REST_MS)
+      unseenUntil = at + (isOtherSubject ? SUBJECT_SEEN_MS : SEEN_MS)
     name = now
+    subject = subjectOf(button) ?? subject
   }
   const whenRenamed = new MutationObserver(() => rename(meaningOf(button)))
   /** The pointer has not gone there: where it was before is something else by now, too. */
@@ -118,9 +126,12 @@ export function useReplacedButtonGuard(): void {
       const isResting = isStill && !isKnown
       button = control
       meant = isResting && row === rowBefore && control?.matches(ROW_BUTTON) ? row : null
-      if (meant) [name, replacedAt] = [meaningOf(control), performance.now()]
+      if (meant) [name, unseenUntil] = [meaningOf(control), performance.now() + SEEN_MS]
       else if (isResting) rename(meaningOf(control))
-      else [name, since, replacedAt] = [meaningOf(control), performance.now(), -Infinity]
+      else {
+        ;[name, since, unseenUntil] = [meaningOf(control), performance.now(), -Infinity]
+        subject = subjectOf(control)
+      }
       whenRenamed.disconnect()
       if (control) whenRenamed.observe(control, { attributeFilter: ['aria-label'] })
     },
@@ -130,7 +141,7 @@ export function useReplacedButtonGuard(): void {
     window,
     ['mousedown', 'click'],
     event => {
-      if (event.detail !== 1 || performance.now() - replacedAt > SEEN_MS) return
+      if (event.detail !== 1 || performance.now() > unseenUntil) return
       // Nor does the keyboard go there.
       event.preventDefault()
       if (event.type !== 'click') return

@@ -115,6 +115,7 @@ export function listTemplateCompletions(
 ): TemplateCompletion[] {
   if (basePath) return memberCompletionsFor(basePath, schema)
   const functions = isInside ? functionsFor('global') : []
+  const write = (name: string) => (isInside ? `${name}${needsClosing ? ' }}' : ''}` : `{{ ${name} }}`)
   if (!variables.length && !schema.length)
     return isInside
       ? functions
@@ -132,15 +133,16 @@ export function listTemplateCompletions(
       type: 'variable' as const,
       detail: source === 'local' ? 'Local variable' : 'Global variable',
       info: detail,
-      apply: isInside ? `${name}${needsClosing ? ' }}' : ''}` : `{{ ${name} }}`,
+      apply: write(name),
       boost: source === 'local' ? 10 : 0,
     })),
-    ...schema.map(({ description, name, type }) => ({
+    ...schema.map(({ children, description, name, type }) => ({
       label: name,
       type: 'variable' as const,
       detail: `System variable (${type})`,
       info: description,
-      apply: isInside ? name : `{{ ${name} }}`,
+      // What has parts is gone on into.
+      apply: isInside && children.length ? name : write(name),
       boost: 5,
     })),
     ...functions,

@@ -20,6 +20,7 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
+import { listNewWorktree } from '../git/new-worktrees.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
 import { type FinishedTaskStore, tellFinishedTask } from './tell-finished-task.ts'
@@ -89,6 +90,7 @@ export function noteTaskWorktree(
   if (state.git.linkedWorktrees[task.projectId]?.some(worktree => worktree.path === path)) return
   const project = store.getProjectById(task.projectId)
   if (!project) return
+  listNewWorktree(state, project.id, path)
   markGitWorktreeChanged(project.path)
   void store.refreshGitLinkedWorktrees(project.id)
 }

@@ -10,6 +10,7 @@ import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
+import { moveWithWayBack } from './way-back.ts'
 
 /** For what a completion is asked. */
 export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
@@ -130,35 +131,51 @@ export function createTaskMoveFlow(
       : 'none'
   }
 
+  async function move(
+    taskId: string,
+    status: string,
+    options?: TaskMoveOptions,
+    { isWayBack = false, warning = undefined as string | undefined } = {},
+  ): Promise<Task | null> {
+    const task = findTaskById(tasks, taskId)
+    if (task) {
+      const isCompletion =
+        roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
+        roleOfStatus(tasks.statuses, status) === 'done'
+      const choice = isCompletion ? await confirmTaskCompletion(taskId, 'move', warning) : 'none'
+      if (!choice || (warning && choice === 'none')) return null
+      if (choice === 'run') return commands.completeTask(taskId)
+      const refusal = await refuseMove(task, status)
+      if (refusal) throw new Error(refusal)
+      if (!(await mayStartAgent(task, status))) return null
+    }
+    const run = (chosen?: TaskMoveOptions) => {
+      const moveTask = () => commands.moveTask(taskId, status, chosen)
+      const now = findTaskById(tasks, taskId)
+      if (!now || isWayBack) return moveTask()
+      return moveWithWayBack(state, now, status, moveTask, ({ status: from, ...place }) =>
+        move(taskId, from, place, { isWayBack: true }),
+      )
+    }
+    try {
+      return await run(options)
+    } catch (error) {
+      if (!isStepRunningError(error)) throw error
+    }
+    const step = findTaskById(tasks, taskId)?.workflow.step
+    const isConfirmed = await askConfirmation({
+      title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
+      confirmLabel: 'Stop and move',
+      confirmColor: 'error',
+    })
+    if (isConfirmed !== true) return null
+    return run({ ...options, cancelRunningStep: true })
+  }
+
   return {
     mayLeaveWords,
     confirmTaskCompletion: (taskId, mode) => confirmTaskCompletion(taskId, mode),
-    async moveTaskWithConfirmation(taskId, status, options, warning) {
-      const task = findTaskById(tasks, taskId)
-      if (task) {
-        const isCompletion =
-          roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
-          roleOfStatus(tasks.statuses, status) === 'done'
-        const choice = isCompletion ? await confirmTaskCompletion(taskId, 'move', warning) : 'none'
-        if (!choice || (warning && choice === 'none')) return null
-        if (choice === 'run') return commands.completeTask(taskId)
-        const refusal = await refuseMove(task, status)
-        if (refusal) throw new Error(refusal)
-        if (!(await mayStartAgent(task, status))) return null
-      }
-      try {
-        return await commands.moveTask(taskId, status, options)
-      } catch (error) {
-        if (!isStepRunningError(error)) throw error
-      }
-      const step = findTaskById(tasks, taskId)?.workflow.step
-      const isConfirmed = await askConfirmation({
-        title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
-        confirmLabel: 'Stop and move',
-        confirmColor: 'error',
-      })
-      if (isConfirmed !== true) return null
-      return commands.moveTask(taskId, status, { ...options, cancelRunningStep: true })
-    },
+    moveTaskWithConfirmation: (taskId, status, options, warning) =>
+      move(taskId, status, options, { warning }),
   }
 }

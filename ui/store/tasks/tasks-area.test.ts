@@ -1,9 +1,14 @@
 import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 import { findLeftTaskDraft } from './left-task-draft.ts'
+
+vi.mock('@/platform/toast-queue.ts', async () => {
+  const { ref } = await import('vue')
+  return { useToastQueue: () => ({ toasts: ref([]), add: () => ({}) }) }
+})
 
 const task = (id: string, more: Partial<Task> = {}) =>
   ({
@@ -103,6 +108,24 @@ test('a working agent is only stopped after a question', async () => {
   expect(cached('a')?.status).toBe('backlog')
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
+})
+
+test('Ctrl+Z takes back a move, also one that is still on its way, and then the layout again', async () => {
+  backend.answers.list_tasks = () => [task('a'), task('b', { rank: 2 })]
+  await store.ensureProjectTasks('id:/shop')
+  backend.answers.move_task = ({ taskId, status }: { taskId: string; status: string }) =>
+    task(taskId, { status })
+  const release = backend.hold('move_task')
+  const moving = store.moveTaskWithConfirmation('a', 'done')
+  await expect.poll(() => cached('a')?.status).toBe('done')
+  const undoing = store.undo()
+  release()
+  await Promise.all([moving, undoing])
+  const places = backend.calls.flatMap(([name, payload]) => (name === 'move_task' ? [payload] : []))
+  expect(places.at(-1)).toMatchObject({ taskId: 'a', status: 'backlog', beforeTaskId: 'b' })
+  expect(cached('a')?.status).toBe('backlog')
+  await store.undo()
+  expect(cached('a')?.status).toBe('backlog')
 })
 
 test('no agent starts unasked while somebody has unsaved words on its task', async () => {

@@ -69,7 +69,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (!pane || target.getActiveBinding()?.kind !== 'ai')
         return store.state.data.projects.length > 0 && openingAction(store, store.newAiPaneInActiveTab)()
       const { paneId, tab } = pane
-      return openingAction(store, () => store.addAiThreadTab(tab.id, paneId, { adoptProjectDraft: true }))()
+      return openingAction(store, () => store.addAiThreadTab(tab.id, paneId))()
     },
     newAiThreadInPlace() {
       const pane = target.getVisiblePane()
@@ -78,9 +78,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const session = store.state.aiSessions[aiThreadSessionKey(binding.threadId ?? pane.paneId)]
       if (session && isSessionBusy(session)) return false
       const { paneId, tab } = pane
-      return openingAction(store, () =>
-        store.newAiThreadInPane(tab.id, paneId, { adoptProjectDraft: true }),
-      )()
+      return openingAction(store, () => store.newAiThreadInPane(tab.id, paneId))()
     },
     createTaskFromSelection: () =>
       target.withActivePane(paneId => {

@@ -56,7 +56,7 @@ export function useOnboardingHintActions({
   return computed(() => {
     const hint = head.value
     if (hint?.id === 'firstScriptFailure') {
-      const id = state.settings.defaultAiProvider
+      const id = store.getPreferredAiPaneAgent().provider
       const agent = state.availableAgents.find(known => known.id === id)
       if (!agent || !isAgentAvailable(agent)) return null
       return {

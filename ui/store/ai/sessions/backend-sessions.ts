@@ -5,11 +5,12 @@ import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
-import { findAiPaneForThread, listOpenThreads } from '@/model/ai/threads/find-thread-pane.ts'
+import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
+import { listNewWorktree } from '../../git/new-worktrees.ts'
 import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
 import { type AiContext, createLossGuard } from '../ai-context.ts'
 import { usualPermissionMode } from '../ai-storage.ts'
@@ -21,11 +22,7 @@ export const ENSURE_VIEW_TIMEOUT_MS = 15_000
 
 export interface BackendSessions {
   /** The backend's thread for a session; callers that ask at once share one request. Null when it came too late. */
-  ensureBackendSessionView: (
-    key: string,
-    session: AiSession,
-    options?: { adoptProjectDraft?: boolean },
-  ) => Promise<AiSessionView | null>
+  ensureBackendSessionView: (key: string, session: AiSession) => Promise<AiSessionView | null>
   /** Starts the agent. */
   ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
   /** False when the session is to work in a new worktree and there is no project for one. */
@@ -44,6 +41,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   const projectOf = ({ projectRootPath, cwd }: AiSession) => store.getProjectForCwd(projectRootPath ?? cwd)
   const specOf = (session: AiSession) => buildAiSessionSpec(session, state.settings)
 
+  function listMadeWorktree(place: Pick<AiSession, 'cwd' | 'projectRootPath' | 'target'>): void {
+    const project = store.getProjectForCwd(place.projectRootPath ?? place.cwd)
+    if (project && place.target === 'newWorktree') listNewWorktree(state, project.id, place.cwd)
+  }
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
     const project = projectOf(session)
     if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
@@ -75,22 +76,16 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     }
   }
 
-  async function ensureView(key: string, session: AiSession, adoptProjectDraft: boolean) {
+  async function ensureView(key: string, session: AiSession) {
     const isCurrent = createStaleResultGuard(state)
     const before = session.cwd
     // A thread that is found again has its rights itself. Where it is gone, what begins in its place has none of them.
     const usual = session.recovering && { permissionMode: usualPermissionMode(state, session.provider) }
-    const request = {
-      spec: specOf({ ...session, ...usual }),
-      ...(adoptProjectDraft && {
-        adoptProjectDraft: true as const,
-        openThreadIds: listOpenThreads(allTabs(state)),
-      }),
-    }
+    const spec = specOf({ ...session, ...usual })
     const view = await createWithWorktreeCheck(session, allowance =>
       synced(() =>
         withTimeLimit(
-          invokeBackend('ensure_ai_session_view', { ...request, ...allowance }),
+          invokeBackend('ensure_ai_session_view', { spec, ...allowance }),
           ENSURE_VIEW_TIMEOUT_MS,
           'Timed out loading this conversation.',
         ),
@@ -107,6 +102,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     const { threadId, cwd, projectRootPath, target, provider } = view
     const { model, effort, speed, mode, permissionMode, extendedContext } = view
     const where = { threadId, cwd, projectRootPath, target, provider }
+    if (before !== cwd) listMadeWorktree(view)
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
     ai.applyView(view)
     await ai.applyEarlySettings(threadKey)
@@ -180,10 +176,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   }
 
   return {
-    ensureBackendSessionView(key, session, { adoptProjectDraft = false } = {}) {
+    ensureBackendSessionView(key, session) {
       const running = inflight.get(key) as Promise<AiSessionView | null> | undefined
       if (running) return running
-      const run = ensureView(key, session, adoptProjectDraft).finally(() => {
+      const run = ensureView(key, session).finally(() => {
         if (inflight.get(key) === run) inflight.delete(key)
       })
       inflight.set(key, run)
@@ -228,6 +224,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     },
     resetBackendSession,
     async followMovedThread(key, { threadId, cwd, projectRootPath, target }) {
+      listMadeWorktree({ cwd, projectRootPath, target })
       ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
       const session = state.aiSessions[key]
       if (session) await readNewWorktree(session, target)

@@ -24,7 +24,6 @@ type Choices = Pick<
 >
 export interface EnsureSessionOptions extends Partial<Choices> {
   skipRecovery?: boolean
-  adoptProjectDraft?: boolean
 }
 
 export interface SessionLifecycle {
@@ -141,8 +140,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       const known = state.aiSessions[key]
       if (known) return known
       const session = holdSession(state, key, newSession(provider, cwd, label, threadId, options))
-      const { adoptProjectDraft } = options
-      ai.ensureWithTimeout(key, session, { adoptProjectDraft }).catch((error: unknown) => {
+      ai.ensureWithTimeout(key, session).catch((error: unknown) => {
         console.error('[ai-session] ensure backend view failed:', error)
         ai.markRecoveryFailed(key, error)
       })

@@ -9,11 +9,7 @@ import { aiSessionViewInterest, endAllSessionEventObservations } from './view-in
 
 export interface SessionRecovery {
   /** Null when the session stays the page's own, or the answer came from a backend that is gone. */
-  ensureWithTimeout: (
-    key: string,
-    session: AiSession,
-    options?: { adoptProjectDraft?: boolean },
-  ) => Promise<AiSessionView | null>
+  ensureWithTimeout: (key: string, session: AiSession) => Promise<AiSessionView | null>
   /** Says on the session that its thread could not be had, and offers to try again. */
   markRecoveryFailed: (key: string, error: unknown) => void
   retryAiSessionRecovery: (key: string) => Promise<void>
@@ -31,13 +27,9 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
   /** Sessions of which it was said already that they stay the page's own. */
   const warned = new Set<string>()
 
-  async function ensureWithTimeout(
-    key: string,
-    session: AiSession,
-    options: { adoptProjectDraft?: boolean } = {},
-  ): Promise<AiSessionView | null> {
+  async function ensureWithTimeout(key: string, session: AiSession): Promise<AiSessionView | null> {
     const isCurrent = createStaleResultGuard(state)
-    const run = ai.ensureBackendSessionView(key, session, options)
+    const run = ai.ensureBackendSessionView(key, session)
     let view: AiSessionView | null
     try {
       view = await run

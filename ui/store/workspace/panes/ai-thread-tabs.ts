@@ -31,11 +31,7 @@ import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import { shownPane } from '../base/shown-pane.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-interface FreshThreadOptions {
-  /** The new thread takes over what was left unsent in the project. */
-  adoptProjectDraft?: boolean
-}
-interface ReuseOptions extends FreshThreadOptions {
+interface ReuseOptions {
   threadId?: string
   followsDefaultProvider?: boolean
   projectRootPath?: string | null
@@ -43,7 +39,7 @@ interface ReuseOptions extends FreshThreadOptions {
 
 /** An AI pane shows one thread and keeps others as tabs of its own. */
 export interface AiThreadTabs {
-  addAiThreadTab: (tabId: string, paneId: string, options?: FreshThreadOptions) => void
+  addAiThreadTab: (tabId: string, paneId: string) => void
   activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
   closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
   reorderAiThreadTabs: (
@@ -65,7 +61,7 @@ export interface AiThreadTabs {
   /** False when there is no other thread to show. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
   /** A fresh thread in place of the one on show. */
-  newAiThreadInPane: (tabId: string, paneId: string, options?: FreshThreadOptions) => void
+  newAiThreadInPane: (tabId: string, paneId: string) => void
   /** Lets a pane of any kind go on with a thread. */
   reuseAiPaneForThread: (
     tabId: string,
@@ -76,7 +72,7 @@ export interface AiThreadTabs {
     options?: ReuseOptions,
   ) => void
   /** Asks for the thread of a new pane before it is drawn, so that its composer is ready at once. */
-  preCreateFreshAiSession: (paneId: string, binding: AiBinding, options?: FreshThreadOptions) => void
+  preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void
 }
 
 export function createAiThreadTabs(
@@ -173,16 +169,12 @@ export function createAiThreadTabs(
     if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
     context.changeWithoutStep(() => followShownThread(shown.tabId, binding))
   })
-  function preCreateFreshAiSession(
-    paneId: string,
-    binding: AiBinding,
-    { adoptProjectDraft }: FreshThreadOptions = {},
-  ): void {
+  function preCreateFreshAiSession(paneId: string, binding: AiBinding): void {
     const { provider, cwd, label, threadId, target, projectRootPath } = binding
     const { model, effort, speed, mode, permissionMode, extendedContext } = binding
     const chosen = { model, effort, speed, mode, permissionMode, extendedContext }
     const set = Object.fromEntries(Object.entries(chosen).filter(([, value]) => value !== undefined))
-    const options = { skipRecovery: true, adoptProjectDraft, target, projectRootPath, ...set }
+    const options = { skipRecovery: true, target, projectRootPath, ...set }
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
   /** A worktree that is gone is no place for another thread: it begins in the project itself. */
@@ -221,7 +213,7 @@ export function createAiThreadTabs(
     provider,
     cwd,
     label,
-    { threadId, followsDefaultProvider, projectRootPath = null, adoptProjectDraft } = {},
+    { threadId, followsDefaultProvider, projectRootPath = null } = {},
   ) => {
     const tab = getTab(state, tabId)
     const isFresh = threadId === undefined
@@ -249,7 +241,7 @@ export function createAiThreadTabs(
       const key = getBindingRuntimeKey(former, paneId)
       if (key && (former?.kind !== 'ai' || isFresh))
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
-      if (isFresh) preCreateFreshAiSession(paneId, next, { adoptProjectDraft })
+      if (isFresh) preCreateFreshAiSession(paneId, next)
       focusPane(tabId, paneId)
       // The pane may have been in front before, with the keyboard elsewhere.
       requestPaneFocus(paneId)
@@ -270,10 +262,10 @@ export function createAiThreadTabs(
     },
     activateAiThreadTab,
     reuseAiPaneForThread,
-    addAiThreadTab(tabId, paneId, options) {
+    addAiThreadTab(tabId, paneId) {
       edit(tabId, paneId, binding => {
         const next = beginThread(binding, paneThreadTabs(binding), findSession, freshFields(binding))
-        preCreateFreshAiSession(paneId, next, options)
+        preCreateFreshAiSession(paneId, next)
         return next
       })
       requestPaneFocus(paneId)
@@ -371,14 +363,14 @@ export function createAiThreadTabs(
       activateAiThreadTab(tabId, paneId, threads[(at + step) % threads.length]!)
       return true
     },
-    newAiThreadInPane(tabId, paneId, options) {
+    newAiThreadInPane(tabId, paneId) {
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
       const { followsDefaultProvider, projectRootPath } = binding
       const { cwd = binding.cwd, label, provider } = freshFields(binding)
-      const place = { followsDefaultProvider, projectRootPath }
-      reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
+      const options = { followsDefaultProvider, projectRootPath }
+      reuseAiPaneForThread(tabId, paneId, provider, cwd, label, options)
     },
   }
 }

@@ -12,6 +12,7 @@ import { findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
 import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
@@ -87,7 +88,7 @@ export function createNewPaneCommands(
   }
   async function open(kind: NewPaneKind, tab: WorkspaceTab | null, placement: PanePlacement) {
     const binding = newPaneBindings[kind](resolveWorkspaceOpenContext(tab), store)
-    return binding && openPane({ binding, placement, adoptProjectDraft: placement.mode === 'paneTarget' })
+    return binding && openPane({ binding, placement })
   }
   /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
   function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {
@@ -98,7 +99,12 @@ export function createNewPaneCommands(
     const area = { width, height: innerHeight }
     const isThread = kind === 'ai' || kind === 'aiWorktree'
     const zone = findRoomBeside(tab.root, getPreferredPaneId(state, tab), area, { isThread })
-    return zone ? { mode: 'activeTab', fallbackZone: zone } : { mode: 'newTab' }
+    if (zone) return { mode: 'activeTab', fallbackZone: zone }
+    useToastQueue().add({
+      title: 'No room for another pane here',
+      description: 'It opens in a tab of its own.',
+    })
+    return { mode: 'newTab' }
   }
   const inActiveTab = (kind: NewPaneKind) => async () => {
     const tab = context.activeTab.value

@@ -47,8 +47,6 @@ export interface OpenPaneRequest {
   callerThreadId?: string
   /** The project whose pane with an agent may take the request. */
   aiProjectCwd?: string
-  /** The new thread takes over what was written for the project but not sent. */
-  adoptProjectDraft?: boolean
   pullRequestOptions?: PullRequestOpenOptions
   /** What a new task starts with. */
   taskSeed?: TaskSeed

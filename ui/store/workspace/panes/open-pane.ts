@@ -58,12 +58,12 @@ export function createOpenPaneResolver(
   function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
     const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
     if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
-    const { callerThreadId: threadId, adoptProjectDraft } = request
+    const { callerThreadId: threadId } = request
     const { cwd, label, projectRootPath, provider } = binding
     const found = findAiPaneForReuse(binding, aiProjectCwd ?? projectRootPath ?? cwd, threadId === undefined)
     if (!found) return null
     const { paneId, tabId } = found
-    if (threadId === undefined) threads.addAiThreadTab(tabId, paneId, { adoptProjectDraft })
+    if (threadId === undefined) threads.addAiThreadTab(tabId, paneId)
     else threads.reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId, projectRootPath })
     return { ...found, created: false, via: 'aiReuse' }
   }

@@ -71,7 +71,6 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
           placement: { mode: 'dedicated' },
           reuse: { ai: true },
           aiProjectCwd: path,
-          adoptProjectDraft: true,
         })
       },
       createCommit: (project: Project) => openProjectCommitPane(store, project),

@@ -1,0 +1,52 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
+import { findTaskById, type TaskPlace } from '@/model/tasks/task-changes.ts'
+import { groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { noteUndoOffer } from '../app/undo-toasts.ts'
+import { shownPane } from '../workspace/base/shown-pane.ts'
+
+/**
+ * Moves a task. The key that takes steps back takes this one back, for as long as the task stays where it was moved to and the person at the
+ * pane where they moved it.
+ */
+export function moveWithWayBack(
+  state: AppState,
+  { id, number, projectId, status: from }: Task,
+  to: string,
+  move: () => Promise<Task>,
+  moveBack: (place: TaskPlace) => Promise<Task | null>,
+): Promise<Task> {
+  const { tasks } = state
+  const column = tasks.statuses.find(status => status.id === from)
+  const listColumn = () =>
+    column
+      ? groupTasksByStatus(Object.values(tasks.byProject[projectId]?.byId ?? {}), [column])[0]!.tasks
+      : []
+  const before = listColumn()
+  const next = before[before.findIndex(task => task.id === id) + 1]
+  const pane = shownPane.value?.paneId
+  let isTaken = false
+  const moving = move()
+  noteUndoOffer(state, {
+    isOpen: () =>
+      !isTaken &&
+      !state.inbox?.open &&
+      shownPane.value?.paneId === pane &&
+      findTaskById(tasks, id)?.status === to,
+    async takeBack() {
+      isTaken = true
+      // Before it is there, the backend would hear of the way back first.
+      await moving.catch(() => {})
+      const task = findTaskById(tasks, id)
+      const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
+      if (place && (await moveBack(place)))
+        useToastQueue().add({
+          title: `#${number} is back in ${column?.label ?? from}`,
+          icon: 'i-lucide-undo-2',
+        })
+    },
+  })
+  return moving
+}
