@@ -66,7 +66,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const areas = [
     createAppService(backend),
     createSettingsService(backend),
-    createWorkspaceService(backend, pullRequests.ownerPicture, ai.followProject),
+    createWorkspaceService(backend, pullRequests, ai.followProject),
     terminals,
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),

@@ -234,12 +234,15 @@ export function createAiService(backend: Backend): Service & {
       await threads.detach(threadId)
       return null
     },
-    update_ai_session_composer: ({ threadId, text, attachments, document }) =>
-      change(threadId, view => {
+    update_ai_session_composer({ threadId, text, attachments, document, over }) {
+      const { composer } = threads.get(threadId).record.view
+      if (over !== undefined && composer.text.trim() && ![over, text].includes(composer.text)) return composer
+      return change(threadId, view => {
         const { begunAtMs = Date.now() } = view.composer
         const files = threads.host.storeFiles(attachments)
         view.composer = { text, attachments: files, document, ...(text.trim() && { begunAtMs }) }
-      }),
+      })
+    },
     async update_ai_session_settings({ threadId, update }) {
       await threads.get(threadId).changeSettings(update)
       return answer(threadId)

@@ -145,6 +145,12 @@ export class Poller {
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
 
+  /** What waits in a project or for an account that has just come waits in the inbox, too. */
+  lookNow(): void {
+    // A look that is under way may not know of it.
+    void this.looking.then(() => this.trySchedule(0))
+  }
+
   /** One question an account, whatever the number of projects. */
   private async look(): Promise<void> {
     const projects = listProjects(this.backend.database.documents)
@@ -309,11 +315,6 @@ export class Poller {
   /** Each page names all that it shows, and says so again from time to time. */
   setDemand(client: Client, shown: Pick<Demand, 'panes' | 'assignedCwds'>): void {
     if (!this.demand.panes.length) this.lookedAt = Date.now()
-    // What waits in a project that is new here waits in the inbox, too, as soon as its list is shown.
-    const { documents } = this.backend.database
-    const isNew = ({ id, path }: { id: string; path: string }) =>
-      shown.assignedCwds.includes(path) && !documents.get(KIND, id)
-    void this.looking.then(() => listProjects(documents).some(isNew) && this.trySchedule(0))
     this.demands.set(client, { ...shown, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS })
     // Many changes at once must not put it off for ever.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())

@@ -159,7 +159,10 @@ export class PullChanges {
     const place = await this.reader.require(cwd)
     const change = await this.place(place, number, wanted)
     await this.send(place, number, change)
-    if (change.kind === 'viewed') return null
+    if (change.kind === 'viewed') {
+      await this.reader.noteViewed(place, number, change.path, change.viewed)
+      return null
+    }
     const refreshed = this.refresh(place, number, change)
     if (change.kind === 'review') void this.followReview(place, number, change.submission).catch(() => {})
     await refreshed.catch(() => {})

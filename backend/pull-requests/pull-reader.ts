@@ -353,8 +353,18 @@ export class PullReader {
 
   async viewedFiles(place: Place, number: number, force: boolean): Promise<PullRequestViewedFiles> {
     const ask = () => place.forge.readViewedFiles(place.repo.repoFullName, number)
-    const kept = await this.read({ subject: { ...place, number }, family: 'viewed', ask, force })
+    const subject = { ...place, number }
+    const kept = await this.read({ subject, family: 'viewed', ask, force, isNewestWanted: true })
     return { viewedPaths: kept.value, fetchedAtMs: kept.fetchedAtMs }
+  }
+  /** The forge has the mark: what was kept before must not take it back. */
+  async noteViewed(place: Place, number: number, path: string, viewed: boolean): Promise<void> {
+    const key = this.keyOf({ ...place, number }, 'viewed')
+    // It may have been asked before.
+    await this.running.get(key)?.catch(() => {})
+    const before = this.kept.get<string[]>(key)
+    const others = before?.value.filter(known => known !== path)
+    if (others) this.kept.put(key, viewed ? [...others, path] : others)
   }
   async options(place: Place): Promise<PullRequestMetadataOptions> {
     const ask = () => place.forge.readOptions(place.repo.repoFullName)

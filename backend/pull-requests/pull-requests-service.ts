@@ -34,6 +34,7 @@ type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unk
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
+  lookNow: () => void
   /** With what git may speak to a folder's remotes. */
   gitLogins: (cwd: string) => Promise<GitLogin[]>
   /** Who follows what becomes of pull requests. */
@@ -62,6 +63,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     repos.forget()
     // It was told to somebody else.
     kept.forget(`${forge}:${instance}/`)
+    poller.lookNow()
   }
 
   /** Null for a folder at no known forge. */
@@ -250,6 +252,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
+    lookNow: () => poller.lookNow(),
     gitLogins: cwd => accounts.gitLoginsIn(cwd),
     close: () => poller.close(),
   }

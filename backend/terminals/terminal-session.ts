@@ -6,6 +6,7 @@ import type {
   TerminalLink,
   TerminalPaneState,
   TerminalsEvents,
+  TerminalBlock,
 } from '@shared/contract/terminals.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
@@ -13,7 +14,7 @@ import { basename } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { ShellBlocks } from './blocks/shell-blocks.ts'
-import type { ShellCommandRun } from './blocks/shell-command-run.ts'
+import type { CommandOrigin, ShellCommandRun } from './blocks/shell-command-run.ts'
 import { leaveModes } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
@@ -141,13 +142,16 @@ export class TerminalSession {
     this.cwd = cwd
     this.liveCwd = cwd
     this.frames = this.newFrames()
-    if (this.kind === 'shell')
+    if (this.kind === 'shell') {
+      const tell = (block: TerminalBlock, origin: CommandOrigin) =>
+        this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin }))
       this.blocks = new ShellBlocks({
         changed: () => this.events.blocksChanged(this),
         silent: () => this.noteSilence(),
-        ended: (block, origin) =>
-          this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin })),
+        begun: tell,
+        ended: tell,
       })
+    }
   }
 
   /** A person worked in this shell, and would miss it. */
@@ -411,7 +415,7 @@ export class TerminalSession {
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
     this.size = { cols, rows }
-    this.blocks?.noteResize()
+    this.blocks?.noteResize(rows)
     this.pty?.resize(cols, rows)
     return true
   }
@@ -420,10 +424,10 @@ export class TerminalSession {
     // Of a shell at its prompt all is there, and it would take away what something else has printed meanwhile.
     if (this.isAtPrompt) return
     const { cols, rows } = this.size
-    this.blocks?.noteResize()
+    this.blocks?.noteResize(rows)
     this.pty?.resize(cols, Math.max(1, rows - 1))
     setTimeout(() => {
-      this.blocks?.noteResize()
+      this.blocks?.noteResize(rows)
       this.pty?.resize(cols, rows)
     }, 50)
   }

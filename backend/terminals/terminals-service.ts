@@ -181,7 +181,11 @@ export function createTerminalsService(
           listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
-        commandRun: run => listener?.commandRun?.(run),
+        commandRun(run) {
+          // Were it lost with this program, the person would look for it.
+          if (run.status === 'running' && isKept(session)) void records.save(session)
+          listener?.commandRun?.(run)
+        },
         blocksChanged() {
           for (const { pace } of panesOf(key).flatMap(paneId => pages.listStreams(paneId))) pace.sendNothing()
         },

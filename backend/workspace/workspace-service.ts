@@ -10,13 +10,16 @@ import { createTemplateHandlers } from './templates/templates.ts'
 /** Projects, their scripts, dashboards, and what the page asks about its tabs. */
 export function createWorkspaceService(
   backend: Backend,
-  ownerPicture: (cwd: string) => Promise<Buffer | null>,
+  forges: { ownerPicture: (cwd: string) => Promise<Buffer | null>; lookNow: () => void },
   /** Hears where the folder of a project is now. */
   onMoved: (from: string, to: string) => void,
 ): Service {
-  const logos = createProjectLogos(backend, ownerPicture)
+  const logos = createProjectLogos(backend, forges.ownerPicture)
   const projects = createProjectService(backend, {
-    onFolderChosen: projectId => void logos.detect(projectId).catch(() => {}),
+    onFolderChosen(projectId) {
+      void logos.detect(projectId).catch(() => {})
+      forges.lookNow()
+    },
     async onMoved(from, to) {
       onMoved(from, to)
       // There may be no repository.

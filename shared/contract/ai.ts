@@ -8,6 +8,7 @@ import type {
 import type { AiSessionEvent } from '../ai/session-events.ts'
 import type {
   AiSessionView,
+  ComposerDraft,
   PendingPermission,
   PendingPlan,
   QuestionAnswers,
@@ -81,9 +82,13 @@ interface ThreadCommands {
   close_ai_session_thread: Command<OfThread, null>
   /** The pane that showed the thread is gone; the thread goes on. */
   detach_ai_session_thread: Command<OfThread, null>
+  /**
+   * `over` is what stood there for a device that may have been out of reach. When something else does by now, that stays and
+   * is the answer.
+   */
   update_ai_session_composer: Command<
-    OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown }>,
-    null
+    OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown; over?: string }>,
+    ComposerDraft | null
   >
   update_ai_session_settings: Command<OfThread<{ update: AiSessionSettingsUpdate }>, AiSessionView>
   mutate_ai_session_queue: Command<OfThread<{ action: QueueAction }>, AiSessionView>

@@ -28,6 +28,7 @@ beforeAll(async () => {
     ORVO_GITHUB_CLIENT_ID: 'test',
   })
   await backend.invoke('add_project', { path: seeded.app })
+  await backend.event('git:pull-request-signals')
 })
 afterAll(async () => {
   await backend.end()
@@ -133,7 +134,6 @@ describe('looking from time to time', () => {
     )
     expect(told).toMatchObject({ reviewRequested: [{ number: 1 }], recentReviewEvents: [] })
     const { projects } = await backend.invoke('add_project', { path: seeded.busy })
-    await backend.invoke('set_pull_request_demand', { panes: [], assignedCwds: [seeded.busy] })
     await backend.event('git:pull-request-signals', ({ repoFullName }) => repoFullName === 'acme/busy')
     const own = repo.pulls.get(2)!
     own.draft = false
@@ -200,8 +200,11 @@ describe('reviewing', () => {
   })
 
   test('viewed files and failed checks', async () => {
+    const read = async (forceRefresh: boolean) =>
+      (await backend.invoke('get_pull_request_viewed_files', { ...of(), forceRefresh }))!.viewedPaths
+    expect(await read(false)).toEqual([])
     await backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed: true })
-    expect((await backend.invoke('get_pull_request_viewed_files', fresh()))!.viewedPaths).toEqual(['app.txt'])
+    expect([await read(false), await read(true)]).toEqual([['app.txt'], ['app.txt']])
     const checks = await backend.invoke('rerun_pull_request_check', {
       ...of(),
       target: { kind: 'actionsRun', runId: 81 },

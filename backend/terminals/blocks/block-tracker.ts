@@ -72,6 +72,8 @@ export interface StoredBlocks {
   greeting?: string
 }
 export interface BlockTrackerEvents {
+  /** A command runs, as it was written. */
+  begun?: (block: TerminalBlock, origin: CommandOrigin) => void
   /** A command has ended. */
   ended?: (block: TerminalBlock, origin: CommandOrigin) => void
   /** The shell asks for the rest of a line, and nobody would see that. */
@@ -90,6 +92,7 @@ function readTime(rest: string): number | null {
  */
 export class BlockTracker {
   private blocks: TrackedBlock[] = []
+  private rows = 24
   private removed: { id: string; at: number }[] = []
   private revision = 0
   private shellChangedAt = 0
@@ -388,15 +391,17 @@ export class BlockTracker {
       running.command += `\n${this.command}`
       this.note(running)
     } else {
-      this.add({
+      const block = this.add({
         status: 'running',
         command: this.command,
         cwd,
         outputStart: at,
         outputEnd: null,
         startedAt: readTime(rest),
+        rows: this.rows,
         origin: this.submitted !== null ? 'composer' : isTypedAhead ? 'ahead' : 'other',
       })
+      this.events.begun?.({ ...block, command: this.submitted ?? block.command }, block.origin)
       this.tail = ''
       this.isScreenTaken = false
     }
@@ -477,7 +482,7 @@ export class BlockTracker {
   private add(
     block: Pick<
       TrackedBlock,
-      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'origin'
+      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'rows' | 'origin'
     >,
   ): TrackedBlock {
     const { outputStart: retainedStart } = block
@@ -537,8 +542,11 @@ export class BlockTracker {
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
   /** The shell will draw its prompt again, for another width. */
-  noteResize(now: number): void {
+  noteResize(now: number, rows: number): void {
     this.drawnAt = now
+    this.rows = rows
+    const { running } = this
+    if (running && rows > (running.rows ?? 0)) running.rows = rows
   }
 
   /** The shell has gone. */

@@ -13,6 +13,7 @@ const UNFINISHED_MS = 1000
 const CTRL_C = '\x03'
 
 interface ShellBlocksOptions {
+  begun: (block: TerminalBlock, origin: CommandOrigin) => void
   ended: (block: TerminalBlock, origin: CommandOrigin) => void
   /** Something has changed without output that could bring it to the views. */
   changed: () => void
@@ -36,6 +37,7 @@ export class ShellBlocks {
 
   constructor(private readonly options: ShellBlocksOptions) {
     this.tracker = new BlockTracker({
+      begun: options.begun,
       ended: options.ended,
       unfinished: () => this.shell?.write(CTRL_C),
     })
@@ -84,8 +86,8 @@ export class ShellBlocks {
       else this.awaitStart(line)
     }, UNFINISHED_MS)
   }
-  noteResize(): void {
-    this.tracker.noteResize(performance.now())
+  noteResize(rows: number): void {
+    this.tracker.noteResize(performance.now(), rows)
   }
   end(exitCode: number | null): void {
     this.shell = null

@@ -3,7 +3,7 @@ import type { TerminalBinding } from '../resolve-command.ts'
 
 /** Written at the prompt, in the composer, or typed while the command before it still ran. */
 export type CommandOrigin = 'composer' | 'ahead' | 'other'
-/** A command that has ended in a shell, for whoever keeps a history of them. */
+/** A command that has begun or ended in a shell, for whoever keeps a history of them. */
 export interface ShellCommandRun {
   runtimeKey: string
   binding: TerminalBinding

@@ -22,7 +22,7 @@ afterEach(() => {
 
 const run = (command: string, lastUsedAtMs: number, { runtimeKey = 'a', exitCode = 0, max = 100 } = {}) =>
   history.note(
-    { command, lastUsedAtMs, runtimeKey, exitCode, projectId: 'shop', cwd: '/shop', durationMs: 5 },
+    { command, lastUsedAtMs, runtimeKey, exitCode, projectId: 'shop', cwd: '/shop', durationMs: 5, uses: 1 },
     max,
   )
 const ask = { runtimeKey: 'a', projectId: 'shop', includeGlobal: true, limitPerTier: 10 }

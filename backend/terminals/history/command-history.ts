@@ -27,7 +27,11 @@ export const commandHistoryTables: Migration[] = [
   },
 ]
 
-export type RunCommand = Omit<TerminalCommandHistoryEntry, 'useCount' | 'scopeTier'> & { runtimeKey: string }
+export type RunCommand = Omit<TerminalCommandHistoryEntry, 'useCount' | 'scopeTier'> & {
+  runtimeKey: string
+  /** None for what was noted when it began. */
+  uses: 0 | 1
+}
 
 /** So many more than the limit are let grow before the oldest go. */
 const ROOM = 200
@@ -51,14 +55,14 @@ export class CommandHistory {
       .prepare(
         `INSERT INTO terminal_command
          VALUES (:runtimeKey, :command, :projectId, :cwd, 1, :lastUsedAtMs, :exitCode, :durationMs)
-         ON CONFLICT DO UPDATE SET useCount = useCount + 1, projectId = excluded.projectId, cwd = excluded.cwd,
+         ON CONFLICT DO UPDATE SET useCount = useCount + :uses, projectId = excluded.projectId, cwd = excluded.cwd,
            lastUsedAtMs = excluded.lastUsedAtMs, exitCode = excluded.exitCode, durationMs = excluded.durationMs
          RETURNING useCount`,
       )
       .pluck()
       .get(run)
     this.count ??= sql.prepare('SELECT count(*) FROM terminal_command').pluck().get() as number
-    if (added === 1) this.count++
+    if (run.uses && added === 1) this.count++
     if (this.count <= maxEntries + ROOM) return
     sql
       .prepare(

@@ -16,7 +16,12 @@ test('a command typed ahead is remembered, and no password that nobody asked for
   })
   const history = createCommandHistoryService(backend)
   const binding = { kind: 'customScript', command: '', cwd: '' } as const
-  const run = (command: string, origin: ShellCommandRun['origin'], exitCode: number | null) =>
+  const run = (
+    command: string,
+    origin: ShellCommandRun['origin'],
+    exitCode: number | null,
+    status: ShellCommandRun['status'] = 'done',
+  ) =>
     history.note({
       binding,
       command,
@@ -26,18 +31,25 @@ test('a command typed ahead is remembered, and no password that nobody asked for
       cwd: '/',
       startedAt: 1,
       endedAt: command.length,
-      status: 'done',
+      status,
     })
   run('gti', 'composer', 127)
   run('make', 'ahead', 2)
   run('hunter2', 'ahead', 127)
   run('c2VjcmV0==', 'ahead', 0)
   run('hunter2&', 'ahead', 0)
-  const { runtimeEntries } = history.query({
-    runtimeKey: 'a',
-    projectId: null,
-    includeGlobal: false,
-    limitPerTier: 9,
-  })
-  expect(runtimeEntries.map(({ command }) => command)).toEqual(['make', 'gti'])
+  const list = () =>
+    history
+      .query({ runtimeKey: 'a', projectId: null, includeGlobal: false, limitPerTier: 9 })
+      .runtimeEntries.map(({ command, useCount }) => [command, useCount])
+  expect(list()).toEqual([
+    ['make', 1],
+    ['gti', 1],
+  ])
+  // The program may end before what runs does.
+  run('secret', 'ahead', null, 'running')
+  run('npm start', 'composer', null, 'running')
+  expect(list()[0]).toEqual(['npm start', 1])
+  run('npm start', 'composer', 0)
+  expect(list()[0]).toEqual(['npm start', 1])
 })

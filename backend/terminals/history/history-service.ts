@@ -16,14 +16,16 @@ export interface CommandHistoryService extends Service {
  * What was typed ahead of a prompt may be a password that nobody asked for any more. The shell knows no such command, or takes
  * it for a variable or a job.
  */
-function wasMeant({ command, exitCode, origin }: ShellCommandRun): boolean {
-  if (origin !== 'ahead') return origin === 'composer'
+function wasMeant({ command, exitCode, origin, status }: ShellCommandRun): boolean {
+  if (origin !== 'ahead' || status === 'running') return origin === 'composer'
   return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
 }
 
 /** Remembers what was run in the composers of terminals. */
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
+  /** By terminal, what runs there: it is remembered from the beginning, and counts once. */
+  const running = new Map<string, string>()
 
   function note(run: ShellCommandRun): void {
     if (!wasMeant(run) || !mayBeKept(run.command)) return
@@ -32,12 +34,16 @@ export function createCommandHistoryService(backend: Backend): CommandHistorySer
       if (settings.terminalCommandHistoryEnabled === false) return
       const { binding, command, cwd, endedAt, exitCode, runtimeKey, startedAt, status } = run
       const projectId = 'projectId' in binding ? binding.projectId || null : null
+      const isKnown = running.get(runtimeKey) === command
+      if (status === 'running') running.set(runtimeKey, command)
+      else running.delete(runtimeKey)
       history.note(
         {
           runtimeKey,
           projectId,
           command: command.trimEnd(),
           cwd: cwd || null,
+          uses: isKnown ? 0 : 1,
           lastUsedAtMs: endedAt ?? Date.now(),
           exitCode: status === 'interrupted' ? null : exitCode,
           durationMs: startedAt !== null && endedAt !== null ? endedAt - startedAt : null,

@@ -142,13 +142,20 @@ test('a press that comes just as another button takes the place of the one that 
   const row = document.createElement('li')
   const archive = add('Archive')
   archive.dataset.explorerTreeAction = ''
-  row.append('A thread', archive)
+  const title = document.createElement('span')
+  title.append('A thread')
+  row.append(title, archive)
   row.addEventListener('click', () => pressed.push('row'))
   document.body.append(row)
-  point(row, 60)
-  tell(archive, 'pointerover', 60)
-  tell(archive, 'click', 60)
-  expect(pressed).toEqual(['row'])
+  for (const place of [title, row]) {
+    ;[row, place].forEach(element => tell(element, 'pointerover', 60))
+    tell(place, 'pointermove', 60)
+    tell(archive, 'pointerover', 60)
+    tell(archive, 'click', 60)
+    point(document.body, 90)
+  }
+  // Where a title stood the row is meant, and where nothing stood the button.
+  expect(pressed.splice(0)).toEqual(['row', 'Archive', 'row'])
   scope.stop()
   vi.useRealTimers()
 })

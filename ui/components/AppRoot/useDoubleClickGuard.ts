@@ -80,6 +80,9 @@ export function useReplacedButtonGuard(): void {
   let button: Element | null = null
   let name: string | null = null
   let row: HTMLElement | null = null
+  let under: EventTarget | null = null
+  /** The row has slid there. */
+  let hasRowSlid = false
   let meant: HTMLElement | null = null
   let since = 0
   let subject: string | undefined
@@ -112,10 +115,15 @@ export function useReplacedButtonGuard(): void {
     'pointerover',
     event => {
       const control = findControl(event.target)
-      const rowBefore = row
+      const [rowBefore, underBefore] = [row, under]
       row = (event.target as Element).closest<HTMLElement>(ROWS)
+      under = event.target
+      const isStill = hasComeBySelf(event)
+      if (row !== rowBefore) hasRowSlid = isStill
+      // At the empty end of a row they have their place: who goes there, and quickly, knows it.
+      const isKnown = !hasRowSlid && underBefore === row && !!control?.matches(ROW_BUTTON)
       if (control && control === button) return
-      const isResting = hasComeBySelf(event)
+      const isResting = isStill && !isKnown
       button = control
       meant = isResting && row === rowBefore && control?.matches(ROW_BUTTON) ? row : null
       if (meant) [name, unseenUntil] = [meaningOf(control), performance.now() + SEEN_MS]

@@ -1,17 +1,6 @@
 import type { Ref } from 'vue'
 import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
-
-/** Offers to bring back what a person had written when an agent's words took its place. */
-export function useReplacedText(): (text: string, bringBack: () => void) => void {
-  const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
-  return (text, undo) => {
-    const [description] = text.trim().split('\n')
-    if (description) showUndoToast({ title: 'Your text was replaced', description, finalize: () => {}, undo })
-  }
-}
 
 /** For a message that an agent writes: who writes one of their own meanwhile keeps that, and may still take the other. */
 export function keepTypedText(

@@ -10,8 +10,8 @@ import {
   valueOf,
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
-import { whileCommitting, whilePushing } from './slow-work.ts'
-import type { RepositoryReads } from './repository-reads.ts'
+import { whileAtRemote, whileCommitting } from './slow-work.ts'
+import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
 
 interface CommitOptions {
   noVerify?: boolean
@@ -43,8 +43,10 @@ export interface GitCommits {
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
-  pushGitWorktree: (projectId: string, cwd: string, options?: { rethrow?: boolean }) => Promise<boolean>
+  pullGitWorktree: WorktreeCommand
+  pushGitWorktree: WorktreeCommand
 }
+type WorktreeCommand = (projectId: string, cwd: string, options?: { rethrow?: boolean }) => Promise<boolean>
 
 export function createGitCommits(
   context: GitStoreContext,
@@ -117,12 +119,15 @@ export function createGitCommits(
         whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
-    pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>
-      inWorktree(
-        projectId,
-        cwd,
-        () => whilePushing(cwd, () => invokeBackend('push_git_worktree', { cwd })),
-        rethrow,
-      ),
+    pullGitWorktree(projectId, cwd, { rethrow } = {}) {
+      const limit = gitRecentCommitLimit(context)
+      const send = () =>
+        whileAtRemote(cwd, 'Pull', () => invokeBackend('pull_git_repository', { cwd, limit }))
+      return inWorktree(projectId, cwd, send, rethrow)
+    },
+    pushGitWorktree(projectId, cwd, { rethrow } = {}) {
+      const send = () => whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_worktree', { cwd }))
+      return inWorktree(projectId, cwd, send, rethrow)
+    },
   }
 }

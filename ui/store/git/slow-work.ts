@@ -75,10 +75,10 @@ export const whileCommitting = <T>(cwd: string, commit: () => Promise<T>): Promi
   const told = { id: `slow-commit:${cwd}`, title: 'The commit takes its time', description }
   return whileOffered(commitPlace(cwd), told, commit)
 }
-/** For what is pushed from a worktree. */
-export const whilePushing = <T>(cwd: string, push: () => Promise<T>): Promise<T> => {
-  const description = `${folderName(cwd)}: Push still waits for an answer.`
-  return whileOffered(cwd, { id: `slow-remote:${cwd}:Push`, title: REMOTE_TITLE, description }, push)
+/** For what a worktree exchanges with its remote. */
+export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => Promise<T>): Promise<T> => {
+  const description = `${folderName(cwd)}: ${what} still waits for an answer.`
+  return whileOffered(cwd, { id: `slow-remote:${cwd}:${what}`, title: REMOTE_TITLE, description }, run)
 }
 
 const tellSoon = (wanted: string, ms: number): void =>

@@ -31,6 +31,7 @@ export interface GitActions {
   push: (projectId: string) => Promise<boolean>
   /** The branch of a worktree. */
   pushWorktree: (projectId: string, path: string) => Promise<void>
+  pullWorktree: (projectId: string, path: string) => Promise<void>
   sync: (projectId: string) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
@@ -279,6 +280,11 @@ export function useGitActions(): GitActions {
         return tell('success', 'upload', 'Nothing to push', `${branch} is already in sync with origin.`)
       const what = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
       tell('success', 'upload', 'Pushed to origin', `${what}${branch}.`)
+    },
+    async pullWorktree(projectId: string, path: string): Promise<void> {
+      if (!(await store.pullGitWorktree(projectId, path))) return
+      const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
+      tell('success', 'download', 'Pulled from origin', `${branch} has all that is there.`)
     },
     sync: (projectId: string) =>
       runRemote(projectId, store.syncGitProject, 'refresh-cw', {

@@ -119,17 +119,19 @@ export function createTerminalSessionsSlice(
     if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
   }
   /** Panes that show the same session count once. */
-  function listRunnable(): string[] {
+  function listRunnable({ withShells }: { withShells: boolean }): string[] {
     const panes = new Map<string, string>()
     for (const { id, binding } of listLayoutPanes(getTab(state, state.activeTabId).root)) {
       const key = getBindingRuntimeKey(binding, id)
-      const runs = binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
+      const isScript = binding?.kind === 'script' || binding?.kind === 'customScript'
+      const runs = isScript || (withShells && binding?.kind === 'shell')
       if (runs && key && !panes.has(key)) panes.set(key, id)
     }
     return [...panes.values()]
   }
-  const forActiveTab = (work: (paneId: string) => Promise<void>) => async () => {
-    for (const paneId of listRunnable()) await work(paneId)
+  /** Not for shells: what a person does there, such as write in an editor, would be lost. */
+  const forActiveScripts = (work: (paneId: string) => Promise<void>) => async () => {
+    for (const paneId of listRunnable({ withShells: false })) await work(paneId)
   }
 
   return {
@@ -138,7 +140,7 @@ export function createTerminalSessionsSlice(
     restartScript,
     stopScript,
     async runAllInActiveTab() {
-      const panes = listRunnable()
+      const panes = listRunnable({ withShells: true })
       const listSessions = () => panes.map(paneId => state.terminalPanes[paneId]?.sessionId).join(' ')
       const before = listSessions()
       for (const paneId of panes) await runScript(paneId)
@@ -151,12 +153,12 @@ export function createTerminalSessionsSlice(
           icon: 'i-lucide-play',
         })
     },
-    restartAllInActiveTab: forActiveTab(restartScript),
+    restartAllInActiveTab: forActiveScripts(restartScript),
     async stopAllInActiveTab() {
       const threads = listLayoutPanes(getTab(state, state.activeTabId).root).flatMap(({ binding }) =>
         binding?.kind === 'ai' ? paneThreadTabs(binding) : [],
       )
-      await forActiveTab(stopScript)()
+      await forActiveScripts(stopScript)()
       const names = threads.flatMap(id => {
         const thread = state.aiThreadSummaries[id]
         return thread?.busy ? `“${thread.title}”` : []

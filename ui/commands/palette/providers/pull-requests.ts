@@ -166,9 +166,13 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
       ? `Switch to environment for ${refOf(one)}`
       : `Check out ${refOf(one)} in new environment`
     return [
-      itemOf(one, '-checkout', `Check out ${refOf(one)}`, 'git-branch', 'checkout branch', {
-        onSelect: async () => (await loadEnvs()).checkoutPullRequest(project.id, number),
-      }),
+      ...(hasEnv
+        ? []
+        : [
+            itemOf(one, '-checkout', `Check out ${refOf(one)}`, 'git-branch', 'checkout branch', {
+              onSelect: async () => (await loadEnvs()).checkoutPullRequest(project.id, number),
+            }),
+          ]),
       itemOf(
         one,
         '-checkout-env',

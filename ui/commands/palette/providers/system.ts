@@ -1,6 +1,8 @@
 import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { initialPullRequestTab } from '@/model/pull-requests/pane-view-state.ts'
 import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
@@ -464,6 +466,12 @@ function keyCommands(store: Velmora): KeyCommand[] {
   const target = createShortcutTarget(store)
   const kind = target.getActiveBinding()?.kind
   const hasWorkspacePane = !!target.getWorkspacePane()
+  const pane = target.getVisiblePane()
+  const leaf = pane && findLeaf(pane.tab.root, pane.paneId)
+  const isPullRequest = kind === 'pullRequest' || kind === 'pullRequestDiff'
+  const hasDiff = isPullRequest
+    ? initialPullRequestTab(leaf) !== 'comments'
+    : kind === 'gitCommit' || kind === 'gitCommitDiff'
   const isTerminal = kind === 'shell' || kind === 'script' || kind === 'customScript'
   /** What is in progress in a project itself is offered with its other commands. */
   const { projectId = '', worktreePath } = resolveGitPaneRepository(store, target) ?? {}
@@ -551,16 +559,16 @@ function keyCommands(store: Velmora): KeyCommand[] {
     },
     ...(worktree?.summary.operation ? ofOperation : []),
     {
-      command: 'gitDiffJumpToFile',
+      command: isPullRequest ? 'pullRequestDiffJumpToFile' : 'gitDiffJumpToFile',
       icon: 'file-search',
       keywords: 'git diff go to find file',
-      disabled: kind !== 'gitCommit' && kind !== 'gitCommitDiff',
+      disabled: !hasDiff,
     },
     {
-      command: 'gitDiffNextFile',
+      command: isPullRequest ? 'pullRequestDiffNextFile' : 'gitDiffNextFile',
       icon: 'arrow-down',
       keywords: 'git diff',
-      disabled: kind !== 'gitCommit' && kind !== 'gitCommitDiff',
+      disabled: !hasDiff,
     },
     {
       command: 'advanceTask',

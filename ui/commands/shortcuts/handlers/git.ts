@@ -33,6 +33,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     const projectId = target.getActivePaneProjectId()
     return !!projectId && !git.loadingRemoteProjectIds.has(projectId) && inProject(act)()
   }
+  const pull = withRemote(actions.pull)
   const push = withRemote(actions.push)
   const onOperation = (verb: 'continueOperation' | 'abortOperation') => () => {
     const { projectId, cwd, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
@@ -75,7 +76,12 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       target.withActivePane(paneId => (toggleGitCommitSplit(store, paneId), true)),
     syncGitRepository: withRemote(actions.sync),
     fetchGitRepository: withRemote(actions.fetch),
-    pullGitRepository: withRemote(actions.pull),
+    pullGitRepository() {
+      const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
+      if (!projectId || !worktreePath) return pull()
+      void actions.pullWorktree(projectId, worktreePath)
+      return true
+    },
     pullGitProjectRebase: withRemote(actions.pullWithRebase),
     pushGitRepository() {
       const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}

@@ -1,4 +1,4 @@
-import { computed } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { type TreeExpansion, useSpaceExpansion } from '@/components/ExplorerTree/tree-expansion.ts'
 import { projectIdOfKey } from '@/model/app/keys.ts'
 import type { PullRequestTreeNode } from '@/model/explorer/pull-request-tree.ts'
@@ -6,7 +6,10 @@ import { defaultExpandedIds } from '@/model/explorer/tree-nodes.ts'
 import { state } from '@/store/app/state.ts'
 
 /** Projects begin closed, for to open one asks its forge. Their lists begin open. */
-export function usePullRequestTreeExpansion(nodes: () => readonly PullRequestTreeNode[]): TreeExpansion {
+export function usePullRequestTreeExpansion(
+  nodes: () => readonly PullRequestTreeNode[],
+  isFiltering: () => boolean,
+): TreeExpansion {
   const expandedIds = computed(
     () => new Set(state.explorer.expandedPullRequestIds ?? defaultExpandedIds(nodes())),
   )
@@ -29,5 +32,26 @@ export function usePullRequestTreeExpansion(nodes: () => readonly PullRequestTre
       state.explorer.expandedPullRequestIds = [...next]
     },
   }
-  return useSpaceExpansion(nodes, stored)
+  const usual = useSpaceExpansion(nodes, stored)
+  /** What is looked for may be in a closed project: all are open until then, and as before afterwards. */
+  const whileFiltering = shallowRef<ReadonlySet<string> | null>(null)
+  watch(
+    () => isFiltering() && JSON.stringify(nodes().map(({ id }) => id)),
+    wanted => {
+      const opened = nodes().flatMap(node => [node.id, ...defaultExpandedIds([node])])
+      whileFiltering.value = wanted ? new Set(opened) : null
+    },
+    { immediate: true },
+  )
+  return {
+    get expandedIds() {
+      return whileFiltering.value ?? usual.expandedIds
+    },
+    setExpanded(ids, expanded) {
+      if (!whileFiltering.value) return usual.setExpanded(ids, expanded)
+      const changed = new Set(ids)
+      const others = [...whileFiltering.value].filter(id => !changed.has(id))
+      whileFiltering.value = new Set(expanded ? [...others, ...ids] : others)
+    },
+  }
 }

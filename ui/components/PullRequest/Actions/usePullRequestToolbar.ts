@@ -98,15 +98,17 @@ export function usePullRequestToolbar(source: {
       disabled: !ai.canAddressComments.value,
     },
     aiItem('Add pull request to AI prompt', 'sparkles', 'pullRequestAddToAiPrompt', ai.capturePullRequest),
-    item('Check out', 'git-branch', 'pullRequestCheckOut', checkOut),
-    checkedOut.value
-      ? item('Switch to environment', 'split', 'pullRequestCheckOutInNewEnvironment', checkOutEnv)
-      : item(
-          'Check out in new environment',
-          'git-branch-plus',
-          'pullRequestCheckOutInNewEnvironment',
-          checkOutEnv,
-        ),
+    ...(checkedOut.value
+      ? [item('Switch to environment', 'split', 'pullRequestCheckOutInNewEnvironment', checkOutEnv)]
+      : [
+          item('Check out', 'git-branch', 'pullRequestCheckOut', checkOut),
+          item(
+            'Check out in new environment',
+            'git-branch-plus',
+            'pullRequestCheckOutInNewEnvironment',
+            checkOutEnv,
+          ),
+        ]),
     item('Refresh', 'refresh-cw', 'pullRequestDiffRefresh', refreshBound),
     item(
       `Open on ${forgeDisplayName(origin.value)}`,

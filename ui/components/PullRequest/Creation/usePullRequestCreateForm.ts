@@ -3,7 +3,6 @@ import { forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { computed, reactive, ref, watch } from 'vue'
 import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
-import { useReplacedText } from '@/components/Git/keep-typed-text.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
@@ -32,14 +31,17 @@ export function usePullRequestCreateForm() {
   const app = useVelmora()
   const store = usePullRequests()
   const toasts = useToastQueue()
-  const offerReplaced = useReplacedText()
   const modal = computed(() => app.state.pullRequests.createModal)
   const fields = reactive(emptyFields())
   const branches = ref<string[]>([])
   const branchesLoading = ref(false)
   const drafting = ref(false)
+  /** Why it wasn't created, for as long as the dialog stands. */
+  const submitError = ref<string | null>(null)
   /** What the person wrote or chose by themselves. */
   const edited = reactive({ title: false, body: false, base: false })
+  /** What an agent wrote, as long as nobody changes it. */
+  let drafted = { title: '', body: '' }
 
   const defaults = computed(() => modal.value.defaults)
   const headDefaults = computed(() => (defaults.value?.headBranch === fields.head ? defaults.value : null))
@@ -93,6 +95,7 @@ export function usePullRequestCreateForm() {
       Object.assign(fields, emptyFields())
       Object.assign(edited, { title: false, body: false, base: false })
       branches.value = []
+      submitError.value = null
       if (!cwd) return
       branchesLoading.value = true
       const known = await app.listGitBranches(cwd)
@@ -135,25 +138,22 @@ export function usePullRequestCreateForm() {
     for (const field of ['title', 'body', 'base'] as const) if (field in change) edited[field] = true
   }
 
-  /** What was typed while it was written stays; the new text then stands above it. */
+  /** The person's own words stay, whenever they were written; a new description then stands above theirs. */
   async function draftWithAi(): Promise<boolean> {
     const { cwd, projectId } = modal.value
-    const { base, head, title, body } = fields
+    const { base, head } = fields
     if (!projectId || !cwd || !base || !head || drafting.value) return false
     drafting.value = true
     try {
       const written = await generatePullRequestDescription({ projectId, cwd, base, head })
       if (!written || modal.value.cwd !== cwd || fields.head !== head) return false
-      const replaced = {
-        ...(edited.title && fields.title === title && { title }),
-        ...(edited.body && fields.body === body && written.body && { body }),
-      }
+      const isOwn = (field: 'title' | 'body') =>
+        edited[field] && !!fields[field].trim() && fields[field] !== drafted[field]
       const before = { ...fields }
-      if (fields.title === title) edit({ title: written.title })
-      if (written.body)
-        edit({ body: fields.body === body ? written.body : `${written.body}\n\n${fields.body}` })
+      if (!isOwn('title')) edit({ title: written.title })
+      if (written.body) edit({ body: isOwn('body') ? `${written.body}\n\n${fields.body}` : written.body })
+      drafted = written
       for (const field of ['title', 'body'] as const) keepReplacedText(before[field], fields[field])
-      offerReplaced(Object.values(replaced).join('\n'), () => edit(replaced))
       return true
     } catch (error) {
       toasts.add({
@@ -174,6 +174,7 @@ export function usePullRequestCreateForm() {
     const { cwd, projectId } = opened
     if (!canSubmit.value || !cwd || !projectId) return false
     const { head } = fields
+    submitError.value = null
     const repoFullName = opened.defaults?.repoFullName ?? ''
     const tell = (
       title: string,
@@ -188,7 +189,8 @@ export function usePullRequestCreateForm() {
       created = await store.createPullRequest(cwd, draft).finally(wait.end)
     } catch (error) {
       if (wait.isStopped()) return false
-      tell('Could not create the pull request', toErrorMessage(error), 'error')
+      if (modal.value !== opened) tell('Could not create the pull request', toErrorMessage(error), 'error')
+      else submitError.value = toErrorMessage(error)
       return false
     }
     forgetUnsent(cwd, head)
@@ -233,6 +235,7 @@ export function usePullRequestCreateForm() {
     branchesLoading,
     canSubmit,
     submit,
+    submitError,
     preview,
     previewLoading,
     drafting,

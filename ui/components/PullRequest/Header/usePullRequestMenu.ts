@@ -79,12 +79,17 @@ export function usePullRequestMenu(
           class: 'pane-open-target',
           onSelect: () => void handlers.openDiff(),
         },
-        {
-          label: 'Check out',
-          icon: 'i-lucide-git-branch',
-          kbds: keysOf('pullRequestCheckOut', 'checkoutPullRequestRow'),
-          onSelect: () => void handlers.checkout(),
-        },
+        // Its branch can be checked out in one place alone.
+        ...(checkedOut
+          ? []
+          : [
+              {
+                label: 'Check out',
+                icon: 'i-lucide-git-branch',
+                kbds: keysOf('pullRequestCheckOut', 'checkoutPullRequestRow'),
+                onSelect: () => void handlers.checkout(),
+              },
+            ]),
         {
           label: checkedOut ? 'Switch to environment' : 'Check out in new environment',
           icon: checkedOut ? 'i-lucide-split' : 'i-lucide-git-branch-plus',

@@ -12,7 +12,6 @@ export interface PullRequestSidebarProps {
   commits: readonly PullRequestCommit[] | null
   options: PullRequestMetadataOptions | null
   editable: boolean
-  pending: boolean
   optionsLoading: boolean
   reviewers: readonly PullRequestReviewerState[]
 }

@@ -304,7 +304,10 @@ export function createPromptComposerModel({
     element: () => editor.value?.element() ?? null,
     async paste() {
       const pasted = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
-      if (pasted) editor.value?.insert(pasted)
+      if (!pasted) return
+      editor.value?.insert(pasted)
+      // Enter runs it, wherever the key was pressed.
+      editor.value?.focus()
     },
     focusProcess,
   }

@@ -27,6 +27,9 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
   }
   await write('rm -r src/')
   expect(press('Enter')).toBe(false)
+  // The list came by itself: this key is the history's.
+  await write('rm -r src')
+  expect([press('ArrowUp'), suggest.isOpen.value]).toEqual([false, false])
   await write('rm -r src/c')
   expect([press('ArrowDown'), press('Enter')]).toEqual([true, true])
   expect(applyEdit).toHaveBeenCalledExactlyOnceWith({ from: 6, to: 11, insert: 'src/prices.js' })

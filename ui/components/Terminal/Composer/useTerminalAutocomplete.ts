@@ -184,6 +184,11 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
         return true
       }
       if (!isOpen.value) return false
+      // The list has come by itself, and its first row is marked: further up lies the history.
+      if (key === 'ArrowUp' && !isChosen.value) {
+        close()
+        return false
+      }
       if (key === 'ArrowDown' || key === 'ArrowUp') move(key === 'ArrowDown' ? 1 : -1)
       else if (key === 'Escape') close()
       else if ((key === 'Enter' && isChosen.value) || (key === 'ArrowRight' && ghostText.value))

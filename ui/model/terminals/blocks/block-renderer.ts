@@ -3,6 +3,7 @@ import type { Terminal } from '@xterm/headless'
 import type { PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
+/** Enough for what is only printed. */
 const ROWS = 24
 const SCROLLBACK = 100_000
 /** A number that no program uses; the handler knows ours by the token, for output may hold anything. */
@@ -11,10 +12,24 @@ const END_COMMAND = 7777
 interface Job {
   id: number
   cols: number
+  rows: number
   output: Uint8Array
 }
 export interface BlockRenderer {
-  render: (id: number, cols: number, output: Uint8Array) => void
+  /** `rows` is the height of the terminal in which it was printed. */
+  render: (id: number, size: { cols: number; rows?: number }, output: Uint8Array) => void
+}
+
+const UPWARDS = new Set(Array.from('AFHdf', letter => letter.charCodeAt(0)))
+/** Who draws a picture again and again goes back to its first line: in a lower terminal that has left the screen by then. */
+function movesUp(output: Uint8Array): boolean {
+  for (let at = output.indexOf(27); at >= 0; at = output.indexOf(27, at + 1)) {
+    if (output[at + 1] !== 91) continue
+    let end = at + 2
+    while (output[end]! < 64) end++
+    if (UPWARDS.has(output[end]!)) return true
+  }
+  return false
 }
 
 /** Ends open sequences and screens, takes back modes, charsets and links, empties everything, sets the usual tab stops. */
@@ -51,21 +66,21 @@ export function createBlockRenderer(
   /** All blocks of one width go in at once: to wait for each would cost a timer each time. */
   function writeNext(): void {
     for (let next = waiting[0]; next; next = waiting[0]) {
-      if (!reset || next.cols !== terminal.cols) {
+      if (!reset || next.cols !== terminal.cols || next.rows !== terminal.rows) {
         if (written.length) return
-        terminal.resize(next.cols, ROWS)
+        terminal.resize(next.cols, next.rows)
         reset = makeReset(next.cols)
       }
       waiting.shift()
       written.push(next.id)
       // What is printed next waits no longer for millions of lines that wouldn't be kept anyway.
-      const { cut, standIn } = shortenOutput(next.output, SCROLLBACK + ROWS)
+      const { cut, standIn } = shortenOutput(next.output, SCROLLBACK + next.rows)
       for (const piece of [reset, standIn, next.output.subarray(cut), end]) terminal.write(piece)
     }
   }
   return {
-    render(id, cols, output) {
-      waiting.push({ id, cols, output })
+    render(id, { cols, rows = ROWS }, output) {
+      waiting.push({ id, cols, rows: movesUp(output) ? rows : ROWS, output })
       writeNext()
     },
   }

@@ -40,6 +40,7 @@ const running = createWorkerClient()
 
 interface Job {
   bytes: Uint8Array
+  rows?: number
   done: (rows: BlockRows) => void
 }
 /** What is asked for at once, by the width. */
@@ -60,16 +61,17 @@ function sendWaiting(): void {
     })
     let end = 0
     const ends = jobs.map(({ bytes }) => (end += bytes.length))
-    ended.send({ kind: 'render', id, cols, bytes: joinBytes(jobs.map(({ bytes }) => bytes)), ends })
+    const heights = jobs.map(({ rows }) => rows)
+    ended.send({ kind: 'render', id, cols, bytes: joinBytes(jobs.map(({ bytes }) => bytes)), ends, heights })
   }
 }
-/** The rows that an output makes in a terminal of some width. */
-export function renderBlockRows(chunks: Uint8Array[], cols: number): Promise<BlockRows> {
+/** The rows that an output makes in a terminal of some width, and of the height for which it was printed. */
+export function renderBlockRows(chunks: Uint8Array[], cols: number, rows?: number): Promise<BlockRows> {
   return new Promise(done => {
     if (!waiting.size) queueMicrotask(sendWaiting)
     const jobs = waiting.get(cols) ?? []
     waiting.set(cols, jobs)
-    jobs.push({ bytes: joinBytes(chunks), done })
+    jobs.push({ bytes: joinBytes(chunks), rows, done })
   })
 }
 

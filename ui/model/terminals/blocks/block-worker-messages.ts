@@ -12,8 +12,15 @@ export interface LiveScreen {
   lineCount: number
 }
 export type BlockWorkerRequest =
-  /** The outputs of ended commands, one behind the other, and where each ends. */
-  | { kind: 'render'; id: number; cols: number; bytes: Uint8Array; ends: number[] }
+  /** The outputs of ended commands, one behind the other, where each ends and how high its terminal was. */
+  | {
+      kind: 'render'
+      id: number
+      cols: number
+      bytes: Uint8Array
+      ends: number[]
+      heights: (number | undefined)[]
+    }
   /** A running command begins anew, with what it has printed so far. */
   | { kind: 'begin'; id: number; cols: number; rows: number }
   | { kind: 'write'; id: number; chunks: Uint8Array[] }

@@ -28,7 +28,11 @@ onmessage = ({ data }: MessageEvent<BlockWorkerRequest>) => {
     case 'render':
       batches.push({ id, count: data.ends.length })
       for (const [index, end] of data.ends.entries())
-        renderer.render(index, data.cols, data.bytes.subarray(data.ends[index - 1] ?? 0, end))
+        renderer.render(
+          index,
+          { cols: data.cols, rows: data.heights[index] },
+          data.bytes.subarray(data.ends[index - 1] ?? 0, end),
+        )
       return
     case 'begin': {
       mirrors.get(id)?.dispose()

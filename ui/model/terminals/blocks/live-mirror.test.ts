@@ -6,14 +6,14 @@ import { LiveMirror } from './live-mirror.ts'
 import { BlockRows, blockRowsText, type PackedRows } from './packed-rows.ts'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
-const render = (outputs: string[], cols = 20) =>
+const render = (outputs: string[], cols = 20, rows?: number) =>
   new Promise<BlockRows[]>(resolve => {
     const done: BlockRows[] = []
     const renderer = createBlockRenderer(Terminal, (id, rows) => {
       done[id] = new BlockRows([rows])
       if (done.filter(Boolean).length === outputs.length) resolve(done)
     })
-    for (const [id, output] of outputs.entries()) renderer.render(id, cols, bytes(output))
+    for (const [id, output] of outputs.entries()) renderer.render(id, { cols, rows }, bytes(output))
   })
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 
@@ -30,6 +30,12 @@ test('each output becomes rows as in a terminal of its own, whatever the one bef
   expect(textsOf(wrapped!)).toEqual(['x'.repeat(20), 'xxxxx', '界界'])
   expect(textsOf(colored!)).toEqual(['a', '  '])
   expect(blockRowsText(wrapped!)).toBe(`${'x'.repeat(25)}\n界界`)
+})
+
+test('a picture that is drawn again and again is there once, as high as its terminal was', async () => {
+  const picture = Array.from({ length: 40 }, (_, n) => `row ${n}`)
+  const [drawn] = await render([`\x1b[H${picture.join('\r\n')}`.repeat(5)], 20, 40)
+  expect(textsOf(drawn!)).toEqual(picture)
 })
 
 test('no row of a running command is lost as it leaves the screen, also of a flood', async () => {

@@ -418,3 +418,15 @@ test('a double click on Undo undoes the changes of a turn once', async () => {
   await Promise.all([store.revertTurnFiles(KEY, 'a'), store.revertTurnFiles(KEY, 'a')])
   expect(backend.countCalls('revert_turn_files')).toBe(1)
 })
+
+test('what another device wrote while these words were on their way stays with them, once', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const stands = { text: 'from the desk', document: null, attachments: [] }
+  const kept: unknown[] = []
+  backend.answers.update_ai_session_composer = payload =>
+    (payload as { text: string }).text.includes(stands.text) ? (kept.push(payload), null) : stands
+  for (const text of ['from', 'from the phone']) store.updateAiSessionComposer(KEY, { text, document: null })
+  await expect.poll(() => kept).toMatchObject([{ text: 'from the desk\nfrom the phone' }])
+  expect(session().composer!.text).toBe('from the desk\nfrom the phone')
+})

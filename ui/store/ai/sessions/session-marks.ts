@@ -1,8 +1,10 @@
 import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
@@ -53,6 +55,15 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       console.warn('[ai-session] mark seen failed:', error),
     )
   }
+  /** Another device has written there while this one's words were on their way. */
+  function joinWithOther(key: string, stands: ComposerDraft, run: Promise<unknown>): void {
+    const session = state.aiSessions[key]
+    const draft = session?.composer
+    // What was written since then is told the same.
+    if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
+    session.composer = stands
+    ai.updateAiSessionComposer(key, joinDrafts(stands, draft))
+  }
   return {
     updateAiSessionComposer(key, change) {
       const session = state.aiSessions[key]
@@ -69,9 +80,19 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       if (!isAiSessionView(session)) return
       const { threadId } = session
       const saving = `composer:${threadId}`
-      const run = invokeBackend('update_ai_session_composer', { threadId, text, attachments, document })
+      const over = isRemoteControlClient() ? { over: before } : {}
+      const run: Promise<unknown> = invokeBackend('update_ai_session_composer', {
+        threadId,
+        text,
+        attachments,
+        document,
+        ...over,
+      })
         .then(
-          () => void unsavedDrafts.delete(threadId),
+          stands => {
+            if (stands) joinWithOther(key, stands, run)
+            else unsavedDrafts.delete(threadId)
+          },
           (error: unknown) => {
             console.warn('[ai-session] update composer failed:', error)
             if (!unsavedDrafts.has(threadId)) unsavedDrafts.set(threadId, before)
