@@ -64,4 +64,16 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
     await page.keyboard.type(typed)
   }
   await expect.poll(() => message.inputValue()).toBe('Log in again')
+
+  // The pointer leaves the line for the menu, and the line is still what is meant.
+  await page.setViewportSize({ width: 1440, height: 900 })
+  const files = ['a.ts', 'b.ts'].map(name => join(shop, name))
+  for (const file of files) writeFileSync(file, 'one\n')
+  git(shop, 'add', '.')
+  git(shop, 'commit', '-q', '-m', 'third')
+  for (const file of files) writeFileSync(file, 'one\nmore\n')
+  const changes = page.locator('[data-test="diff-continuous-viewer"]')
+  await changes.getByText('more', { exact: true }).nth(1).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Stage change' }).click()
+  await expect.poll(() => git(shop, 'diff', '--cached', '--name-only').trim()).toBe('b.ts')
 })
