@@ -107,9 +107,12 @@ export function createAiThreadTabs(
   }
   const isAtWork = ({ binding, id }: LayoutLeaf) =>
     isTerminalBinding(binding) && context.isAtWork(getBindingRuntimeKey(binding, id)!)
-  /** The next command is meant for the folder of the last one. */
+  /** The next command is meant for the folder of the last one, and what has failed is still to be looked at. */
   const wasWorkedIn = ({ binding, id }: LayoutLeaf) =>
-    binding?.kind === 'shell' && typeof state.terminalPanes[id]?.exitCode === 'number'
+    binding?.kind === 'shell'
+      ? typeof state.terminalPanes[id]?.exitCode === 'number'
+      : isTerminalBinding(binding) &&
+        state.paneStatuses[getBindingRuntimeKey(binding, id)!]?.displayStatus === 'failed'
   /** Somebody may be at something there. */
   function isInHand({ binding, id }: LayoutLeaf): boolean {
     if (isTerminalBinding(binding) || (id === findPaneWrittenIn() && binding?.kind !== 'ai')) return true
