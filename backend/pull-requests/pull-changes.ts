@@ -149,6 +149,12 @@ export class PullChanges {
     const { commitId, comments, event, body } = submission
     if (event === 'comment' && !body && !comments.length)
       throw new Error('Write a comment first, or choose another verdict.')
+    if (event === 'approve') {
+      const { headSha } = (await this.reader.factsAnew(place, number)).value.detail
+      // Some forges cut it short.
+      if (!commitId.startsWith(headSha) && !headSha.startsWith(commitId))
+        throw new Error('It has new commits that you may not have seen. Look at them, then approve again.')
+    }
     const placed = await this.local.place(place, number, commitId, comments)
     return { kind: 'review', submission: { ...submission, comments: placed } }
   }

@@ -27,6 +27,8 @@ function findFolder(binding: PaneBinding | null, projects: Project[]): string | 
     case 'pullRequest':
     case 'pullRequestDiff':
       return binding.cwd
+    case 'gitWorktree':
+      return binding.worktreePath
     default:
       return undefined
   }

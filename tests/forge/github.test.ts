@@ -185,6 +185,12 @@ describe('reviewing', () => {
     expect(pull.threads).toHaveLength(3)
   })
 
+  test('nobody approves commits that they have not seen', async () => {
+    const sent = pull.reviews.length
+    await expect(submit({ event: 'approve', commitId: '0'.repeat(40) })).rejects.toThrow('new commits')
+    expect(pull.reviews).toHaveLength(sent)
+  })
+
   test('reactions are given and taken back', async () => {
     const { threads } = (await backend.invoke('get_pull_request_review_threads', fresh()))!
     const targets = [

@@ -49,7 +49,7 @@ export const triggerNodes = defineNodes({
           turnFailed: 'Turn failed or stopped',
           needsInput: 'Waiting for input',
         }),
-        { few: true },
+        { few: true, help: 'Threads that an automation began don’t count.' },
       ),
       pending: select(
         'Waiting for',

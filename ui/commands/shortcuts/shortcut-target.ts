@@ -69,7 +69,7 @@ export function createShortcutTarget(store: Velmora): ShortcutTarget {
         if (binding?.kind !== 'script' && binding?.kind !== 'customScript') return false
         const key = getBindingRuntimeKey(binding, paneId)
         const isRunning = store.getScriptDisplayStatus(key) === 'running'
-        if (isRunning === (action === 'run')) return false
+        if (action === 'run' ? isRunning && !store.isScriptStopping(paneId) : !isRunning) return false
         return (action !== 'stop' || !!state.terminalPanes[paneId]) && act(paneId)
       }),
     getActiveBinding,

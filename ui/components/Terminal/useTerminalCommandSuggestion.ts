@@ -45,7 +45,7 @@ function readCommand(answer: string): string {
 
 /** A short talk in which an agent writes one command for a terminal, which the person runs or not. */
 export function useTerminalCommandSuggestion(options: SuggestionOptions): TerminalCommandSuggestion {
-  const { settings } = useVelmora().state
+  const { state } = useVelmora()
   const empty = () => ({
     status: 'idle' as TerminalCommandSuggestion['status']['value'],
     currentPrompt: '',
@@ -65,7 +65,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
       defaultAiProvider,
       terminalCommandSuggestionModel,
       terminalCommandSuggestionProvider,
-    } = settings
+    } = state.settings
     return terminalCommandSuggestionProvider
       ? { agentId: terminalCommandSuggestionProvider, model: terminalCommandSuggestionModel ?? null }
       : { agentId: defaultAiProvider, model: defaultAiModel ?? null }

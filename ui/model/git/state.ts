@@ -230,6 +230,6 @@ export function isWorktreeLeaving(
 ): boolean {
   return (
     git.busyWorktreeKeys.has(linkedWorktreeKey(projectId, worktreePath)) ||
-    !!git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
+    !!git.linkedWorktrees[projectId]?.every(({ path, prunable }) => path !== worktreePath || prunable)
   )
 }

@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import { copyAutomationRecord, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
@@ -171,14 +172,18 @@ export function createAutomationCommands(
     async deleteAutomation(automationId, options) {
       const automation = find(automationId)
       if (!automation) return
-      // The automation can be had back, but not what it is doing.
+      // It can be had back for some seconds, but not what it is doing, nor later what somebody has built.
+      const isRunning = store.isAutomationRunning(automationId)
+      const isBuilt = automation.graph.nodes.length > 1
       const isSure =
         options?.strict ||
-        !store.isAutomationRunning(automationId) ||
+        !(isRunning || isBuilt) ||
         (await askConfirmation({
           title: `Delete “${automation.name}”?`,
-          description: 'It is running now, and would be stopped.',
-          confirmLabel: 'Stop and delete',
+          description: isRunning
+            ? 'It is running now, and would be stopped.'
+            : `Its ${pluralizeCount(automation.graph.nodes.length, 'step')} and past runs go with it.`,
+          confirmLabel: isRunning ? 'Stop and delete' : 'Delete',
           confirmColor: 'error',
         })) === true
       if (!isSure) return

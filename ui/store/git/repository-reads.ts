@@ -244,6 +244,13 @@ export function createRepositoryReads(
     }
   }
 
+  /** A worktree that can't be read may just have been merged by somebody else, such as a task that is done. */
+  async function hasLeft(projectId: string, worktreePath: string): Promise<boolean> {
+    const isLeaving = () => isWorktreeLeaving(state, projectId, worktreePath)
+    if (!isLeaving()) await refreshGitLinkedWorktrees(projectId, { silent: true })
+    return isLeaving()
+  }
+
   async function refreshGitLinkedWorktree(
     projectId: string,
     worktreePath: string,
@@ -268,7 +275,7 @@ export function createRepositoryReads(
       )
       return reply ?? stored()
     } catch (error) {
-      if (!isWorktreeLeaving(state, projectId, worktreePath)) fail(error, { silent: rethrow })
+      if (!(await hasLeft(projectId, worktreePath))) fail(error, { silent: rethrow })
       if (rethrow) throw error
       return null
     }
@@ -375,7 +382,7 @@ export function createRepositoryReads(
           },
         })
       } catch (error) {
-        if (!isWorktreeLeaving(state, projectId, worktreePath)) fail(error)
+        if (!(await hasLeft(projectId, worktreePath))) fail(error)
       }
     },
     refreshGitLinkedWorktree,

@@ -23,7 +23,7 @@ interface CompletionQuestion {
 }
 type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionChoice>
 
-type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete'
+type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete' | 'Split'
 /** The fields of a task's page that take words. */
 const UNSAVED_WORDS: readonly (readonly [field: RegExp, words: string])[] = [
   [/^title$/, 'new title'],

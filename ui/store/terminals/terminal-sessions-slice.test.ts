@@ -58,6 +58,24 @@ test('a script that two panes show is started once, however often it is asked fo
   expect(backend.countCalls('stop_terminal_panes')).toBe(0)
 })
 
+test('stop, run and stop follow each other, however quickly they are asked for', async () => {
+  const [paneId = ''] = paneIds
+  const sent: string[] = []
+  const answer = (name: 'start_terminal_panes' | 'stop_terminal_panes') => () => (
+    sent.push(name.split('_')[0]!),
+    [pane(paneId, { stateSeq: 5 + sent.length })]
+  )
+  for (const name of ['start_terminal_panes', 'stop_terminal_panes'] as const)
+    backend.answers[name] = answer(name)
+  await store.runScript(paneId)
+  const release = backend.hold('stop_terminal_panes')
+  const done = [store.stopScript(paneId), store.runScript(paneId), store.stopScript(paneId)]
+  expect(store.isScriptStopping(paneId)).toBe(true)
+  release()
+  await Promise.all(done)
+  expect(sent).toEqual(['start', 'stop', 'start', 'stop'])
+})
+
 test('only what is newer in the same session replaces what is known', () => {
   const shown = () => store.state.terminalPanes.a!.cwd
   const tell = (cwd: string, fields: Partial<TerminalPaneState>) =>

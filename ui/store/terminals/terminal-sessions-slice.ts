@@ -23,6 +23,8 @@ export interface TerminalSessionsSlice {
   restartScript: (paneId: string) => Promise<void>
   /** Ends when everything that the script started has ended. */
   stopScript: (paneId: string) => Promise<void>
+  /** Who runs it again now means: as soon as it has ended. */
+  isScriptStopping: (paneId: string) => boolean
   runAllInActiveTab: () => Promise<void>
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
@@ -54,6 +56,7 @@ export function createTerminalSessionsSlice(
   const { syncPaneStatusesAround } = createPaneStatusSync(statuses)
   const ensuring = new Map<string, Promise<void>>()
   const starting = new Map<string, Promise<void>>()
+  const stopping = new Map<string, Promise<void>>()
 
   function forget(paneId: string, knownKey: string | null = null): void {
     const held = state.terminalPanes[paneId]
@@ -108,6 +111,7 @@ export function createTerminalSessionsSlice(
 
   const runScript = (paneId: string) =>
     once(starting, paneId, async () => {
+      await stopping.get(paneId)?.catch(() => {})
       await ensureTerminalPane(paneId)
       await send('start_terminal_panes', paneId)
     })
@@ -116,7 +120,11 @@ export function createTerminalSessionsSlice(
     await send('restart_terminal_panes', paneId)
   }
   async function stopScript(paneId: string): Promise<void> {
-    if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
+    // It is to run again after the last stop: this one is for that run.
+    if (stopping.has(paneId)) await starting.get(paneId)?.catch(() => {})
+    await once(stopping, paneId, async () => {
+      if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
+    })
   }
   /** Panes that show the same session count once. */
   function listRunnable({ withShells }: { withShells: boolean }): string[] {
@@ -139,6 +147,7 @@ export function createTerminalSessionsSlice(
     runScript,
     restartScript,
     stopScript,
+    isScriptStopping: paneId => stopping.has(paneId),
     async runAllInActiveTab() {
       const panes = listRunnable({ withShells: true })
       const listSessions = () => panes.map(paneId => state.terminalPanes[paneId]?.sessionId).join(' ')

@@ -21,6 +21,14 @@ export function heightAbove(request: Element): number | null {
   return foot ? request.getBoundingClientRect().top - foot.getBoundingClientRect().top : null
 }
 
+const CARD_WIDTH = 320
+/** So far to the right of its place a card stands beside the lines that it is about, which begin on the left. */
+export function roomBeside(place: Element, paneId: string): number {
+  const pane = document.querySelector(`#pane-${CSS.escape(paneId)}`)
+  const from = place.getBoundingClientRect().left
+  return pane ? Math.max(0, pane.getBoundingClientRect().right - from - CARD_WIDTH - 16) : 0
+}
+
 /** What is seen of an element; null when that is nothing. */
 export function visibleHintRect(element: Element): DOMRect | null {
   const isAway = element.closest('[inert], [aria-hidden="true"], [hidden]') !== null

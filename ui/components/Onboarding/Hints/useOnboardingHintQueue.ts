@@ -3,7 +3,7 @@ import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from '
 import { hasOpenLayer } from '@/components/Common/Kit/open-layers.ts'
 import type { OnboardingHint } from '@/model/onboarding/hints.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { heightAbove, hintTargetElements, visibleHintRect } from './hint-anchors.ts'
+import { heightAbove, hintTargetElements, roomBeside, visibleHintRect } from './hint-anchors.ts'
 
 export interface OnboardingHints {
   head: ComputedRef<OnboardingHint | null>
@@ -11,6 +11,8 @@ export interface OnboardingHints {
   bounds: Readonly<ShallowRef<DOMRect | null>>
   /** What stands right above it and must be seen, too. */
   gap: Readonly<ShallowRef<number>>
+  /** How far beside its place it stands, so as not to cover what it is about. */
+  shift: Readonly<ShallowRef<number>>
   dismiss: () => void
 }
 
@@ -26,6 +28,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
   const head = computed(() => state.onboardingHintQueue[0] ?? null)
   const bounds = shallowRef<DOMRect | null>(null)
   const gap = shallowRef(0)
+  const shift = shallowRef(0)
   let shownAt = Infinity
   const keyOf = ({ target }: OnboardingHint) => ('paneKey' in target ? target.paneKey : target.sessionKey)
   /** The question that the head was first shown at: another one isn't its occasion. */
@@ -63,13 +66,17 @@ export function useOnboardingHintQueue(): OnboardingHints {
     const panes = store.getOpenPanesForScript(keyOf(hint))
     // It would keep the others waiting for ever.
     if (!panes.length) return drop()
-    const places = panes.flatMap(({ paneId }) => hintTargetElements(hint, paneId))
-    const place = places.find(element => visibleHintRect(element))
+    const places = panes.flatMap(({ paneId }) =>
+      hintTargetElements(hint, paneId).map(element => ({ element, paneId })),
+    )
+    const found = places.find(({ element }) => visibleHintRect(element))
+    const place = found?.element
     // It would lie over what the person has just opened, such as a list to choose from.
     const isInTheWay = hasOpenLayer() && !place?.closest('[data-dismissable-layer]')
     const rect = place && !isInTheWay ? visibleHintRect(place) : null
     const above = place ? heightAbove(place) : null
     gap.value = above ?? 0
+    shift.value = found && hint.id === 'firstScriptFailure' ? roomBeside(found.element, found.paneId) : 0
     const next = rect && (above === null || rect.top - above > ROOM) ? rect : null
     requestId.value ??= place?.getAttribute('data-onboarding-request-id') ?? null
     const now = bounds.value
@@ -92,5 +99,5 @@ export function useOnboardingHintQueue(): OnboardingHints {
     },
     { immediate: true },
   )
-  return { head, bounds, dismiss, gap }
+  return { head, bounds, dismiss, gap, shift }
 }

@@ -1,4 +1,5 @@
 import { nextTick, type Ref, watch } from 'vue'
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import {
   isContextMenuKey,
@@ -22,6 +23,7 @@ export function useTaskBoardKeyboard({
   newTask,
   takesNew,
   dropTask,
+  focusFilter,
 }: {
   root: () => HTMLElement | null
   columns: () => readonly TaskColumn[]
@@ -30,6 +32,7 @@ export function useTaskBoardKeyboard({
   /** Whether a task can begin in that column without more ado. */
   takesNew: (status: string) => boolean
   dropTask: (drop: TaskDropTarget) => void
+  focusFilter: () => void
 }): {
   handleKeydown: (event: KeyboardEvent) => void
   focusLastCard: (options?: FocusOptions) => Promise<boolean>
@@ -106,6 +109,13 @@ export function useTaskBoardKeyboard({
       handleShortcut(event)
       const card = event.target as HTMLElement
       if (event.defaultPrevented) return
+      // A task may lie over the board.
+      const isOnBoard = !card.closest('[data-shortcut-scope="taskPane"]')
+      if (isOnBoard && keyEventMatchesBinding(event, 'Mod+F')) {
+        event.preventDefault()
+        focusFilter()
+        return
+      }
       const { altKey, ctrlKey, key, metaKey, shiftKey } = event
       const isPlainArrow = key.startsWith('Arrow') && !(altKey || ctrlKey || metaKey || shiftKey)
       // The pane itself has the keyboard until the cards are there, and after a new task.

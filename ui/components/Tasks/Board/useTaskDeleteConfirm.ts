@@ -4,10 +4,10 @@ import TaskDeleteModal, { type TaskDeleteDecision } from './TaskDeleteModal.vue'
 
 export function useTaskDeleteConfirm(): (task: Task) => Promise<TaskDeleteDecision> {
   const overlay = useOverlay()
-  return async ({ number, facts }) => {
+  return async ({ number, title, facts }) => {
     const decision = await overlay
       .create(TaskDeleteModal, { destroyOnClose: true })
-      .open({ number, childTotal: facts.childTotal }).result
+      .open({ number, title, childTotal: facts.childTotal }).result
     return decision ?? null
   }
 }

@@ -14,8 +14,7 @@ export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null
   const store = useVelmora()
   const resolution = shallowRef<EffectiveTaskSettings | null>(null)
   let generation = 0
-  const { settings } = store.state
-  const used = () => Object.entries(settings).filter(([key]) => /^(task|defaultAi)/.test(key))
+  const used = () => Object.entries(store.state.settings).filter(([key]) => /^(task|defaultAi)/.test(key))
   /** Only what the answer depends on. */
   const asked = () => {
     const of = source()

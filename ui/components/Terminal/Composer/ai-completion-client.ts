@@ -29,11 +29,11 @@ interface Answer extends PromptLine {
 
 /** How an agent would go on with the line that is being written. An answer counts only for the line it was made for. */
 export function createAiCompletionClient(options: AiCompletionOptions): AiCompletionClient {
-  const { settings } = useVelmora().state
+  const { state } = useVelmora()
   const answer = shallowRef<Answer | null>(null)
   let newest = -1
 
-  const enabled = computed(() => !!settings.aiCompletionProvider)
+  const enabled = computed(() => !!state.settings.aiCompletionProvider)
   const isSame = (line: PromptLine) => {
     const now = options.line()
     return line.text === now.text && line.cursor === now.cursor
@@ -61,7 +61,7 @@ export function createAiCompletionClient(options: AiCompletionOptions): AiComple
     () => void report(),
   )
   watch(
-    [options.sessionId, () => [settings.aiCompletionProvider, settings.aiCompletionModel].join()],
+    [options.sessionId, () => [state.settings.aiCompletionProvider, state.settings.aiCompletionModel].join()],
     (_, [before]) => {
       if (before !== options.sessionId()) {
         dispose(before)

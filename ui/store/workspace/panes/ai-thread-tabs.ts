@@ -107,6 +107,12 @@ export function createAiThreadTabs(
   }
   const isAtWork = ({ binding, id }: LayoutLeaf) =>
     isTerminalBinding(binding) && context.isAtWork(getBindingRuntimeKey(binding, id)!)
+  /** The next command is meant for the folder of the last one, and what has failed is still to be looked at. */
+  const wasWorkedIn = ({ binding, id }: LayoutLeaf) =>
+    binding?.kind === 'shell'
+      ? typeof state.terminalPanes[id]?.exitCode === 'number'
+      : isTerminalBinding(binding) &&
+        state.paneStatuses[getBindingRuntimeKey(binding, id)!]?.displayStatus === 'failed'
   /** Somebody may be at something there. */
   function isInHand({ binding, id }: LayoutLeaf): boolean {
     if (isTerminalBinding(binding) || (id === findPaneWrittenIn() && binding?.kind !== 'ai')) return true
@@ -118,8 +124,8 @@ export function createAiThreadTabs(
   /** Where a tab was before a thread took it along by itself. */
   const cameFrom = new Map<AiBinding['threadId'], string>()
   /**
-   * The tab shows the thread's environment. What runs stays in sight, and so does what is in hand when nobody has chosen the
-   * thread, which only went elsewhere.
+   * The tab shows the thread's environment. What runs stays in sight, as do terminals in which somebody works, and also what
+   * is in hand when nobody has chosen the thread, which only went elsewhere.
    */
   function followShownThread(tabId: string, thread: AiBinding, isChosen = true): void {
     const project = getProjectForBinding(thread)
@@ -133,7 +139,7 @@ export function createAiThreadTabs(
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
       const { binding, id, isPinPassing, pinnedEnvId } = pane
       if (getProjectForBinding(binding)?.id !== project.id) continue
-      const stays = isAtWork(pane) || (!isChosen && isInHand(pane))
+      const stays = isAtWork(pane) || wasWorkedIn(pane) || (!isChosen && isInHand(pane))
       if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
       else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
     }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -136,6 +137,10 @@ test('a terminal in which nothing was done yet goes with the thread that somebod
     threadId: 'a',
     projectRootPath: '/p',
   })
+  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
+  // From the first command on the next one is meant for the same folder.
+  store.state.terminalPanes[shell!.id] = { exitCode: 0 } as TerminalPaneState
+  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'b' })
   expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
 })
 

@@ -78,8 +78,11 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     return { tabId: tab.id }
   }
 
-  /** Among which tabs a closed one stood, and which of its panes was in use. */
-  const formerPlaces = new Map<string, { order: string[]; paneId: string | null }>()
+  /** Among which tabs a closed one stood, which of its panes was in use, and which template was being edited there. */
+  const formerPlaces = new Map<
+    string,
+    { order: string[]; paneId: string | null } & Pick<WorkspaceTab, 'templateEdit'>
+  >()
   function returnToFormerPlace(tabId: string): void {
     const tab = getTab(state, tabId)
     const { order = [], paneId = null } = formerPlaces.get(tabId) ?? {}
@@ -98,7 +101,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
 
   function recordClosedWorkspaces(tabs: readonly WorkspaceTab[]): void {
     const order = state.tabs.map(({ id }) => id)
-    for (const tab of tabs) formerPlaces.set(tab.id, { order, paneId: getPreferredPaneId(state, tab) })
+    for (const tab of tabs) {
+      const { id, templateEdit } = tab
+      formerPlaces.set(id, { order, paneId: getPreferredPaneId(state, tab), templateEdit })
+    }
     const closed = tabs.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
     state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
   }
@@ -170,7 +176,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     if (findTab(state, id)) return activateTab(id)
     const { closedAt: _, ...fields } = closed
     const root = layoutValue(withShellLabels(closed.root, state.explorer.shellLabels))
-    const tab = { ...createWorkspaceTab(), ...fields, root }
+    const { templateEdit = null } = formerPlaces.get(id) ?? {}
+    const isKnown = state.data.templates.some(template => template.id === templateEdit?.templateId)
+    const tab = { ...createWorkspaceTab(), ...fields, root, templateEdit: isKnown ? templateEdit : null }
     context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
       insertTab(tab)

@@ -115,3 +115,13 @@ test('a deleted template comes back as what it was the default of', async () => 
     expect(store.state.data).toMatchObject({ templates: [template], defaultTemplateId: 't' }),
   )
 })
+
+test('a template that is being edited goes on being edited when its closed tab comes back', async () => {
+  backend.answers.apply_workspace_template = () => ({ root: createBoundLeaf(createScriptBinding('s')) })
+  await store.editTemplate('t', 'p')
+  const { id } = store.activeTab.value!
+  expect(store.activeTab.value).toMatchObject({ templateEdit: { templateId: 't' } })
+  await store.closeTab(id)
+  store.reopenClosedWorkspace(id)
+  expect(store.activeTab.value).toMatchObject({ id, templateEdit: { templateId: 't', projectId: 'p' } })
+})
