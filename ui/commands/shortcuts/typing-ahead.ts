@@ -162,6 +162,10 @@ export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => v
   }
   return expectKeyboard({ contains, needsField: isWrittenIn, isOver: true })
 }
+/** For what comes beside that which the person reads, with a field that may take a while. */
+export function expectFieldIn(selector: string): void {
+  expectKeyboard({ contains: holder => holder.closest(selector) !== null, needsField: true, isOver: true })
+}
 /**
  * Does something that opens a pane or dialog, perhaps only after a while. If nothing asks for the keyboard in the end, what
  * was typed belongs to where the person still is; if it fails, to nothing. `mayFillPane`: the pane in which the person was

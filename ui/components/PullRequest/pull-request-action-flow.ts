@@ -22,20 +22,21 @@ const FAILED: Record<string, string> = {
 }
 /** What is being done, in the whole page. */
 const running = new Set<string>()
+const keyOf = (action: string, projectId: string, number: number) => `${action}:${projectId}#${number}`
 
 export interface PullRequestActionFlow {
   /** Does a thing of one pull request once at a time; false when it is being done already. */
   guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
   /** Says why nothing was done. */
   refuse: (title: string) => false
-  /** Tells a failure. */
-  run: (action: string, task: () => Promise<unknown>) => Promise<boolean>
+  /** Tells a failure, until it is read or tried again: a forge's answer may come when nobody looks any more. */
+  run: (action: string, projectId: string, number: number, task: () => Promise<unknown>) => Promise<boolean>
 }
 
 export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQueue>): PullRequestActionFlow {
   return {
     async guard(action, projectId, number, task) {
-      const key = `${action}:${projectId}#${number}`
+      const key = keyOf(action, projectId, number)
       if (running.has(key)) return false
       running.add(key)
       try {
@@ -48,7 +49,9 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
       toasts.add({ title, icon: ICON, color: 'warning' })
       return false
     },
-    async run(action, task) {
+    async run(action, projectId, number, task) {
+      const id = keyOf(action, projectId, number)
+      toasts.remove(id)
       try {
         await task()
         return true
@@ -56,6 +59,8 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         const said = formatRefusalMessage(error, action)
         const title = FAILED[action]
         toasts.add({
+          id,
+          duration: 0,
           ...(title ? { title, description: said } : { title: said }),
           icon: ICON,
           color: 'error',

@@ -1,6 +1,7 @@
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { expect, test } from 'vitest'
 import type { DiffFile } from '../git/diff-types.ts'
-import { formatFileDiffExcerpt } from './ai-context-texts.ts'
+import { buildReviewThreadsText, formatFileDiffExcerpt } from './ai-context-texts.ts'
 
 const file = { path: 'a.ts', kind: 'modified', additions: 1, deletions: 1 } as DiffFile
 const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i + 1}`)
@@ -33,4 +34,26 @@ test.each([
   ['that was only moved', { oldText: 'same', newText: 'same' }],
 ])('a file %s says that there is no diff', (_, texts) => {
   expect(formatFileDiffExcerpt(file, texts)).toContain('(no textual diff available')
+})
+
+test('an agent is asked to work through the threads that are neither resolved nor outdated', () => {
+  const thread = (body: string, change: Partial<ReviewThread> = {}) =>
+    ({
+      path: 'a.ts',
+      line: 3,
+      side: 'RIGHT',
+      comments: [{ authorLogin: 'ann', body }],
+      ...change,
+    }) as ReviewThread
+  const threads = [
+    thread('Open'),
+    thread('Settled', { isResolved: true }),
+    thread('Moved', { outdated: true }),
+    thread('Settled and moved', { isResolved: true, outdated: true }),
+  ]
+  const { text, threadCount } = buildReviewThreadsText('ann/app', 1, threads)
+  expect(threadCount).toBe(1)
+  expect(text).toContain('Open')
+  expect(text).not.toContain('Settled')
+  expect(text).toContain('1 outdated thread was left out')
 })

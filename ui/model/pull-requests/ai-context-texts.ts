@@ -122,13 +122,16 @@ export function formatReviewThreadText(thread: ReviewThread): string {
     ...thread.comments.flatMap(({ authorLogin, body }) => ['', `${authorLogin ?? 'unknown'}:`, body.trim()]),
   ].join('\n')
 }
+/** What somebody still has to do something about. */
+export const isOpenThread = ({ isResolved, outdated }: ReviewThread): boolean => !isResolved && !outdated
+
 export function buildReviewThreadsText(
   repoFullName: string,
   number: number,
   threads: readonly ReviewThread[],
 ): { text: string; threadCount: number } {
-  const current = threads.filter(({ outdated }) => !outdated)
-  const outdated = threads.length - current.length
+  const current = threads.filter(isOpenThread)
+  const outdated = threads.filter(thread => thread.outdated && !thread.isResolved).length
   const text = blocks(
     `Review threads on ${repoFullName}#${number} (${current.length})`,
     ...(current.length ? current.map(formatReviewThreadText) : ['No current review threads.']),

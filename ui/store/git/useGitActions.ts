@@ -306,7 +306,11 @@ export function useGitActions(): GitActions {
     fetch: (projectId: string) =>
       runRemote(projectId, store.fetchGitProject, 'download', {
         failed: 'Fetch failed',
-        nothing: { title: 'Up to date', description: `${nameOf(projectId)} has no new commits on origin.` },
+        // Other branches may have some: their rows tell.
+        nothing: {
+          title: 'Up to date',
+          description: `${branchOf(summaryOf(projectId))} has no new commits on origin.`,
+        },
         done(before, after) {
           const count = Math.max(0, (after?.behind ?? 0) - (before?.behind ?? 0))
           return count

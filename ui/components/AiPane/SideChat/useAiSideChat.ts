@@ -23,6 +23,9 @@ export interface SideChatSubject {
   link: (threadId: string) => Promise<string | null>
 }
 
+/** By which a chat asks for the keyboard beside the pane that it belongs to. */
+export const sideChatPaneId = (paneId: string): string => `${paneId}:chat`
+
 const START_MS = 15_000
 /** What comes later is taken back. */
 async function inTime(start: Promise<unknown>, takeBack: () => Promise<unknown>): Promise<void> {

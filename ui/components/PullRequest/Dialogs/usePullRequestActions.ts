@@ -112,13 +112,15 @@ export function usePullRequestActions(): PullRequestActionCalls {
       write: (projectId: string, number: number, ...extra: Extra) => Promise<unknown>,
     ): Act<Extra> =>
     (projectId, number, ...extra) =>
-      guard(action, projectId, number, () => run(action, () => write(projectId, number, ...extra)))
+      guard(action, projectId, number, () =>
+        run(action, projectId, number, () => write(projectId, number, ...extra)),
+      )
 
   /** The backend takes them one after the other, so none is lost that a quick hand chose meanwhile. */
   const inTurn =
     (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
     (projectId: string, number: number, names: string[]) =>
-      run(action, () => write(projectId, number, names))
+      run(action, projectId, number, () => write(projectId, number, names))
 
   return {
     merge: (projectId, number, commits) =>
@@ -126,7 +128,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         const choice = await prepareMerge(projectId, number, 'merge', commits)
         if (!choice) return false
         let reply: Awaited<ReturnType<PullRequestWriteOperations['mergePullRequest']>> | undefined
-        const isDone = await run('merge', async () => {
+        const isDone = await run('merge', projectId, number, async () => {
           reply = await store.mergePullRequest(projectId, number, choice.request)
           choice.forget()
         })
@@ -138,7 +140,8 @@ export function usePullRequestActions(): PullRequestActionCalls {
           })
         if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
           const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
-          if (path) await run('deleteEnvironment', () => app.deleteGitWorktree(projectId, path))
+          if (path)
+            await run('deleteEnvironment', projectId, number, () => app.deleteGitWorktree(projectId, path))
         }
         return isDone
       }),
@@ -146,7 +149,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       guard('autoMerge', projectId, number, async () => {
         const choice = await prepareMerge(projectId, number, 'autoMerge', commits)
         if (!choice) return false
-        return run('autoMerge', async () => {
+        return run('autoMerge', projectId, number, async () => {
           await store.enablePullRequestAutoMerge(projectId, number, choice.request)
           choice.forget()
         })
@@ -161,7 +164,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if (!actions.canClose)
           return refuse(`This ${nounOf(projectId)} is not open, so there is nothing to close.`)
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
-        return run('close', () => store.closePullRequest(projectId, number))
+        return run('close', projectId, number, () => store.closePullRequest(projectId, number))
       }),
     reopen: plain('reopen', store.reopenPullRequest),
     edit: (projectId, number, branches) =>
@@ -176,7 +179,9 @@ export function usePullRequestActions(): PullRequestActionCalls {
           written: unsent.read(),
           onKeep: unsent.keep,
           async saveAction(changes) {
-            const isSaved = await run('edit', () => store.updatePullRequest(projectId, number, changes))
+            const isSaved = await run('edit', projectId, number, () =>
+              store.updatePullRequest(projectId, number, changes),
+            )
             // The dialog may have been closed meanwhile.
             if (isSaved) unsent.keep(null)
             return isSaved
@@ -190,7 +195,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
     postComment: async (projectId, number, body) =>
       !!body.trim() &&
       guard('comment', projectId, number, () =>
-        run('comment', () => store.commentOnPullRequest(projectId, number, body)),
+        run('comment', projectId, number, () => store.commentOnPullRequest(projectId, number, body)),
       ),
   }
 }

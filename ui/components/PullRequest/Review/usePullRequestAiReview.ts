@@ -6,6 +6,7 @@ import type { DiffFile } from '@/model/git/diff-types.ts'
 import {
   buildAddressThreadsPrompt,
   buildPullRequestReviewPrompt,
+  isOpenThread,
 } from '@/model/pull-requests/ai-context-texts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
@@ -49,7 +50,7 @@ export function usePullRequestAiReview(
 
   const canCapture = computed(() => place() !== null && pullRequest() !== null)
   const canAddressComments = computed(
-    () => canCapture.value && (!threadsLoaded() || threads().some(({ outdated }) => !outdated)),
+    () => canCapture.value && (!threadsLoaded() || threads().some(isOpenThread)),
   )
   function findFolder(): string | null {
     const at = place()

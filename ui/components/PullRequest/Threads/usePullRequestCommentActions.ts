@@ -52,7 +52,7 @@ export function usePullRequestCommentActions(source: {
     const [project, pull] = [projectId(), number()]
     if (!project || pull === null) return false
     return await guard(key, project, pull, async () =>
-      (await isWanted()) ? await run(name, () => work(project, pull)) : false,
+      (await isWanted()) ? await run(name, project, pull, () => work(project, pull)) : false,
     )
   }
   const keyOf = (action: string, { kind, id }: ReactionTarget) => `${action}:${kind}:${id}`

@@ -37,6 +37,18 @@ test('lines of one side keep their side, and those of both are mixed', () => {
   expect(gitDiffSelectionContext(select('footer', 'footer'), {}, document.querySelector('footer'))).toBeNull()
 })
 
+test('side by side, lines marked in one column are those of that column', () => {
+  const cell = (number: number, side: string) =>
+    line(number, side, `${side} ${number}`).replace('<div', `<div data-diff-column="${side}"`)
+  document.body.innerHTML = [1, 2, 3].map(n => cell(n, 'old') + cell(n + 20, 'new')).join('')
+  expect(gitDiffSelectionContext(select(code(21), code(23)))).toMatchObject({
+    side: 'new',
+    startLine: 21,
+    endLine: 23,
+  })
+  expect(gitDiffSelectionContext(select(code(1), code(22)))).toMatchObject({ side: 'mixed' })
+})
+
 test('a selection that ends behind the last turn still ends in it', () => {
   const info = { sessionKey: 'ai:t' }
   expect(

@@ -73,8 +73,14 @@ export interface SelectedDiffLine {
   side: 'old' | 'new' | null
   commentable: boolean
 }
+const columnOf = (element: Element | undefined) => element?.getAttribute('data-diff-column') ?? null
+/** Side by side, what stands between two lines of one column in the other column isn't selected. */
 export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
-  return selectionElementsWithAttribute(range, 'data-context-line', root).flatMap(element => {
+  const touched = selectionElementsWithAttribute(range, 'data-context-line', root)
+  const column = columnOf(touched[0])
+  const isOneColumn = column !== null && column === columnOf(touched.at(-1))
+  const elements = isOneColumn ? touched.filter(element => columnOf(element) === column) : touched
+  return elements.flatMap(element => {
     const line = Number.parseInt(element.getAttribute('data-context-line') ?? '', 10)
     const side = element.getAttribute('data-context-line-side')
     if (!Number.isFinite(line)) return []

@@ -117,7 +117,7 @@ test('a deleted template comes back as what it was the default of', async () => 
 })
 
 test('a template that is being edited goes on being edited when its closed tab comes back', async () => {
-  backend.answers.apply_workspace_template = () => ({ root: createBoundLeaf(createScriptBinding('s', 'dev')) })
+  backend.answers.apply_workspace_template = () => ({ root: createBoundLeaf(createScriptBinding('s')) })
   await store.editTemplate('t', 'p')
   const { id } = store.activeTab.value!
   expect(store.activeTab.value).toMatchObject({ templateEdit: { templateId: 't' } })
