@@ -7,11 +7,14 @@ import {
   REFUSED,
   type RemoteAnswer,
   type RemoteClient,
+  type RemoteReminder,
+  type RemoteRequest,
 } from '@shared/remote-control/handshake.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { WebSocket } from 'ws'
 import type { Client } from '../clients.ts'
 import type { TellPage } from '../service.ts'
+import type { Answer, KeptAnswers } from './kept-answers.ts'
 import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
 
 /** So long has a page to say who it is, once it needs no person for that. */
@@ -49,7 +52,8 @@ export interface Doorkeeper {
   ask(key: DeviceKey, client: RemoteClient, from: string, gone: AbortSignal): Promise<KnownDevice | null>
   /** A device is in, until the answer is called. */
   enter(client: Client, tell: TellPage, leave: () => void): () => void
-  answer(name: string, payload: unknown, from: Client): Promise<{ result: unknown } | { error: string }>
+  answer(name: string, payload: unknown, from: Client): Promise<Answer>
+  kept: KeptAnswers
 }
 
 function toMessage(event: string, payload: unknown): string | Buffer {
@@ -135,12 +139,21 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     if (!client) return greet(text)
     await confirm()
     if (text === BEAT) return send(BEAT)
-    const { id, name, payload = null } = JSON.parse(text) as { id: number; name: string; payload?: unknown }
+    const request = JSON.parse(text) as RemoteRequest | RemoteReminder
+    const { id } = request
     if (requests >= MAX_REQUESTS)
       return say({ id, error: 'Too much is asked at once. Try again in a moment.' })
     requests++
-    const answer = await door.answer(String(name), payload, client).finally(() => requests--)
-    if (!gone.signal.aborted) say({ id, ...answer })
+    const answer = await find(request, client).finally(() => requests--)
+    if (!gone.signal.aborted) say(answer ? { id, ...answer } : { id, unknown: true })
+  }
+  async function find(request: RemoteRequest | RemoteReminder, from: Client): Promise<Answer | undefined> {
+    const { kept } = door
+    if ('remind' in request) return kept.find(from, String(request.remind))
+    const { name, payload = null, receipt } = request
+    const answer = door.answer(String(name), payload, from)
+    if (receipt) kept.keep(from, String(receipt), answer)
+    return answer
   }
 
   socket.on(

@@ -10,6 +10,7 @@ import type { Ask, Backend, Service } from '../service.ts'
 import { type Certificate, isServing, makeAuthority, makeServerCertificate } from './certificate.ts'
 import { DeviceGate } from './device-gate.ts'
 import type { Doorkeeper, KnownDevice } from './device-socket.ts'
+import { KeptAnswers } from './kept-answers.ts'
 import { findLocalName, listOwnAddresses } from './own-names.ts'
 import { callPanes, callPanesOfEvent, isPaneOf, namePanes } from './own-panes.ts'
 import { PairingSecret } from './pairing.ts'
@@ -197,6 +198,7 @@ export function createRemoteControlService(
   }
 
   const door: Doorkeeper = {
+    kept: new KeptAnswers(),
     find: id => documents().get<StoredDevice>(DEVICE, id),
     redeem(proof, nonce, origin, key, client) {
       if (link?.isProvenBy(proof, nonce, origin, key)) return add(key, client)
@@ -254,8 +256,13 @@ export function createRemoteControlService(
       } catch (error) {
         return { error: toErrorMessage(error) }
       }
-      // It may have been removed while that was found out.
-      if (!present.has(from)) return { error: 'This device is no longer paired.' }
+      // It may have left, or been removed, while that was found out.
+      if (!present.has(from)) {
+        const isPaired = documents().get(DEVICE, from.device!)
+        return {
+          error: isPaired ? 'The connection was lost before it began.' : 'This device is no longer paired.',
+        }
+      }
       const answer = await ask(name, payload, from)
       try {
         if ('error' in answer) return answer

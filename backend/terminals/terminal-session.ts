@@ -506,6 +506,7 @@ export class TerminalSession {
       // A shell that has just started has yet to tell of its first prompt.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
       hasOutput: this.ring.endOffset > 0,
+      hasRunCommands: this.blocks?.hasRunCommands ?? false,
       size: this.size,
     }
   }

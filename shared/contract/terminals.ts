@@ -35,6 +35,8 @@ export interface TerminalPaneState {
   endOffset: number
   shellIntegration: boolean
   hasOutput: boolean
+  /** In a shell, also before the program was started last. */
+  hasRunCommands: boolean
   size: TerminalSize
 }
 

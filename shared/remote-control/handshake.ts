@@ -21,6 +21,13 @@ export interface RemoteRequest {
   id: number
   name: string
   payload?: unknown
+  /** Under this name the answer is kept, for a page that loses its way before it comes. */
+  receipt?: string
+}
+/** Asks again for the answer to what was sent on an earlier way. */
+export interface RemoteReminder {
+  id: number
+  remind: string
 }
 /** Said by the page to hear whether the way still exists, and said back. */
 export const BEAT = '{"beat":true}'
@@ -30,6 +37,8 @@ export type RemoteAnswer =
   | { ready: { device: string } }
   | { id: number; result: unknown }
   | { id: number; error: string }
+  /** What the page reminds of never came, or its answer isn't known any more. */
+  | { id: number; unknown: true }
 
 export const REMOTE_SOCKET_PATH = '/remote'
 /** Why a socket was closed: the device is not, or no longer, paired. */

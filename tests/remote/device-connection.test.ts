@@ -44,6 +44,8 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   mkdirSync(join(folder, 'page'))
   writeFileSync(join(folder, 'page', 'index.html'), 'the page')
   vi.stubEnv('ORVO_DATA', folder)
+  let finishMerge!: (answer: { result: unknown }) => void
+  const merging = new Promise<{ result: unknown }>(resolve => (finishMerge = resolve))
   const asked: string[] = []
   const backend = openBackend((event, payload) => {
     if (event === 'remote-pairing:request') asked.push((payload as { requestId: string }).requestId)
@@ -51,7 +53,7 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   const service = createRemoteControlService(
     backend,
     () => Promise.reject(new Error('Nothing is asked here.')),
-    async name => ({ result: name }),
+    async name => (name === 'merge_git_worktree' ? merging : { result: name }),
     { pageFolder: join(folder, 'page'), listAddresses: () => ['127.0.0.1'] },
   )
   onTestFinished(async () => {
@@ -75,14 +77,28 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
 
   const heard: unknown[] = []
   phone.onEvent((event, payload) => heard.push([event, payload]))
-  backend.database.documents.put('settings', 'app', { remoteControlPermissions: { allowTerminals: true } })
+  backend.database.documents.put('settings', 'app', {
+    remoteControlPermissions: { allowGitMutations: true, allowTerminals: true },
+  })
   const output = { paneId: 'a', sessionId: 's', epoch: 1, offset: 0, blocks: null }
   backend.emit('terminal:data', { ...output, data: Buffer.from('näh') })
   const data = new Uint8Array(Buffer.from('näh'))
   await expect.poll(() => heard).toContainEqual(['terminal:data', { ...output, paneId: 'elsewhere:a', data }])
 
+  // What it began is heard of when it is back; what it only read is to be read again, and what never came has failed.
+  const merge = phone.invoke('merge_git_worktree')
+  await phone.invoke('list_skills')
+  const send = vi.spyOn(sockets.at(-1)!, 'send').mockImplementation(() => {})
+  const lost = [phone.invoke('commit_git_changes'), phone.invoke('list_skills')].map(answer =>
+    expect(answer).rejects.toMatchObject({ remoteTransport: true }),
+  )
+  expect(send).toHaveBeenCalled()
   sockets.at(-1)!.close()
   await expect.poll(() => phone.health).toMatchObject({ status: 'ready', generation: 2 })
+  await Promise.all(lost)
+  finishMerge({ result: 'merged' })
+  expect(await merge).toBe('merged')
+
   const [device] = await run('list_remote_devices', null)
   expect(device).toMatchObject({ client: { browser: 'Chrome', os: 'Android' }, isConnected: true })
   await run('remove_remote_device', { deviceId: device!.id })

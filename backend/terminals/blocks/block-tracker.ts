@@ -133,6 +133,9 @@ export class BlockTracker {
     const last = this.blocks.at(-1)
     return last?.status === 'running' ? last : null
   }
+  get hasRunCommands(): boolean {
+    return this.blocks.some(({ command }) => command)
+  }
   /** A command runs, and yet something waits for a line as a shell does. */
   get seemsReady(): boolean {
     const isAsking = ASKS.test(this.running?.command ?? '')

@@ -49,6 +49,9 @@ export class ShellBlocks {
   get runningCommand(): string | undefined {
     return this.tracker.running?.command
   }
+  get hasRunCommands(): boolean {
+    return this.tracker.hasRunCommands
+  }
   get shownUpTo(): number {
     return this.tracker.shownUpTo
   }

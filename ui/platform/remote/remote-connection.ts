@@ -5,6 +5,7 @@ import {
   type Greeting,
   REMOTE_SOCKET_PATH,
   type RemoteAnswer,
+  type RemoteReminder,
   type RemoteRequest,
 } from '@shared/remote-control/handshake.ts'
 import { DeviceIdentity } from './device-key.ts'
@@ -14,6 +15,13 @@ const LONGEST_PAUSE_MS = 10_000
 /** A network that went away tells nobody: so often the computer is asked for a sign of life, and has so long for it. */
 const BEAT_MS = 10_000
 const SILENCE_MS = 8000
+/**
+ * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
+ * way is lost.
+ */
+const isDeed = (name: string) =>
+  /git|pull_request|task|automation/.test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
+const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refresh|watch|unwatch)_/
 
 export type Admission =
   | 'connecting'
@@ -26,6 +34,7 @@ export type Admission =
   /** Shown out on the computer. */
   | 'removed'
   | 'ready'
+const LOST = 'The connection to the computer was lost.'
 /** A request that was lost on its way, not refused. */
 class TransportError extends Error {
   readonly remoteTransport = true
@@ -33,6 +42,7 @@ class TransportError extends Error {
 interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
+  receipt: string | undefined
 }
 interface EventMessage {
   event: string
@@ -96,9 +106,12 @@ export class RemoteConnection {
     if (this.health.status !== 'ready')
       return Promise.reject(new TransportError('The computer is out of reach.'))
     const id = ++this.lastId
+    const receipt = isDeed(name) ? crypto.randomUUID() : undefined
     return new Promise((resolve, reject) => {
-      this.waiting.set(id, { resolve, reject })
-      this.socket!.send(JSON.stringify({ id, name, payload } satisfies RemoteRequest))
+      this.waiting.set(id, { resolve, reject, receipt })
+      this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
+      // Who waits should know soon that nothing comes.
+      this.beat()
     })
   }
   onEvent(listener: (event: string, payload: unknown) => void): () => void {
@@ -151,7 +164,8 @@ export class RemoteConnection {
     else if ('id' in message) {
       const asked = this.waiting.get(message.id)
       this.waiting.delete(message.id)
-      if ('error' in message) asked?.reject(new Error(message.error))
+      if ('unknown' in message) asked?.reject(new TransportError(LOST))
+      else if ('error' in message) asked?.reject(new Error(message.error))
       else asked?.resolve(message.result)
     }
   }
@@ -173,20 +187,23 @@ export class RemoteConnection {
     await this.identity.keep(device)
     this.mayAsk = false
     this.pause = FIRST_PAUSE_MS
+    // Before anything else is asked: what is read from now on is newer than these answers.
+    for (const [id, { receipt }] of this.waiting)
+      this.socket?.send(JSON.stringify({ id, remind: receipt! } satisfies RemoteReminder))
     this.setHealth('ready')
     this.onAdmission('ready')
   }
-  private drop(): void {
+  private drop(mayReturn = false): void {
     this.socket = undefined
     clearTimeout(this.silence)
     this.silence = undefined
-    const lost = [...this.waiting.values()]
-    this.waiting.clear()
+    const lost = [...this.waiting].filter(([, { receipt }]) => !receipt || !mayReturn)
+    for (const [id] of lost) this.waiting.delete(id)
     if (this.health.status === 'ready') this.setHealth('restarting')
-    for (const { reject } of lost) reject(new TransportError('The connection to the computer was lost.'))
+    for (const [, { reject }] of lost) reject(new TransportError(LOST))
   }
   private lose(): void {
-    this.drop()
+    this.drop(true)
     if (!this.mayAsk) this.onAdmission('unreachable')
     this.timer = setTimeout(() => this.connect(), this.pause)
     this.pause = Math.min(2 * this.pause, LONGEST_PAUSE_MS)

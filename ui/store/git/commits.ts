@@ -1,6 +1,6 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import {
   type GitActionOptions,
@@ -66,7 +66,6 @@ export function createGitCommits(
     send: () => Promise<unknown>,
     rethrow = false,
   ): Promise<boolean> {
-    if (!hasBackend()) return false
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
       await reads.refreshGitStatusAfterMutation(projectId)

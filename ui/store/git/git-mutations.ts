@@ -3,7 +3,7 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { tellCommitFirst } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
-/** What came of a command; "unsent" when there was nobody to send it to, or another one runs. */
+/** What came of a command; "unsent" when its project is gone, or another one runs. */
 export type GitOutcome<T> =
   | { status: 'done'; value: T }
   | { status: 'failed'; message: string }
@@ -37,17 +37,17 @@ export function createGitMutations(
   context: GitStoreContext,
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>,
 ): GitMutations {
-  const { captureScope, fail, whileLoading } = context
+  const { fail, store, whileLoading } = context
   return {
     async mutateProject(projectId, send, options = {}) {
       const { busy, progress, refresh = () => ({ withWorktree: true }), onFailure } = options
       const { changesFiles = true, silent } = options
-      const scope = captureScope(projectId)
-      if (!scope || busy?.has(projectId)) return { status: 'unsent' }
-      if (changesFiles) tellCommitFirst(scope.path)
+      const path = store.getProjectById(projectId)?.path
+      if (!path || busy?.has(projectId)) return { status: 'unsent' }
+      if (changesFiles) tellCommitFirst(path)
       return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
         try {
-          const value = await send(scope.path)
+          const value = await send(path)
           const wanted = refresh(value)
           if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
           return { status: 'done', value }

@@ -1,6 +1,6 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
@@ -56,7 +56,6 @@ export function createGitOperationControls(
   const control =
     (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
     async (projectId, cwd, { onFailure } = {}) => {
-      if (!hasBackend()) return null
       return await whileLoading(git.mutatingOperationProjectIds, projectId, async () => {
         const result = await invokeBackend(command, { cwd }).catch((error: unknown) => {
           fail(error, { silent: !!onFailure })

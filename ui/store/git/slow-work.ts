@@ -20,6 +20,7 @@ const underWay = new Set<{ place: string; offerAfter: (ms: number) => void }>()
 export function offerStop(place: string, told: { id: string; title: string; description: string }): SlowWork {
   let isStopped = false
   let isOffered = false
+  let hasEnded = false
   let timer: ReturnType<typeof setTimeout>
   function withdraw(): void {
     if (isOffered) useToastQueue().remove(told.id)
@@ -29,7 +30,14 @@ export function offerStop(place: string, told: { id: string; title: string; desc
     withdraw()
     invokeBackend('stop_git_remote', { place }).catch(() => {})
   }
-  function offer(): void {
+  async function offer(): Promise<void> {
+    // Nobody knows how far it is, nor can stop it, while the backend is out of reach.
+    const isReached = await invokeBackend('health_check').then(
+      () => true,
+      () => false,
+    )
+    if (hasEnded || isStopped) return
+    if (!isReached) return offerAfter(SLOW_MS)
     isOffered = true
     useToastQueue().add({
       ...told,
@@ -48,6 +56,7 @@ export function offerStop(place: string, told: { id: string; title: string; desc
   underWay.add(own)
   return {
     end() {
+      hasEnded = true
       clearTimeout(timer)
       underWay.delete(own)
       withdraw()

@@ -1,7 +1,7 @@
 import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
@@ -51,7 +51,7 @@ export function createGitStaging(
   context: GitStoreContext,
   reads: Pick<RepositoryReads, 'refreshGitProjectSummary' | 'refreshGitLinkedWorktrees'>,
 ): GitStaging {
-  const { state, captureScope, fail, invalidateGitProjectReads } = context
+  const { state, fail, invalidateGitProjectReads } = context
   const { git } = state
 
   async function inProject(
@@ -59,15 +59,15 @@ export function createGitStaging(
     what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<void> {
-    const scope = captureScope(projectId)
-    if (!scope) return
-    tellCommitFirst(scope.path)
+    const path = context.store.getProjectById(projectId)?.path
+    if (!path) return
+    tellCommitFirst(path)
     try {
-      const worktree = await change(scope.path)
+      const worktree = await change(path)
       // The project may have moved or gone meanwhile.
-      if (context.store.getProjectById(projectId)?.path !== scope.path) return
+      if (context.store.getProjectById(projectId)?.path !== path) return
       invalidateGitProjectReads(projectId)
-      markGitWorktreeChanged(scope.path)
+      markGitWorktreeChanged(path)
       git.worktrees[projectId] = markRaw(worktree)
       await reads.refreshGitProjectSummary(projectId)
     } catch (error) {
@@ -80,7 +80,6 @@ export function createGitStaging(
     what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<void> {
-    if (!hasBackend()) return
     tellCommitFirst(cwd)
     try {
       const snapshot = await change(cwd)
