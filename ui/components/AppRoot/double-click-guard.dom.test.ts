@@ -105,6 +105,20 @@ test('a press that comes just as another button takes the place of the one that 
   await rename('Stop, 2 running')
   expect(pressed.splice(0)).toEqual(['Stop, 2 running'])
 
+  // A button without another name is called what stands on it.
+  const step = document.createElement('button')
+  step.append('Approve (1)')
+  step.addEventListener('click', () => pressed.push(step.textContent))
+  document.body.append(step)
+  point(step, 30)
+  for (const label of ['Approve (2)', 'Complete task']) {
+    vi.advanceTimersByTime(1000)
+    step.firstChild!.textContent = label
+    await vi.advanceTimersByTimeAsync(1)
+    tell(step, 'click', 30)
+  }
+  expect(pressed.splice(0)).toEqual(['Approve (2)'])
+
   // A new row has pushed the others down.
   const [stage, other] = ['old.txt', 'new.txt'].map(file => {
     const row = document.createElement('li')

@@ -1,6 +1,6 @@
 import { effectScope } from 'vue'
 import { expect, test } from 'vitest'
-import { useTypingGuard } from './useTypingGuard.ts'
+import { untilTypingRests, useTypingGuard } from './useTypingGuard.ts'
 
 test('what is written on when a question comes is no answer to it', () => {
   const scope = effectScope()
@@ -31,5 +31,23 @@ test('what is written on when a question comes is no answer to it', () => {
   expect(heard).toEqual(['Enter'])
   fire(button, 'keydown', 'Escape', 700)
   expect(heard).toEqual(['Enter', 'Escape'])
+  scope.stop()
+})
+
+test('a question that took its time waits until the sentence rests, one that was asked for does not', async () => {
+  const scope = effectScope()
+  scope.run(useTypingGuard)
+  const text = document.body.appendChild(document.createElement('textarea'))
+  const press = (key: string) => text.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  const waitFor = async () => {
+    const start = performance.now()
+    await untilTypingRests()
+    return performance.now() - start
+  }
+  press('a')
+  expect(await waitFor()).toBeGreaterThan(500)
+  press('a')
+  press('Enter')
+  expect(await waitFor()).toBeLessThan(100)
   scope.stop()
 })

@@ -64,7 +64,9 @@ const subjectOf = (control: Element | null) =>
 function meaningOf(control: Element | null): string | null {
   const name = nameOf(control)
   const subject = subjectOf(control)
-  return name && `${name} ${control!.closest(ROWS)?.textContent ?? ''} ${subject ?? ''}`
+  if (!name) return name
+  // Counts and times change all the while.
+  return `${name} ${control!.closest(ROWS)?.textContent ?? ''}`.replace(/\d+/g, '') + (subject ?? '')
 }
 
 /** Those of the explorer's rows come with the pointer, into the place of the name. */
@@ -133,7 +135,13 @@ export function useReplacedButtonGuard(): void {
         subject = subjectOf(control)
       }
       whenRenamed.disconnect()
-      if (control) whenRenamed.observe(control, { attributeFilter: ['aria-label'] })
+      if (control)
+        whenRenamed.observe(control, {
+          attributeFilter: ['aria-label'],
+          characterData: true,
+          childList: true,
+          subtree: true,
+        })
     },
     { capture: true, passive: true },
   )

@@ -13,12 +13,22 @@ function isTyped({ altKey, ctrlKey, key, metaKey, target }: KeyboardEvent): bool
   return key.length === 1 || key === 'Backspace'
 }
 
+/** When a text was last written on; what asks for something ends that. */
+let typedAt = -Infinity
+const LONGEST_WAIT_MS = 8000
+
+/** A question that took its time waits with its dialog for the end of what somebody writes by then. */
+export async function untilTypingRests(): Promise<void> {
+  const start = performance.now()
+  while (performance.now() - typedAt < PAUSE_MS && performance.now() - start < LONGEST_WAIT_MS)
+    await new Promise(done => setTimeout(done, PAUSE_MS / 4))
+}
+
 /**
  * A question may come while somebody writes elsewhere, as it takes a while to find out what it must say. What they write on
  * is no answer: it is left out until they pause.
  */
 export function useTypingGuard(): void {
-  let typedAt = -Infinity
   let isSurprised = false
 
   useEventListener(

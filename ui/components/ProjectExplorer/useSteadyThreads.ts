@@ -1,31 +1,19 @@
-import { computed, type ComputedRef, shallowRef } from 'vue'
+import { computed, type ComputedRef } from 'vue'
 import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/ai-tree.ts'
+import { useSteadyTimes } from './useSteadyTimes.ts'
 
-/**
- * Threads change places as their agents work. While the pointer is among them they stay where they are, so that a click
- * meets the one that it is meant for.
- */
+/** Threads change places as their agents work, but not under the pointer. */
 export function useSteadyThreads(read: () => readonly AiHistoryProjectGroup[]): {
   groups: ComputedRef<readonly AiHistoryProjectGroup[]>
-  handlers: { pointerenter: () => void; pointerleave: () => void }
+  handlers: ReturnType<typeof useSteadyTimes>['handlers']
 } {
-  const isPointerThere = shallowRef(false)
-  /** When each had last changed as the pointer came, or as the thread did. */
-  const times = new Map<string, string>()
+  const { handlers, isPointerThere, timeOf } = useSteadyTimes()
   return {
-    groups: computed(() => {
-      if (!isPointerThere.value) {
-        times.clear()
-        return read()
-      }
-      return read().map(({ project, entries }) => {
-        for (const { id, updatedAt } of entries) if (!times.has(id)) times.set(id, updatedAt)
-        return { project, entries: sortThreadEntries(entries, times) }
-      })
-    }),
-    handlers: {
-      pointerenter: () => (isPointerThere.value = true),
-      pointerleave: () => (isPointerThere.value = false),
-    },
+    groups: computed(() =>
+      isPointerThere.value
+        ? read().map(({ project, entries }) => ({ project, entries: sortThreadEntries(entries, timeOf) }))
+        : read(),
+    ),
+    handlers,
   }
 }

@@ -22,13 +22,15 @@ export type AiTreeNode =
 export const aiTreeGroupKey = ({ project }: Pick<AiHistoryProjectGroup, 'project'>): string =>
   project?.id ?? '__orphan__'
 
-/** By `times` in place of when they say that they changed. */
+/** By `timeOf` in place of when they say that they changed. */
 export function sortThreadEntries(
   entries: readonly AiSessionHistoryEntry[],
-  times?: ReadonlyMap<string, string>,
+  timeOf = (_id: string, updatedAt: string) => updatedAt,
 ): AiSessionHistoryEntry[] {
-  const timeOf = ({ id, updatedAt }: AiSessionHistoryEntry) => times?.get(id) ?? updatedAt
-  return entries.toSorted((a, b) => Number(b.pinned) - Number(a.pinned) || (timeOf(a) < timeOf(b) ? 1 : -1))
+  const times = new Map(entries.map(({ id, updatedAt }) => [id, timeOf(id, updatedAt)]))
+  return entries.toSorted(
+    (a, b) => Number(b.pinned) - Number(a.pinned) || (times.get(a.id)! < times.get(b.id)! ? 1 : -1),
+  )
 }
 
 export function buildAiTreeNodes(

@@ -76,18 +76,21 @@ export function pullRequestMatchesFilter(
   )
 }
 
-const timeOf = ({ updatedAt }: PullRequestSummary) => Date.parse(updatedAt) || 0
-export function sortPullRequests(
+function sortPullRequests(
   list: readonly PullRequestSummary[],
   sort: PullRequestSort,
+  timeOf: (pullRequest: PullRequestSummary) => string,
 ): PullRequestSummary[] {
   if (sort === 'number') return list.toSorted((a, b) => b.number - a.number)
   if (sort === 'title') return list.toSorted((a, b) => a.title.localeCompare(b.title))
-  return list.toSorted((a, b) => timeOf(b) - timeOf(a))
+  const times = new Map(list.map(one => [one, Date.parse(timeOf(one)) || 0]))
+  return list.toSorted((a, b) => times.get(b)! - times.get(a)!)
 }
 
 export interface PullRequestTreeOptions {
   sort: PullRequestSort
+  /** By which they are sorted in place of when they say that they changed. */
+  timeOf?: (rowId: string, updatedAt: string) => string
   query: string
   /** The groups that are shown whole. */
   showAllGroupIds: ReadonlySet<string>
@@ -142,7 +145,11 @@ function buildGroup(
   function buildRows(all: readonly PullRequestSummary[]): PullRequestTreeNode[] {
     const showingAll = showAllGroupIds.has(id)
     const hidden = isFiltering ? 0 : Math.max(0, all.length - SHOWN_AT_FIRST)
-    const shown = sortPullRequests(all, sort).slice(0, hidden && !showingAll ? SHOWN_AT_FIRST : undefined)
+    const { timeOf = (_, updatedAt) => updatedAt } = options
+    const sorted = sortPullRequests(all, sort, ({ number, updatedAt }) =>
+      timeOf(pullRequestTreeNodeId(projectId, number), updatedAt),
+    )
+    const shown = sorted.slice(0, hidden && !showingAll ? SHOWN_AT_FIRST : undefined)
     const rows = shown.map((pullRequest): PullRequestTreeNode => ({
       id: `${id}:pr:${pullRequest.number}`,
       kind: 'pullRequest',

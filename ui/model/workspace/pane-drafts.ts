@@ -69,6 +69,12 @@ export const outlivesPane = (draft: StoredPaneDraft): boolean =>
   // A command waits for its very pane, which an undo brings back.
   draft.path[0] === 'terminal-prompt' ? isText(draft.value) : outlivesWindow(draft)
 
+/** What is written into a pull request is the same in every pane that shows it, as its pending comments are. */
+export const isSharedByPanes = (path: DraftPath): boolean =>
+  path.includes('review-input') ||
+  path[0] === 'pull-request-review-summary' ||
+  (path[0] === 'pull-request-conversation' && path.at(-1) === 'body')
+
 /** Files that were on their way to a forge when the window closed never arrive. */
 function withoutUploads(value: unknown): unknown {
   if (typeof value === 'string') return withoutUploadPlaceholders(value)

@@ -421,3 +421,16 @@ test('a step back takes back what a message offers to, but not when something ha
   expect(undo).toHaveBeenCalledOnce()
   expect(paneIds()).toEqual(before)
 })
+
+test('a step that would change only what another tab shows is told from one in sight', async () => {
+  const pane = await openShell()
+  const { id } = active()
+  store.newWorkspace()
+  await openShell()
+  expect(store.findHiddenStep()).toBeNull()
+  const front = active().id
+  // As an agent's next step does for itself.
+  store.closeTabPane(id, pane)
+  if (active().id !== front) store.activateTab(front)
+  expect(store.findHiddenStep()).toBe(id)
+})

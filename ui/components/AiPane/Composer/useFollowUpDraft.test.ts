@@ -9,7 +9,8 @@ test.each([
   ['before the request', -50, true],
   ['before anybody can have read it', 100, true],
   ['as an answer to it', 1500, false],
-])('a draft begun %s', async (_, beganMs, expected) => {
+  ['with something from another pane', 1500, true, true],
+])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const hasContent = ref(false)
   const quiet = { pendingPermissions: [], pendingQuestions: [] } as unknown as PageAiSession
@@ -19,6 +20,7 @@ test.each([
     useFollowUpDraft({
       session: () => session.value,
       hasContent: () => hasContent.value,
+      hasContext: () => hasContext,
       whenRestored: Promise.resolve(),
     }),
   )!
@@ -47,7 +49,12 @@ test.each([
     pendingQuestions: [],
     composer: { text: 'say with', begunAtMs },
   } as unknown as PageAiSession
-  const options = { session: () => session, hasContent: () => true, whenRestored: Promise.resolve() }
+  const options = {
+    session: () => session,
+    hasContent: () => true,
+    hasContext: () => false,
+    whenRestored: Promise.resolve(),
+  }
   const scope = effectScope()
   const isFollowUp = scope.run(() => useFollowUpDraft(options))!
   await nextTick()

@@ -22,9 +22,11 @@ const UNREAD_MS = 700
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
+  /** Something was sent here from another pane. */
+  hasContext: () => boolean
   whenRestored: Promise<unknown>
 }): Readonly<Ref<boolean>> {
-  const { hasContent, session } = options
+  const { hasContent, hasContext, session } = options
   const isFollowUp = ref(false)
   const asked = () => listAsked(session())
   let askedAt = -Infinity
@@ -36,6 +38,8 @@ export function useFollowUpDraft(options: {
   watch(hasContent, has => {
     if (!has) isFollowUp.value = false
     else if (performance.now() - askedAt < UNREAD_MS) isFollowUp.value = true
+    // Who sends the agent an error doesn't mean to refuse the step for which it waits.
+    else if (session()?.pendingPermissions.length && hasContext()) isFollowUp.value = true
   })
   // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {

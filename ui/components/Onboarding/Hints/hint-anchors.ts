@@ -22,11 +22,14 @@ export function heightAbove(request: Element): number | null {
 }
 
 const CARD_WIDTH = 320
-/** So far to the right of its place a card stands beside the lines that it is about, which begin on the left. */
+/** So much is needed to read the lines. */
+const LINES_WIDTH = 300
+/** So far to the right of its place a card stands beside the lines that it is about, which begin on the left; 0 without room. */
 export function roomBeside(place: Element, paneId: string): number {
   const pane = document.querySelector(`#pane-${CSS.escape(paneId)}`)
   const from = place.getBoundingClientRect().left
-  return pane ? Math.max(0, pane.getBoundingClientRect().right - from - CARD_WIDTH - 16) : 0
+  const room = pane ? pane.getBoundingClientRect().right - from - CARD_WIDTH - 16 : 0
+  return room < LINES_WIDTH ? 0 : room
 }
 
 /** What is seen of an element; null when that is nothing. */

@@ -3,7 +3,6 @@ import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick, ref } from 'vue'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
-import { REVIEW_COMMENTS } from '@/model/pull-requests/review/review-drafts.ts'
 import { normalizePaneDrafts } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
@@ -65,7 +64,7 @@ const click = { path: 'a.ts', side: 'new', line: 3, extend: false } as const
 
 beforeEach(() => {
   requests.splice(0)
-  clearWorkspaceDraftsForResource([REVIEW_COMMENTS])
+  clearWorkspaceDraftsForResource([])
   number.value = 1
   headSha.value = 'a1'
   state.tabs = [{ ...createWorkspaceTab(), root: { ...pane } }]
@@ -167,6 +166,24 @@ test('a review in progress is the same in every pane, and stays when one is clos
   void submitReview('comment', '')
   await requests[0]!.answer()
   expect(drafts.value).toEqual([])
+})
+
+test('a half-written reply is there in every pane, and stays when the one is closed where it was begun', async () => {
+  const first = open()
+  const second = createBoundLeaf()
+  state.tabs = [...state.tabs, { ...createWorkspaceTab(), root: { ...second } }]
+  const { actions } = open(second.id)
+  actions.setReplyOpen(8, true)
+  actions.setReplyOpen(8, false)
+  first.actions.setReplyOpen(7, true)
+  first.actions.setReplyDraft(7, 'Because')
+  const shown = () => [actions.replyDrafts.value.get(7), actions.openReplyThreadIds.value.has(7)]
+  expect(shown()).toEqual(['Because', true])
+  state.tabs = state.tabs.slice(1)
+  await nextTick()
+  expect(shown()).toEqual(['Because', true])
+  actions.setReplyDraft(9, 'Another')
+  expect(actions.replyDrafts.value.size).toBe(2)
 })
 
 test('a refused comment or reply keeps its text, and one that is typed on outlasts the sending', async () => {

@@ -54,6 +54,8 @@ export interface LayoutHistory {
   isLastStep: (step: number) => boolean
   /** When that was. */
   lastStepAt: () => number
+  /** The tab that the next step back would change while another one is in front, and stays there. */
+  findHiddenStep: () => string | null
   /** Whether the next step back only brings back what was closed after that moment. */
   isReopeningSince: (moment: number) => boolean
 }
@@ -230,6 +232,16 @@ export function createLayoutHistory(
     canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
+    findHiddenStep() {
+      const before = undoStack.value.at(-1)
+      if (before?.activeTabId !== state.activeTabId || before.tabs.length !== state.tabs.length) return null
+      const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
+      const changed = before.tabs.flatMap(({ id, root }) => {
+        const now = findWorkspaceTab(state, id)
+        return now && equal(withCurrentViews(root, find), toRaw(now).root) ? [] : [id]
+      })
+      return changed.includes(state.activeTabId) ? null : (changed[0] ?? null)
+    },
     isReopeningSince(moment) {
       const before = undoStack.value.at(-1)
       if (!before || leftAt.get(before)! <= moment) return false

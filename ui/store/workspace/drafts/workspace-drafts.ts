@@ -2,6 +2,7 @@ import { shallowReactive, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   type DraftPath,
+  isSharedByPanes,
   outlivesPane,
   outlivesWindow,
   type StoredPaneDraft,
@@ -45,7 +46,8 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
     keepers.set(paneId, keeper)
     return keeper
   }
-  const idOf = (paneId: string, path: DraftPath) => JSON.stringify([keeperOf(paneId), ...path])
+  const idOf = (paneId: string, path: DraftPath) =>
+    JSON.stringify([isSharedByPanes(path) ? '' : keeperOf(paneId), ...path])
   const aboutOf = (path: DraftPath) => JSON.stringify(path)
   function leave(draft: WorkspaceDraftEntry): void {
     const about = aboutOf(draft.path)

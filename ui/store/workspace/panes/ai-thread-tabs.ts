@@ -107,10 +107,12 @@ export function createAiThreadTabs(
   }
   const isAtWork = ({ binding, id }: LayoutLeaf) =>
     isTerminalBinding(binding) && context.isAtWork(getBindingRuntimeKey(binding, id)!)
+  const hasCommandBegun = (paneId: string) =>
+    state.paneDrafts.some(draft => draft.paneId === paneId && draft.path[0] === 'terminal-prompt')
   /** The next command is meant for the folder of the last one, and what has failed is still to be looked at. */
   const wasWorkedIn = ({ binding, id }: LayoutLeaf) =>
     binding?.kind === 'shell'
-      ? typeof state.terminalPanes[id]?.exitCode === 'number'
+      ? typeof state.terminalPanes[id]?.exitCode === 'number' || hasCommandBegun(id)
       : isTerminalBinding(binding) &&
         state.paneStatuses[getBindingRuntimeKey(binding, id)!]?.displayStatus === 'failed'
   /** Somebody may be at something there. */

@@ -138,9 +138,14 @@ test('a terminal in which nothing was done yet goes with the thread that somebod
     projectRootPath: '/p',
   })
   expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
-  // From the first command on the next one is meant for the same folder.
-  store.state.terminalPanes[shell!.id] = { exitCode: 0 } as TerminalPaneState
+  // From the first command on, also a half-written one, the next is meant for the same folder.
+  const path = ['terminal-prompt', 'p', 'shell', shell!.id]
+  store.state.paneDrafts = [{ paneId: shell!.id, path, value: 'npm tes' }]
   store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'b' })
+  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
+  store.state.paneDrafts = []
+  store.state.terminalPanes[shell!.id] = { exitCode: 0 } as TerminalPaneState
+  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'c' })
   expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
 })
 
