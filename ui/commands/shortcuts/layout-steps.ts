@@ -51,6 +51,14 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     store.state.tabs.flatMap(({ root }) =>
       listLayoutPanes(root).flatMap(({ binding, id }) => (binding ? id : [])),
     )
+  const isOffered = !!undoOfferedSince(store.state, store.lastStepAt())
+  const hiddenTabId = step === 'undo' && !isOffered ? store.findHiddenStep() : null
+  if (hiddenTabId && store.getTabLabel(hiddenTabId)) {
+    if (note) toasts.remove(note.id)
+    const description = `The last change was in the tab “${store.getTabLabel(hiddenTabId)}”.`
+    note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }
+    return
+  }
   const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
   const kept = await store[step]()
   if (note) toasts.remove(note.id)

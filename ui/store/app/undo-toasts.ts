@@ -8,6 +8,8 @@ import { onAppStateReset } from './state-reset.ts'
 const DURATION_MS = 10_000
 
 export interface UndoToast {
+  /** For who takes it back in another way. */
+  id?: string
   title: string
   description: string
   icon?: string
@@ -62,8 +64,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     })
   }
 
-  return ({ title, description, icon = 'lucide:undo-2', undo, finalize }) => {
-    const id = crypto.randomUUID()
+  return ({ id = crypto.randomUUID(), title, description, icon = 'lucide:undo-2', undo, finalize }) => {
     async function takeBack(): Promise<void> {
       const isPending = pending.delete(id)
       toasts().remove(id)

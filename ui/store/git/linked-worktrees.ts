@@ -81,8 +81,10 @@ export function createLinkedWorktrees(
       try {
         const place = linkedWorktreeKey(projectId, worktreePath)
         const reply = await whileLoading(git.busyWorktreeKeys, place, () =>
-          whileCommitting(worktreePath, () =>
-            invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+          whileCommitting(
+            worktreePath,
+            () => invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+            'merge',
           ),
         )
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]

@@ -79,9 +79,13 @@ async function whileOffered<T>(
 }
 const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
 /** For a commit in a folder: its hooks may test for minutes, and nothing else changes the folder meanwhile. */
-export const whileCommitting = <T>(cwd: string, commit: () => Promise<T>): Promise<T> => {
-  const description = `${folderName(cwd)}: a hook is still at work. Other changes wait for it.`
-  const told = { id: `slow-commit:${cwd}`, title: 'The commit takes its time', description }
+export const whileCommitting = <T>(
+  cwd: string,
+  commit: () => Promise<T>,
+  what: 'commit' | 'merge' = 'commit',
+): Promise<T> => {
+  const description = `${folderName(cwd)}: a hook may still be at work. Other changes wait for it.`
+  const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)
 }
 /** For what a worktree exchanges with its remote. */

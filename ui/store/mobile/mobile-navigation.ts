@@ -1,14 +1,4 @@
-import {
-  computed,
-  type ComputedRef,
-  effectScope,
-  reactive,
-  type Ref,
-  ref,
-  type ShallowRef,
-  shallowRef,
-  watch,
-} from 'vue'
+import { computed, type ComputedRef, effectScope, reactive, type Ref, ref, shallowRef, watch } from 'vue'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import {
@@ -50,8 +40,8 @@ export interface MobileNavigation {
   /** On top of what lies there. */
   pushSubPage: (entry: MobileSubPageEntry) => void
   back: () => void
-  /** What closes a page that lies within the one that is shown, as long as there is one. */
-  innerPage: ShallowRef<(() => void) | null>
+  /** For what lies within the page that is shown: the way back leads out of it first. Gives what ends that. */
+  openInnerPage: (close: () => void) => () => void
   /** Also ends what the last page showed. */
   closeSubPage: () => void
 }
@@ -70,7 +60,7 @@ export function createMobileNavigation({
 }: Options): MobileNavigation {
   const state = reactive(defaultMobileNavigation())
   const hydrated = ref(false)
-  const innerPage: MobileNavigation['innerPage'] = shallowRef(null)
+  const innerPages = shallowRef<{ close: () => void; over: number }[]>([])
   const activeStackKey = computed(() => (state.activeTab === 'more' && state.morePanel) || state.activeTab)
   const stored = () => state.subPageByTab[activeStackKey.value] ?? []
   const setStack = (stack: MobileSubPageEntry[]) => (state.subPageByTab[activeStackKey.value] = stack)
@@ -114,13 +104,16 @@ export function createMobileNavigation({
     },
     reset: () => void Object.assign(state, defaultMobileNavigation()),
     activeStackKey,
-    innerPage,
-    depth: computed(
-      () =>
-        currentSubPageStack.value.length +
-        Number(innerPage.value !== null) +
-        Number(state.activeTab === 'more' && state.morePanel !== null),
-    ),
+    openInnerPage(close) {
+      const page = { close, over: currentSubPageStack.value.length }
+      innerPages.value = [...innerPages.value, page]
+      return () => void (innerPages.value = innerPages.value.filter(other => other !== page))
+    },
+    depth: computed(() => {
+      const { length } = currentSubPageStack.value
+      const isUnderMore = state.activeTab === 'more' && state.morePanel !== null
+      return length + innerPages.value.filter(({ over }) => over <= length).length + Number(isUnderMore)
+    }),
     currentSubPageStack,
     currentSubPage: computed(() => currentSubPageStack.value.at(-1) ?? null),
     openSubPage: entry => void setStack([entry]),
@@ -128,8 +121,9 @@ export function createMobileNavigation({
     pushSubPage: entry => void setStack([...currentSubPageStack.value, entry]),
     back() {
       const stack = currentSubPageStack.value
-      if (stack.length) setStack(stack.slice(0, -1))
-      else if (innerPage.value) innerPage.value()
+      const inner = innerPages.value.findLast(({ over }) => over === stack.length)
+      if (inner) inner.close()
+      else if (stack.length) setStack(stack.slice(0, -1))
       else if (state.activeTab === 'more') state.morePanel = null
     },
     closeSubPage() {
@@ -159,6 +153,15 @@ export function useMobileNavigation(): MobileNavigation {
   )!
   onAppStateReset(appState, created.reset, { detached: true })
   return (navigation = created)
+}
+
+/** A page within the one that is shown, as long as it is open. */
+export function useMobileInnerPage(isOpen: () => boolean, close: () => void): void {
+  const { openInnerPage } = useMobileNavigation()
+  watch(isOpen, (now, _, onCleanup) => now && onCleanup(openInnerPage(close)), {
+    immediate: true,
+    flush: 'sync',
+  })
 }
 
 /** What shows a pane on a phone: a script has a page of its own before its terminal, a dashboard a list of its panes. */

@@ -421,3 +421,24 @@ test('a step back takes back what a message offers to, but not when something ha
   expect(undo).toHaveBeenCalledOnce()
   expect(paneIds()).toEqual(before)
 })
+
+test('a step that would change only what another tab shows is told from one in sight', async () => {
+  const pane = await openShell()
+  const { id } = active()
+  store.newWorkspace()
+  await openShell()
+  expect(store.findHiddenStep()).toBeNull()
+  const front = active().id
+  // As an agent's next step does for itself.
+  store.splitTabPane(id, pane, 'vertical')
+  store.activateTab(front)
+  expect(store.findHiddenStep()).toBe(id)
+  const other = store.newWorkspace().tabId
+  await openShell()
+  store.activateTab(front)
+  expect(store.findHiddenStep()).toBe(other)
+  // What was closed there comes back in sight.
+  store.closeTabPane(id, pane)
+  store.activateTab(front)
+  expect(store.findHiddenStep()).toBeNull()
+})

@@ -1,3 +1,5 @@
+import type { SplitDirection } from '@shared/workspace/layout-types.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { isBesidePanes } from '../scope-resolution.ts'
@@ -21,9 +23,20 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     return !!pane || store.focusPaneInDirection(direction)
   }
 
+  /** Who splits a terminal by key types the next command at once: it must not go to what runs in the old one. */
+  const split = (direction: SplitDirection) =>
+    onPane((tabId, paneId) => {
+      const isTerminal = isTerminalBinding(store.getPaneBinding(paneId))
+      const place = isTerminal ? store.getPaneEnvLocation(tabId, paneId) : null
+      const project = place && store.getProjectById(place.projectId)
+      if (!project) return store.splitTabPane(tabId, paneId, direction)
+      const binding = store.createFreshProjectShellBinding(project, place.rootPath)
+      store.dropScriptOnTab(tabId, paneId, direction === 'horizontal' ? 'right' : 'bottom', binding)
+    })
+
   return {
-    splitPaneRight: onPane((tabId, paneId) => store.splitTabPane(tabId, paneId, 'horizontal')),
-    splitPaneDown: onPane((tabId, paneId) => store.splitTabPane(tabId, paneId, 'vertical')),
+    splitPaneRight: split('horizontal'),
+    splitPaneDown: split('vertical'),
     togglePaneFullscreen: onPane(store.togglePaneFullscreen),
     movePaneToNewWorkspace: onPane((tabId, paneId) => store.movePaneToNewTab(tabId, paneId)),
     moveOutOfStackRight: outOfStack('right'),

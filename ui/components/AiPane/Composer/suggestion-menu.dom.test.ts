@@ -70,7 +70,7 @@ test.each([
       label: 'Tasks',
       requiresNavigation: true,
       rows: query => [
-        { key: 'task', label: '#2', isBestMatch: meansTask(task, query), pick: () => void picked++ },
+        { key: 'task', label: '#2', isBestMatch: meansTask(task, query), pick: () => (picked += 1) },
       ],
     }),
   )!

@@ -11,6 +11,9 @@ import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings } from '../ai-storage.ts'
 
+/** The message that offers the changes again; it says nothing true once they are back. */
+export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
+
 export interface ComposerChange {
   text?: string
   attachments?: AiAttachment[]
@@ -135,6 +138,7 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
             : turn,
         )
       showUndoToast({
+        id: undoneChangesToast(turnId),
         title: 'Changes undone',
         description: `${pluralizeCount(files.length, 'file')} as before the agent's edit.`,
         undo: () => invokeBackend('redo_turn_files', { threadId, turnId }),

@@ -1,5 +1,10 @@
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findLeaf, mapLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import {
+  findLeaf,
+  listLayoutPanes,
+  mapLayoutPanes,
+  resolveVisiblePaneId,
+} from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -54,6 +59,8 @@ export interface LayoutHistory {
   isLastStep: (step: number) => boolean
   /** When that was. */
   lastStepAt: () => number
+  /** The tab that the next step back would change or close though another one is in front. What it brings back is seen. */
+  findHiddenStep: () => string | null
   /** Whether the next step back only brings back what was closed after that moment. */
   isReopeningSince: (moment: number) => boolean
 }
@@ -230,6 +237,17 @@ export function createLayoutHistory(
     canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
+    findHiddenStep() {
+      const before = undoStack.value.at(-1)
+      if (!before) return null
+      const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
+      if (before.tabs.some(({ root }) => listLayoutPanes(root).some(({ id }) => !find(id)))) return null
+      const roots = new Map(before.tabs.map(({ id, root }) => [id, withCurrentViews(root, find)]))
+      const changed = state.tabs.flatMap(({ id, root }) =>
+        roots.has(id) && equal(roots.get(id), toRaw(root)) ? [] : [id],
+      )
+      return changed.includes(state.activeTabId) ? null : (changed[0] ?? null)
+    },
     isReopeningSince(moment) {
       const before = undoStack.value.at(-1)
       if (!before || leftAt.get(before)! <= moment) return false

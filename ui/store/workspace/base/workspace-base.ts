@@ -20,7 +20,7 @@ export interface WorkspaceBase
     ProjectEnvs,
     ShellNames,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
-    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'lastStepAt' | 'undo' | 'redo'>,
+    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'findHiddenStep' | 'lastStepAt' | 'undo' | 'redo'>,
     Pick<
       SpaceTabs,
       | 'activeSpace'
@@ -58,7 +58,7 @@ export function createWorkspaceBase(
   const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
   const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
-  const { canRedo, canUndo, lastStepAt, redo } = history
+  const { canRedo, canUndo, findHiddenStep, lastStepAt, redo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -93,6 +93,7 @@ export function createWorkspaceBase(
       togglePaneFullscreen,
       canRedo,
       canUndo,
+      findHiddenStep,
       lastStepAt,
       redo,
       // An archived thread has closed its pane, too, and comes back as a whole.
