@@ -4,7 +4,10 @@ import { createThreadId } from '@shared/ids.ts'
 import { readonly, ref, type Ref, watch } from 'vue'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { promptStatePayload } from '@/store/ai/prompts/prompt-states.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
@@ -99,6 +102,24 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
   useShownThread(
     () => threadId.value,
     () => source.subject(),
+  )
+  function findSession() {
+    const session = threadId.value ? store.state.aiSessions[aiThreadSessionKey(threadId.value)] : null
+    return isAiSessionView(session) ? session : null
+  }
+  // A pull request may get a folder of its own after its chat was opened: what has no turn yet goes along.
+  watch(
+    [() => !!findSession(), () => source.subject()?.cwd],
+    () => {
+      const [chat, subject] = [findSession(), source.subject()]
+      if (!chat || !subject || chat.turns.length || chat.cwd === subject.cwd) return
+      const { cwd, projectRootPath } = subject
+      const payload = { ...promptStatePayload(chat), cwd, projectRootPath, target: 'local' as const }
+      invokeBackend('broadcast_ai_prompt_state', { payload }).catch(failure => {
+        error.value = toErrorMessage(failure)
+      })
+    },
+    { immediate: true },
   )
   return {
     threadId: readonly(threadId),
