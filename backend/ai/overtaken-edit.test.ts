@@ -9,11 +9,13 @@ test('an edit is overtaken when its file was changed after the agent had asked',
   onTestFinished(() => rmSync(cwd, { recursive: true }))
   writeFileSync(join(cwd, 'a.js'), 'mine')
   utimesSync(join(cwd, 'a.js'), 1000, 1000)
-  const find = (path: string, createdAtMs: number) => {
-    const detail = { rawInput: null, locations: [], diffs: [{ path, oldText: null, newText: 'new' }] }
+  const find = (path: string, createdAtMs: number, oldText: string | null = null) => {
+    const detail = { rawInput: null, locations: [], diffs: [{ path, oldText, newText: 'new' }] }
     return findOvertakenFile({ createdAtMs, detail }, cwd)
   }
   expect(find('a.js', 900_000)).toBe('a.js')
   expect(find('a.js', 1_100_000)).toBeNull()
   expect(find('new.js', 0)).toBeNull()
+  // Put into a stash, it would be there twice.
+  expect(find('gone.js', 0, 'old')).toBe('gone.js')
 })

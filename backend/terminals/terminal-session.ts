@@ -415,7 +415,7 @@ export class TerminalSession {
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
     this.size = { cols, rows }
-    this.blocks?.noteResize(rows)
+    this.blocks?.noteResize(this.size)
     this.pty?.resize(cols, rows)
     return true
   }
@@ -424,10 +424,10 @@ export class TerminalSession {
     // Of a shell at its prompt all is there, and it would take away what something else has printed meanwhile.
     if (this.isAtPrompt) return
     const { cols, rows } = this.size
-    this.blocks?.noteResize(rows)
+    this.blocks?.noteResize(this.size)
     this.pty?.resize(cols, Math.max(1, rows - 1))
     setTimeout(() => {
-      this.blocks?.noteResize(rows)
+      this.blocks?.noteResize(this.size)
       this.pty?.resize(cols, rows)
     }, 50)
   }
@@ -506,6 +506,7 @@ export class TerminalSession {
       // A shell that has just started has yet to tell of its first prompt.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
       hasOutput: this.ring.endOffset > 0,
+      hasRunCommands: this.blocks?.hasRunCommands ?? false,
       size: this.size,
     }
   }

@@ -35,6 +35,8 @@ export interface TerminalPaneState {
   endOffset: number
   shellIntegration: boolean
   hasOutput: boolean
+  /** In a shell, also before the program was started last. */
+  hasRunCommands: boolean
   size: TerminalSize
 }
 
@@ -60,8 +62,9 @@ export interface TerminalBlock {
   endedAt: number | null
   exitCode: number | null
   lineCount: number
-  /** The height of the terminal in which it ran. */
+  /** The size of the terminal in which it ran. */
   rows?: number
+  cols?: number
 }
 /** A line that the shell wanted to go on with and that was taken back, or a part of one: whoever writes commands offers it. */
 export interface UnfinishedLine {

@@ -92,7 +92,7 @@ function readTime(rest: string): number | null {
  */
 export class BlockTracker {
   private blocks: TrackedBlock[] = []
-  private rows = 24
+  private size = { cols: 80, rows: 24 }
   private removed: { id: string; at: number }[] = []
   private revision = 0
   private shellChangedAt = 0
@@ -132,6 +132,9 @@ export class BlockTracker {
   get running(): TerminalBlock | null {
     const last = this.blocks.at(-1)
     return last?.status === 'running' ? last : null
+  }
+  get hasRunCommands(): boolean {
+    return this.blocks.some(({ command }) => command)
   }
   /** A command runs, and yet something waits for a line as a shell does. */
   get seemsReady(): boolean {
@@ -398,7 +401,7 @@ export class BlockTracker {
         outputStart: at,
         outputEnd: null,
         startedAt: readTime(rest),
-        rows: this.rows,
+        ...this.size,
         origin: this.submitted !== null ? 'composer' : isTypedAhead ? 'ahead' : 'other',
       })
       this.events.begun?.({ ...block, command: this.submitted ?? block.command }, block.origin)
@@ -482,7 +485,7 @@ export class BlockTracker {
   private add(
     block: Pick<
       TrackedBlock,
-      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'rows' | 'origin'
+      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'rows' | 'cols' | 'origin'
     >,
   ): TrackedBlock {
     const { outputStart: retainedStart } = block
@@ -542,11 +545,13 @@ export class BlockTracker {
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
   /** The shell will draw its prompt again, for another width. */
-  noteResize(now: number, rows: number): void {
+  noteResize(now: number, size: { cols: number; rows: number }): void {
     this.drawnAt = now
-    this.rows = rows
+    this.size = size
     const { running } = this
-    if (running && rows > (running.rows ?? 0)) running.rows = rows
+    if (!running) return
+    running.cols = Math.max(size.cols, running.cols ?? 0)
+    running.rows = Math.max(size.rows, running.rows ?? 0)
   }
 
   /** The shell has gone. */

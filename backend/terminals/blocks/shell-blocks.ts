@@ -49,6 +49,9 @@ export class ShellBlocks {
   get runningCommand(): string | undefined {
     return this.tracker.running?.command
   }
+  get hasRunCommands(): boolean {
+    return this.tracker.hasRunCommands
+  }
   get shownUpTo(): number {
     return this.tracker.shownUpTo
   }
@@ -86,8 +89,8 @@ export class ShellBlocks {
       else this.awaitStart(line)
     }, UNFINISHED_MS)
   }
-  noteResize(rows: number): void {
-    this.tracker.noteResize(performance.now(), rows)
+  noteResize(size: { cols: number; rows: number }): void {
+    this.tracker.noteResize(performance.now(), size)
   }
   end(exitCode: number | null): void {
     this.shell = null

@@ -26,6 +26,7 @@ const pane = (paneId: string, fields: Partial<TerminalPaneState> = {}): Terminal
   endOffset: 0,
   shellIntegration: true,
   hasOutput: false,
+  hasRunCommands: false,
   size: { cols: 80, rows: 24 },
   ...fields,
 })

@@ -430,7 +430,15 @@ test('a step that would change only what another tab shows is told from one in s
   expect(store.findHiddenStep()).toBeNull()
   const front = active().id
   // As an agent's next step does for itself.
-  store.closeTabPane(id, pane)
-  if (active().id !== front) store.activateTab(front)
+  store.splitTabPane(id, pane, 'vertical')
+  store.activateTab(front)
   expect(store.findHiddenStep()).toBe(id)
+  const other = store.newWorkspace().tabId
+  await openShell()
+  store.activateTab(front)
+  expect(store.findHiddenStep()).toBe(other)
+  // What was closed there comes back in sight.
+  store.closeTabPane(id, pane)
+  store.activateTab(front)
+  expect(store.findHiddenStep()).toBeNull()
 })

@@ -26,3 +26,9 @@ export function focusInPage(editor: Pick<Editor, 'isDestroyed' | 'view'>, ticks 
   if (editor.view.dom.isConnected) editor.view.focus()
   else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
 }
+/** A field that was found in the page. In an editor one writes on where its caret is; the page itself would begin before the text. */
+export function focusField(field: HTMLElement): void {
+  const { editor } = field as { editor?: Editor }
+  if (editor) focusInPage(editor)
+  else field.focus({ preventScroll: true })
+}

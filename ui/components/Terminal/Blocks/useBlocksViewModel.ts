@@ -60,7 +60,7 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   const freezer = createBlockRowFreezer(async (block, width) => {
     const chunks = await stream.outputOf(block)
     const isGone = block.lineCount > 0 && !chunks.some(({ length }) => length)
-    return renderBlockRows(isGone ? [GONE] : chunks, width, block.rows)
+    return renderBlockRows(isGone ? [GONE] : chunks, width, block)
   })
   const background = createBackgroundFreezer(freezer, {
     rowCountOf,

@@ -42,8 +42,8 @@ function open() {
     typedAhead,
     unfinished,
     written,
-    begin: () => {
-      blocks.value = [{ status: 'running' } as HeldTerminalBlock]
+    begin: (command = '') => {
+      blocks.value = [{ status: 'running', command } as HeldTerminalBlock]
       atPrompt.value = false
     },
     end: () => {
@@ -178,6 +178,15 @@ test('a command that never arrived is written there again, before what came sinc
   composer.takeBack()
   startShell()
   expect(composer.text.value).toBe('make\nls')
+})
+
+test('a command that had begun when the backend went is not there to be run once more', () => {
+  const { begin, composer } = open()
+  composer.submit('deploy')
+  begin('deploy')
+  composer.text.value = 'ls'
+  composer.takeBack()
+  expect(composer.text.value).toBe('ls')
 })
 
 test('what is typed while the shell gives way to another follows what was written', () => {

@@ -201,10 +201,12 @@ export function createPromptComposerModel({
     void askToSend(line).catch(onError)
     return false
   }
-  /** With what was written since. */
+  /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
   function takeBack(): void {
     if (sent === null) return
-    text.value = [sent, ...ahead, text.value].filter(Boolean).join('\n')
+    const last = stream.blocks.value.findLast(({ command }) => command)
+    const hasBegun = last?.command.trim() === sent.trim()
+    text.value = [hasBegun ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
     ahead = []
     sent = null
   }

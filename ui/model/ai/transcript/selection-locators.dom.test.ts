@@ -49,6 +49,16 @@ test('side by side, lines marked in one column are those of that column', () => 
   expect(gitDiffSelectionContext(select(code(1), code(22)))).toMatchObject({ side: 'mixed' })
 })
 
+test('lines marked over the end of a file are those of the file in which one began', () => {
+  document.body.innerHTML =
+    line(41, 'new', 'last') + line(42, 'new', 'end') + line(1, 'new', 'first').replace('a.ts', 'b.ts')
+  expect(gitDiffSelectionContext(select(code(41), code(1)))).toMatchObject({
+    path: 'a.ts',
+    startLine: 41,
+    endLine: 42,
+  })
+})
+
 test('a selection that ends behind the last turn still ends in it', () => {
   const info = { sessionKey: 'ai:t' }
   expect(

@@ -74,12 +74,18 @@ export interface SelectedDiffLine {
   commentable: boolean
 }
 const columnOf = (element: Element | undefined) => element?.getAttribute('data-diff-column') ?? null
-/** Side by side, what stands between two lines of one column in the other column isn't selected. */
+const pathOf = (element: Element | undefined) => element?.getAttribute('data-context-path') ?? null
+/**
+ * Those of the file in which the selection begins. Side by side, what stands between two lines of one column in the other
+ * column isn't selected.
+ */
 export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
   const touched = selectionElementsWithAttribute(range, 'data-context-line', root)
-  const column = columnOf(touched[0])
-  const isOneColumn = column !== null && column === columnOf(touched.at(-1))
-  const elements = isOneColumn ? touched.filter(element => columnOf(element) === column) : touched
+  const [first, last] = [touched[0], touched.at(-1)]
+  const column = columnOf(first) === columnOf(last) ? columnOf(first) : null
+  const elements = touched.filter(
+    element => pathOf(element) === pathOf(first) && (column === null || columnOf(element) === column),
+  )
   return elements.flatMap(element => {
     const line = Number.parseInt(element.getAttribute('data-context-line') ?? '', 10)
     const side = element.getAttribute('data-context-line-side')

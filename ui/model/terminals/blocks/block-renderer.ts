@@ -1,5 +1,6 @@
 import { shortenOutput } from '@shared/terminals/shorten-output.ts'
 import type { Terminal } from '@xterm/headless'
+import type { DrawnSize } from './block-worker-messages.ts'
 import type { PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
@@ -12,16 +13,16 @@ const END_COMMAND = 7777
 interface Job {
   id: number
   cols: number
-  rows: number
+  /** Of a picture, which needs the terminal for which it was drawn. */
+  drawn: Required<DrawnSize> | null
   output: Uint8Array
 }
 export interface BlockRenderer {
-  /** `rows` is the height of the terminal in which it was printed. */
-  render: (id: number, size: { cols: number; rows?: number }, output: Uint8Array) => void
+  render: (id: number, cols: number, output: Uint8Array, drawn?: DrawnSize) => void
 }
 
 const UPWARDS = new Set(Array.from('AFHdf', letter => letter.charCodeAt(0)))
-/** Who draws a picture again and again goes back to its first line: in a lower terminal that has left the screen by then. */
+/** Who draws a picture again and again goes back to its first line: in a smaller terminal that has left the screen by then. */
 function movesUp(output: Uint8Array): boolean {
   for (let at = output.indexOf(27); at >= 0; at = output.indexOf(27, at + 1)) {
     if (output[at + 1] !== 91) continue
@@ -59,28 +60,50 @@ export function createBlockRenderer(
 
   terminal.parser.registerOscHandler(END_COMMAND, text => {
     if (text !== token) return false
-    done(written.shift()!, readRows(terminal, 0, countUsedRows(terminal)))
+    done(written.shift()!, readRows(terminal, 0, countUsedRows(terminal), true))
     if (!written.length) setTimeout(writeNext)
     return true
   })
+  let isDrawing = false
+  /** Its last state is brought to the width that is wanted, as when a terminal is made narrower. */
+  function draw({ cols, id, output }: Job, size: Required<DrawnSize>): void {
+    waiting.shift()
+    isDrawing = true
+    terminal.resize(size.cols, size.rows)
+    const { cut, standIn } = shortenOutput(output, SCROLLBACK + size.rows)
+    for (const piece of [makeReset(size.cols), standIn, output.subarray(cut)]) terminal.write(piece)
+    // What stands below the cursor would be dropped to make room.
+    terminal.write('\x18\x1b[?1049l\x1b[r\x1b[999H', () => {
+      terminal.resize(cols, size.rows)
+      done(id, readRows(terminal, 0, countUsedRows(terminal), true))
+      isDrawing = false
+      reset = ''
+      writeNext()
+    })
+  }
   /** All blocks of one width go in at once: to wait for each would cost a timer each time. */
   function writeNext(): void {
     for (let next = waiting[0]; next; next = waiting[0]) {
-      if (!reset || next.cols !== terminal.cols || next.rows !== terminal.rows) {
+      if (isDrawing) return
+      if (next.drawn) {
+        if (!written.length) draw(next, next.drawn)
+        return
+      }
+      if (!reset || next.cols !== terminal.cols) {
         if (written.length) return
-        terminal.resize(next.cols, next.rows)
+        terminal.resize(next.cols, ROWS)
         reset = makeReset(next.cols)
       }
       waiting.shift()
       written.push(next.id)
       // What is printed next waits no longer for millions of lines that wouldn't be kept anyway.
-      const { cut, standIn } = shortenOutput(next.output, SCROLLBACK + next.rows)
+      const { cut, standIn } = shortenOutput(next.output, SCROLLBACK + ROWS)
       for (const piece of [reset, standIn, next.output.subarray(cut), end]) terminal.write(piece)
     }
   }
   return {
-    render(id, { cols, rows = ROWS }, output) {
-      waiting.push({ id, cols, rows: movesUp(output) ? rows : ROWS, output })
+    render(id, cols, output, { cols: drawnCols = cols, rows = ROWS } = {}) {
+      waiting.push({ id, cols, drawn: movesUp(output) ? { cols: drawnCols, rows } : null, output })
       writeNext()
     },
   }

@@ -1,4 +1,4 @@
-import type { BlockWorkerAnswer, BlockWorkerRequest, LiveScreen } from './block-worker-messages.ts'
+import type { BlockWorkerAnswer, BlockWorkerRequest, DrawnSize, LiveScreen } from './block-worker-messages.ts'
 import { joinBytes } from './live-block-filter.ts'
 import { BlockRows, type PackedRows } from './packed-rows.ts'
 
@@ -40,7 +40,7 @@ const running = createWorkerClient()
 
 interface Job {
   bytes: Uint8Array
-  rows?: number
+  drawn: DrawnSize
   done: (rows: BlockRows) => void
 }
 /** What is asked for at once, by the width. */
@@ -61,17 +61,21 @@ function sendWaiting(): void {
     })
     let end = 0
     const ends = jobs.map(({ bytes }) => (end += bytes.length))
-    const heights = jobs.map(({ rows }) => rows)
-    ended.send({ kind: 'render', id, cols, bytes: joinBytes(jobs.map(({ bytes }) => bytes)), ends, heights })
+    const sizes = jobs.map(({ drawn }) => drawn)
+    ended.send({ kind: 'render', id, cols, bytes: joinBytes(jobs.map(({ bytes }) => bytes)), ends, sizes })
   }
 }
-/** The rows that an output makes in a terminal of some width, and of the height for which it was printed. */
-export function renderBlockRows(chunks: Uint8Array[], cols: number, rows?: number): Promise<BlockRows> {
+/** The rows that an output makes in a terminal of some width, and of the size for which it was printed. */
+export function renderBlockRows(
+  chunks: Uint8Array[],
+  cols: number,
+  drawn: DrawnSize = {},
+): Promise<BlockRows> {
   return new Promise(done => {
     if (!waiting.size) queueMicrotask(sendWaiting)
     const jobs = waiting.get(cols) ?? []
     waiting.set(cols, jobs)
-    jobs.push({ bytes: joinBytes(chunks), rows, done })
+    jobs.push({ bytes: joinBytes(chunks), drawn: { cols: drawn.cols, rows: drawn.rows }, done })
   })
 }
 

@@ -11,15 +11,20 @@ export interface LiveScreen {
   /** Of all that was printed, as far as it is still there. */
   lineCount: number
 }
+/** Of the terminal in which something was printed, if that is known. */
+export interface DrawnSize {
+  cols?: number
+  rows?: number
+}
 export type BlockWorkerRequest =
-  /** The outputs of ended commands, one behind the other, where each ends and how high its terminal was. */
+  /** The outputs of ended commands, one behind the other, where each ends and for what size it was drawn. */
   | {
       kind: 'render'
       id: number
       cols: number
       bytes: Uint8Array
       ends: number[]
-      heights: (number | undefined)[]
+      sizes: DrawnSize[]
     }
   /** A running command begins anew, with what it has printed so far. */
   | { kind: 'begin'; id: number; cols: number; rows: number }

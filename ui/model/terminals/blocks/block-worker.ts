@@ -30,8 +30,9 @@ onmessage = ({ data }: MessageEvent<BlockWorkerRequest>) => {
       for (const [index, end] of data.ends.entries())
         renderer.render(
           index,
-          { cols: data.cols, rows: data.heights[index] },
+          data.cols,
           data.bytes.subarray(data.ends[index - 1] ?? 0, end),
+          data.sizes[index],
         )
       return
     case 'begin': {

@@ -6,14 +6,14 @@ import { LiveMirror } from './live-mirror.ts'
 import { BlockRows, blockRowsText, type PackedRows } from './packed-rows.ts'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
-const render = (outputs: string[], cols = 20, rows?: number) =>
+const render = (outputs: string[], cols = 20, drawn = {}) =>
   new Promise<BlockRows[]>(resolve => {
     const done: BlockRows[] = []
     const renderer = createBlockRenderer(Terminal, (id, rows) => {
       done[id] = new BlockRows([rows])
       if (done.filter(Boolean).length === outputs.length) resolve(done)
     })
-    for (const [id, output] of outputs.entries()) renderer.render(id, { cols, rows }, bytes(output))
+    for (const [id, output] of outputs.entries()) renderer.render(id, cols, bytes(output), drawn)
   })
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 
@@ -34,8 +34,19 @@ test('each output becomes rows as in a terminal of its own, whatever the one bef
 
 test('a picture that is drawn again and again is there once, as high as its terminal was', async () => {
   const picture = Array.from({ length: 40 }, (_, n) => `row ${n}`)
-  const [drawn] = await render([`\x1b[H${picture.join('\r\n')}`.repeat(5)], 20, 40)
-  expect(textsOf(drawn!)).toEqual(picture)
+  const lines = picture.map(line => line.padEnd(30)).join('\r\n')
+  const outputs = ['before', `\x1b[H${lines}`.repeat(5), 'after']
+  const [before, drawn, after] = await render(outputs, 20, { cols: 30, rows: 40 })
+  expect(textsOf(drawn!).map(text => text.trim())).toEqual(picture)
+  expect([before, after].map(rows => textsOf(rows!))).toEqual([['before'], ['after']])
+})
+
+test('lines that were filled up with blanks for a wider terminal take one row each', async () => {
+  const [filled, barred] = await render(
+    ['a'.padEnd(30), 'b\x1b[7m'.padEnd(30)].map(line => `${line}\r\n`.repeat(2)),
+  )
+  expect(textsOf(filled!).map(text => text.trim())).toEqual(['a', 'a'])
+  expect(barred!.length).toBe(4)
 })
 
 test('no row of a running command is lost as it leaves the screen, also of a flood', async () => {

@@ -9,10 +9,20 @@ interface CellWords {
 /** The flag for further attributes, such as links and kinds of underlines, makes no other look here. */
 const EXTENDED = 0x10000000
 
+const INVERSE = 0x4000000
+
 let codes = new Uint16Array(1024)
 
-/** Rows of a terminal from `from` up to `to`, without the screens of programs that fill it. */
-export function readRows(terminal: Terminal, from = 0, to = terminal.buffer.normal.length): PackedRows {
+/**
+ * Rows of a terminal from `from` up to `to`, without the screens of programs that fill it. `dropsBlankTails`: a line that was
+ * filled up with blanks for a wider terminal takes no second row.
+ */
+export function readRows(
+  terminal: Terminal,
+  from = 0,
+  to = terminal.buffer.normal.length,
+  dropsBlankTails = false,
+): PackedRows {
   const buffer = terminal.buffer.normal
   const cell = buffer.getNullCell()
   const words = cell as unknown as CellWords
@@ -23,15 +33,17 @@ export function readRows(terminal: Terminal, from = 0, to = terminal.buffer.norm
   const wrapped = new Uint8Array(count)
   const runs: number[] = []
   let total = 0
+  let index = 0
   let line = buffer.getLine(from)
-  for (let index = 0; index < count; index++) {
-    const next = buffer.getLine(from + index + 1)
+  for (let at = 0; at < count; at++) {
+    const next = buffer.getLine(from + at + 1)
     let extent = terminal.cols
     if (!next?.isWrapped)
       for (; extent > 0; extent--) {
         line!.getCell(extent - 1, cell)
         if (cell.getCode() || !cell.getWidth() || cell.getBgColorMode() || cell.isInverse()) break
       }
+    const firstRun = runs.length
     let length = 0
     let [start, fg, bg] = [0, 0, 0]
     for (let x = 0; x < extent; x++) {
@@ -50,19 +62,36 @@ export function readRows(terminal: Terminal, from = 0, to = terminal.buffer.norm
         wider.set(codes)
         codes = wider
       }
-      for (let at = 0; at < letters.length; at++) codes[length++] = letters.charCodeAt(at)
+      for (let letter = 0; letter < letters.length; letter++) codes[length++] = letters.charCodeAt(letter)
     }
     if (length) runs.push(start, length, fg, bg)
+    const isTail = dropsBlankTails && line!.isWrapped && !next?.isWrapped
+    if (isTail && isUnseen(length, runs.slice(firstRun))) {
+      runs.length = firstRun
+      line = next
+      continue
+    }
     // Built letter by letter, a text would stay a chain of pieces and take ten times the memory.
     texts.push(String.fromCharCode.apply(null, codes.subarray(0, length) as unknown as number[]))
     total += length
     ends[index] = total
     runEnds[index] = runs.length / 4
     wrapped[index] = Number(line!.isWrapped)
+    index++
     line = next
   }
-  return { text: texts.join(''), ends, runs: Int32Array.from(runs), runEnds, wrapped }
+  return {
+    text: texts.join(''),
+    ends: ends.slice(0, index),
+    runs: Int32Array.from(runs),
+    runEnds: runEnds.slice(0, index),
+    wrapped: wrapped.slice(0, index),
+  }
 }
+/** Blanks that have no ground of their own and aren't turned round. */
+const isUnseen = (length: number, runs: readonly number[]): boolean =>
+  codes.subarray(0, length).every(code => code === 32) &&
+  runs.every((word, at) => (at % 4 === 3 ? !word : at % 4 !== 2 || !(word & INVERSE)))
 
 /** How many rows there are up to the last that shows anything. */
 export function countUsedRows({ buffer, cols }: Terminal): number {

@@ -1,5 +1,10 @@
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findLeaf, mapLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import {
+  findLeaf,
+  listLayoutPanes,
+  mapLayoutPanes,
+  resolveVisiblePaneId,
+} from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -54,7 +59,7 @@ export interface LayoutHistory {
   isLastStep: (step: number) => boolean
   /** When that was. */
   lastStepAt: () => number
-  /** The tab that the next step back would change while another one is in front, and stays there. */
+  /** The tab that the next step back would change or close though another one is in front. What it brings back is seen. */
   findHiddenStep: () => string | null
   /** Whether the next step back only brings back what was closed after that moment. */
   isReopeningSince: (moment: number) => boolean
@@ -234,12 +239,13 @@ export function createLayoutHistory(
     lastStepAt: () => steppedAt,
     findHiddenStep() {
       const before = undoStack.value.at(-1)
-      if (before?.activeTabId !== state.activeTabId || before.tabs.length !== state.tabs.length) return null
+      if (!before) return null
       const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
-      const changed = before.tabs.flatMap(({ id, root }) => {
-        const now = findWorkspaceTab(state, id)
-        return now && equal(withCurrentViews(root, find), toRaw(now).root) ? [] : [id]
-      })
+      if (before.tabs.some(({ root }) => listLayoutPanes(root).some(({ id }) => !find(id)))) return null
+      const roots = new Map(before.tabs.map(({ id, root }) => [id, withCurrentViews(root, find)]))
+      const changed = state.tabs.flatMap(({ id, root }) =>
+        roots.has(id) && equal(roots.get(id), toRaw(root)) ? [] : [id],
+      )
       return changed.includes(state.activeTabId) ? null : (changed[0] ?? null)
     },
     isReopeningSince(moment) {

@@ -112,7 +112,7 @@ export function createAiThreadTabs(
   /** The next command is meant for the folder of the last one, and what has failed is still to be looked at. */
   const wasWorkedIn = ({ binding, id }: LayoutLeaf) =>
     binding?.kind === 'shell'
-      ? typeof state.terminalPanes[id]?.exitCode === 'number' || hasCommandBegun(id)
+      ? state.terminalPanes[id]?.hasRunCommands === true || hasCommandBegun(id)
       : isTerminalBinding(binding) &&
         state.paneStatuses[getBindingRuntimeKey(binding, id)!]?.displayStatus === 'failed'
   /** Somebody may be at something there. */

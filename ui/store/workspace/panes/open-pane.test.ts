@@ -144,7 +144,7 @@ test('a terminal in which nothing was done yet goes with the thread that somebod
   store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'b' })
   expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
   store.state.paneDrafts = []
-  store.state.terminalPanes[shell!.id] = { exitCode: 0 } as TerminalPaneState
+  store.state.terminalPanes[shell!.id] = { hasRunCommands: true } as TerminalPaneState
   store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'c' })
   expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
 })
