@@ -132,6 +132,15 @@ test('a press that comes just as another button takes the place of the one that 
   tell(other!, 'click', 40)
   expect(pressed).toEqual([])
 
+  // Or one has gone, just as the hand arrived.
+  vi.advanceTimersByTime(1000)
+  point(stage!, 45)
+  vi.advanceTimersByTime(50)
+  tell(other!, 'pointerover', 45)
+  vi.advanceTimersByTime(250)
+  tell(other!, 'click', 45)
+  expect(pressed).toEqual([])
+
   // The next pull request has the same button.
   const [one, next] = ['1', '2'].map(subject => {
     const pane = document.createElement('div')
@@ -150,6 +159,15 @@ test('a press that comes just as another button takes the place of the one that 
   expect(pressed.splice(0)).toEqual(['Approve'])
   vi.advanceTimersByTime(1000)
   tell(next!, 'click', 50)
+  expect(pressed.splice(0)).toEqual(['Approve'])
+
+  // So has it when it is the same one, used on.
+  point(next!, 60)
+  tell(next!, 'click', 60)
+  vi.advanceTimersByTime(1000)
+  next!.closest<HTMLElement>('[data-subject]')!.dataset.subject = '3'
+  await vi.advanceTimersByTimeAsync(1300)
+  tell(next!, 'click', 60)
   expect(pressed.splice(0)).toEqual(['Approve'])
 
   // A row's buttons come with the pointer.

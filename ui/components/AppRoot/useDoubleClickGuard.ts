@@ -57,7 +57,7 @@ export function useDoubleClickGuard(): void {
   )
 }
 
-const ROWS = 'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"]'
+const ROWS = 'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"], [data-task-card]'
 const subjectOf = (control: Element | null) =>
   control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
 /** What a button says, and of what: all rows have the same ones, and so have the entries that follow each other in one place. */
@@ -86,14 +86,15 @@ export function useReplacedButtonGuard(): void {
   /** The row has slid there. */
   let hasRowSlid = false
   let meant: HTMLElement | null = null
-  let since = 0
+  let [arrivedAt, pressedAt] = [0, 0]
   let subject: string | undefined
   let unseenUntil = -Infinity
   function rename(now: string | null): void {
     const at = performance.now()
     const isOtherSubject = subjectOf(button) !== (subject ?? subjectOf(button))
-    if (now && name !== now && at - since > REST_MS)
-      unseenUntil = at + (isOtherSubject ? SUBJECT_SEEN_MS : SEEN_MS)
+    // Only where there was no button can one be shown by the pointer's coming.
+    const isOwn = at - pressedAt <= REST_MS || (!name && at - arrivedAt <= REST_MS)
+    if (now && name !== now && !isOwn) unseenUntil = at + (isOtherSubject ? SUBJECT_SEEN_MS : SEEN_MS)
     name = now
     subject = subjectOf(button) ?? subject
   }
@@ -108,7 +109,7 @@ export function useReplacedButtonGuard(): void {
     passive: true,
   })
   // What the person's own press or turn of the wheel brings there at once is no surprise.
-  useEventListener(window, ['pointerdown', 'wheel'], () => (since = performance.now()), {
+  useEventListener(window, ['pointerdown', 'wheel'], () => (pressedAt = performance.now()), {
     capture: true,
     passive: true,
   })
@@ -131,7 +132,7 @@ export function useReplacedButtonGuard(): void {
       if (meant) [name, unseenUntil] = [meaningOf(control), performance.now() + SEEN_MS]
       else if (isResting) rename(meaningOf(control))
       else {
-        ;[name, since, unseenUntil] = [meaningOf(control), performance.now(), -Infinity]
+        ;[name, arrivedAt, unseenUntil] = [meaningOf(control), performance.now(), -Infinity]
         subject = subjectOf(control)
       }
       whenRenamed.disconnect()
@@ -142,6 +143,9 @@ export function useReplacedButtonGuard(): void {
           childList: true,
           subtree: true,
         })
+      // The same button may be used on for the next pull request.
+      const about = control?.closest('[data-subject]')
+      if (about) whenRenamed.observe(about, { attributeFilter: ['data-subject'] })
     },
     { capture: true, passive: true },
   )
