@@ -34,7 +34,10 @@ export function usePromptHistoryRecall(options: {
       if (!editor || event.isComposing || hasModifier || options.isDisabled()) return false
       const { selection, doc } = editor.state
       const history = options.history()
-      if (event.key === 'ArrowUp' && selection.empty && selection.from <= 1 && history.length) {
+      // The cursor stands behind what was just called back: each press is a further step, as with the other arrow.
+      const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
+      const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
+      if (event.key === 'ArrowUp' && selection.empty && isAtStart && history.length) {
         if (recalled === null) {
           // Mentions and pills are part of it.
           draft = editor.getJSON()
