@@ -4,6 +4,7 @@ import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
@@ -171,6 +172,7 @@ export function createGitService(
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
+      ...createCommitMessageDrafts(backend),
       get_git_commit_message_generation_target({ projectId, cwd }) {
         try {
           return messageTarget(projectId, cwd)
