@@ -1,4 +1,5 @@
 import type { Backend, Handlers } from '../service.ts'
+import { listProjects } from '../workspace/app-data.ts'
 
 type Drafts = Readonly<Record<string, string>>
 const PLACE = ['git', 'commit-message-drafts'] as const
@@ -13,9 +14,9 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
     const pages = documents.list<{ gitCommitMessageDrafts?: Drafts }>('ui')
     return Object.assign({}, ...pages.map(page => page.gitCommitMessageDrafts).reverse())
   }
-  return {
+  const handlers = {
     list_git_commit_message_drafts: read,
-    update_git_commit_message_draft({ key, text, over }) {
+    update_git_commit_message_draft({ key, text, over }: Record<'key' | 'text' | 'over', string>) {
       const { [key]: stands = '', ...others } = read()
       if (stands === text) return null
       if (stands !== over) return stands
@@ -24,4 +25,16 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
       return null
     },
   } satisfies Handlers
+  return {
+    handlers,
+    /** The page that had it committed may hear of that much later, or never. */
+    settle(cwd: string, message: string): void {
+      const keys = listProjects(backend.database.documents).flatMap(({ id, path }) =>
+        path === cwd ? [id, `${id}:${cwd}`] : `${id}:${cwd}`,
+      )
+      for (const [key, text] of Object.entries(read()))
+        if (keys.includes(key) && text.trim() === message.trim())
+          handlers.update_git_commit_message_draft({ key, text: '', over: text })
+    },
+  }
 }

@@ -46,6 +46,7 @@ export function createGitService(
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
+  const messages = createCommitMessageDrafts(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
     return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
@@ -113,7 +114,11 @@ export function createGitService(
       stage_all_git_changes: request => gitClient.run('stageAll', request),
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
-      commit_git_changes: request => gitClient.run('commitChanges', request),
+      async commit_git_changes(request) {
+        await gitClient.run('commitChanges', request)
+        messages.settle(request.cwd, request.message)
+        return null
+      },
       amend_last_git_commit: request => gitClient.run('amendCommit', request),
       amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
       undo_last_git_commit: request => gitClient.run('undoCommit', request),
@@ -172,7 +177,7 @@ export function createGitService(
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
-      ...createCommitMessageDrafts(backend),
+      ...messages.handlers,
       get_git_commit_message_generation_target({ projectId, cwd }) {
         try {
           return messageTarget(projectId, cwd)
