@@ -50,7 +50,9 @@ const commands = {
   },
   push() {
     const work = 'work-acme-app'
-    sample.git(work, 'switch', '--quiet', 'feature')
+    // From what the branch holds by now: others push to it too.
+    sample.git(work, 'fetch', '--quiet', `${sample.root}/acme/app.git`, 'feature')
+    sample.git(work, 'switch', '--quiet', '--force-create', 'feature', 'FETCH_HEAD')
     sample.write(work, 'new.txt', `${new Date().toISOString()}\n`)
     sample.commit(work, 'Add a file')
     sample.git(work, 'push', '--quiet', `${sample.root}/acme/app.git`, 'feature')
@@ -61,8 +63,12 @@ const lines = createInterface({ input: process.stdin })
 lines.on('line', async line => {
   const command = commands[line.trim()]
   if (!command) return console.log(`Known are ${Object.keys(commands).join(', ')}.`)
-  await command()
-  console.log('Done.')
+  try {
+    await command()
+    console.log('Done.')
+  } catch (error) {
+    console.log(`That did not work: ${error.message}`)
+  }
 })
 let told = 0
 setInterval(() => {

@@ -54,6 +54,7 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
+import { takesWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
@@ -149,6 +150,7 @@ function leadTo(paneId: string | null): void {
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
+  const isForWord = takesWordBack(event)
   if (event.repeat) {
     if (event.code === steppingKey) event.preventDefault()
     return event.code === steppingKey
@@ -167,7 +169,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     return true
   }
   const { settings } = useVelmora().state
-  if (settings.terminalShellCtrlKeys && cutsLine(event)) return false
+  if (settings.terminalShellCtrlKeys && (isForWord || cutsLine(event))) return false
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()
   const bindings = useShortcutBindings().value

@@ -14,6 +14,8 @@ interface GitOutcomeToasts {
     description?: string,
     actions?: Toast['actions'],
   ) => void
+  /** For what is done again until it works: the newest word about it takes the place of the one before. */
+  tellLatest: (about: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
   /** Something waits until the person has settled its conflicts. */
   tellConflicts: (projectId: string, name: string, operation: GitOperation | null | undefined) => void
   /** A folder went from one branch to another, or was there already. */
@@ -31,12 +33,14 @@ interface GitOutcomeToasts {
   ) => Promise<T>
 }
 
+const latest = new Map<string, Toast['id']>()
+
 /** One toast tells how a command of a person ended. */
 export function useGitOutcomeToasts(): GitOutcomeToasts {
   const store = useVelmora()
   const toasts = useToastQueue()
-  const tell: GitOutcomeToasts['tell'] = (color, icon, title, description, actions) =>
-    void toasts.add({
+  const add = (...[color, icon, title, description, actions]: Parameters<GitOutcomeToasts['tell']>) =>
+    toasts.add({
       color,
       icon: `i-lucide-${icon}`,
       title,
@@ -44,8 +48,14 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       // Over a narrow explorer the title would be cut short beside a button.
       ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
     })
+  const tell: GitOutcomeToasts['tell'] = (...told) => void add(...told)
   return {
     tell,
+    tellLatest(about, ...told) {
+      const before = latest.get(about)
+      if (before !== undefined) toasts.remove(before)
+      latest.set(about, add(...told).id)
+    },
     tellConflicts(projectId, name, operation) {
       const project = store.getProjectById(projectId)
       const open = {

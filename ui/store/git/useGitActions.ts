@@ -1,5 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -38,7 +39,7 @@ export interface GitActions {
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
-  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
+  const { tell, tellLatest, tellConflicts, attempt } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
   /** Read anew: somebody may have committed in a terminal since. */
@@ -72,12 +73,13 @@ export function useGitActions(): GitActions {
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
+    const path = store.getProjectById(projectId)?.path ?? ''
     const name = texts.failed.replace(/ failed$/, '')
     const wait = offerRemoteStop(projectId, name)
     const outcome = await command(projectId, { silent: true }).finally(wait.end)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
-      tellRemoteFirst(store.getProjectById(projectId)!.path)
+      tellRemoteFirst(path)
     }
     if (outcome.status === 'unsent') return false
     if (outcome.status === 'failed' && wait.isStopped()) {
@@ -90,16 +92,23 @@ export function useGitActions(): GitActions {
       const operation = summaryOf(projectId)?.operation
       if (operation?.conflictedPaths.length && !before?.operation)
         tellConflicts(projectId, operation.kind === 'rebase' ? 'Rebase' : 'Merge', operation)
-      else tell('error', icon, texts.failed, outcome.message)
+      else tellLatest(path, 'error', icon, texts.failed, outcome.message)
       return false
     }
     const after = summaryOf(projectId)
     const done = texts.done(before, after)
     const { title, description: told } = done ?? texts.nothing
     const description = hasMoved(before, after) ? addAgentAtWork(projectId, told) : told
-    tell(done ? 'success' : 'neutral', icon, title, description, done ? texts.actions : undefined)
+    const actions = done ? texts.actions : undefined
+    tellLatest(path, done ? 'success' : 'neutral', icon, title, description, actions)
     return done !== null
   }
+  /** Answers whether it was done. */
+  const runInWorktree = (path: string, icon: string, failed: string, run: () => Promise<boolean>) =>
+    run().catch((error: unknown) => {
+      tellLatest(path, 'error', icon, failed, toErrorMessage(error))
+      return false
+    })
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const branchOf = (summary?: GitRepoSummary) => summary?.branch ?? 'HEAD'
 
@@ -274,17 +283,19 @@ export function useGitActions(): GitActions {
         branch,
         upstream,
       } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
-      // What fails is told by itself.
-      if (!(await store.pushGitWorktree(projectId, path))) return
-      if (upstream && !ahead)
-        return tell('success', 'upload', 'Nothing to push', `${branch} is already in sync with origin.`)
-      const what = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
-      tell('success', 'upload', 'Pushed to origin', `${what}${branch}.`)
+      const push = () => store.pushGitWorktree(projectId, path, { rethrow: true })
+      if (!(await runInWorktree(path, 'upload', 'Push failed', push))) return
+      const isNothing = !!upstream && !ahead
+      const count = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
+      const description = isNothing ? `${branch} is already in sync with origin.` : `${count}${branch}.`
+      const title = isNothing ? 'Nothing to push' : 'Pushed to origin'
+      tellLatest(path, 'success', 'upload', title, description)
     },
     async pullWorktree(projectId: string, path: string): Promise<void> {
-      if (!(await store.pullGitWorktree(projectId, path))) return
+      const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true })
+      if (!(await runInWorktree(path, 'download', 'Pull failed', pull))) return
       const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
-      tell('success', 'download', 'Pulled from origin', `${branch} has all that is there.`)
+      tellLatest(path, 'success', 'download', 'Pulled from origin', `${branch} has all that is there.`)
     },
     sync: (projectId: string) =>
       runRemote(projectId, store.syncGitProject, 'refresh-cw', {

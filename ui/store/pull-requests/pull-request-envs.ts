@@ -85,11 +85,13 @@ export async function checkoutPullRequest(
       confirmLabel: 'Check out',
     })
     if (!isSure) throw new Stopped()
-    const before = useVelmora().getGitRepoSnapshot(projectId)?.summary.branch ?? null
+    const store = useVelmora()
+    const before = store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
     const pull = await atRemote(projectId, number, () =>
       invokeBackend('checkout_pull_request', { cwd, number }),
     )
     useGitOutcomeToasts().tellSwitch(before, pull.branch)
+    await store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
     return pull
   })
   return done?.branch ?? null

@@ -86,7 +86,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     pushGitRepository() {
       const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
       if (!projectId || !worktreePath) return push()
-      void store.pushGitWorktree(projectId, worktreePath)
+      void actions.pushWorktree(projectId, worktreePath)
       return true
     },
     undoLastGitCommit: inProject(actions.undoLastCommit),

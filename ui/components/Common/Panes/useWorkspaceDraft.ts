@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, shallowRef, type WritableComputedRef } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
+import { followSent } from '@/store/app/sent-text.ts'
 import { state } from '@/store/app/state.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/drafts/workspace-drafts.ts'
@@ -100,5 +101,15 @@ export function useWorkspaceDraft<T>(
         return true
       }
     },
+  }
+}
+
+/** For a text that is being sent: once it is taken, only what was written on meanwhile stays. */
+export function captureSent(draft: WorkspaceDraftHandle<string>): (isTaken: boolean) => void {
+  const [clear, update] = [draft.captureClear(), draft.captureUpdate()]
+  const settle = followSent(draft.captureRead())
+  return isTaken => {
+    const next = settle(isTaken)
+    if (isTaken && !clear()) update(() => next)
   }
 }

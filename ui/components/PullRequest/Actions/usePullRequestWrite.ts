@@ -21,6 +21,8 @@ export interface PullRequestWrite {
   /** What the forge allows now. */
   actions: ComputedRef<PullRequestActions | null>
   pending: ComputedRef<boolean>
+  /** What the main button stands for is under way; another change, such as a label, must not look like a merge. */
+  acting: ComputedRef<boolean>
   metadataOptions: ComputedRef<PullRequestMetadataOptions | null>
   /** Only while there is nothing to choose from yet. */
   metadataOptionsLoading: Readonly<Ref<boolean>>
@@ -61,14 +63,19 @@ export function usePullRequestWrite(source: {
   const metadataOptionsLoading = ref(false)
 
   const known = () => commits?.() ?? null
+  const acts = ref(0)
+  const act = (run: Parameters<typeof on>[0]) => async () => {
+    acts.value++
+    return await on(run)().finally(() => acts.value--)
+  }
   const handlers = {
-    merge: on((project, pull) => flows.merge(project, pull, known())),
-    enableAutoMerge: on((project, pull) => flows.enableAutoMerge(project, pull, known())),
-    disableAutoMerge: on(flows.disableAutoMerge),
-    markReady: on(flows.markReady),
-    convertToDraft: on(flows.convertToDraft),
-    close: on(flows.close),
-    reopen: on(flows.reopen),
+    merge: act((project, pull) => flows.merge(project, pull, known())),
+    enableAutoMerge: act((project, pull) => flows.enableAutoMerge(project, pull, known())),
+    disableAutoMerge: act(flows.disableAutoMerge),
+    markReady: act(flows.markReady),
+    convertToDraft: act(flows.convertToDraft),
+    close: act(flows.close),
+    reopen: act(flows.reopen),
     edit: on((project, pull) => flows.edit(project, pull, [])),
   }
   const primaryAction = computed(() => pullRequestPrimaryAction(actions.value, handlers, pending.value))
@@ -81,6 +88,7 @@ export function usePullRequestWrite(source: {
   return {
     actions,
     pending,
+    acting: computed(() => pending.value && acts.value > 0),
     metadataOptions,
     metadataOptionsLoading,
     primaryAction,

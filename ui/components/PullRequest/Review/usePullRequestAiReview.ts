@@ -11,6 +11,7 @@ import {
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { usePullRequestCheckoutSync } from '@/store/pull-requests/checkout-sync.ts'
 import { checkoutPullRequestEnv, findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
@@ -47,6 +48,7 @@ export function usePullRequestAiReview(
   const routing = useContextRouting()
   const contexts = usePullRequestAiContexts(source)
   const flow = createPullRequestActionFlow(useToastQueue())
+  const { readCheckouts } = usePullRequestCheckoutSync()
 
   const canCapture = computed(() => place() !== null && pullRequest() !== null)
   const canAddressComments = computed(
@@ -58,7 +60,11 @@ export function usePullRequestAiReview(
   }
   async function checkOut(): Promise<string | null> {
     const at = place()
-    return at && worktreePathOfEnvId(await checkoutPullRequestEnv(at.projectId, at.number))
+    if (!at) return null
+    // Git has a branch in one folder only: an agent goes on where the person checked it out.
+    const known = await readCheckouts(at.projectId, at.number)
+    const there = known?.checkouts.find(({ kind }) => kind === 'project')
+    return there?.path ?? worktreePathOfEnvId(await checkoutPullRequestEnv(at.projectId, at.number))
   }
 
   async function route(build: () => PaneContext | null | Promise<PaneContext | null>): Promise<void> {

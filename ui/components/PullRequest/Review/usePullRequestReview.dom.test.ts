@@ -77,11 +77,11 @@ test('what was written while a review is sent waits for the next one, and the sa
   const sending = submitReview('approve', 'Fine')
   expect(await submitReview('approve', 'Fine')).toBe(false)
   addToReview(comment(2, 'two'))
-  reviewBody.value = 'Fine, but'
+  reviewBody.value = 'Fine And one more'
   await requests[0]!.answer()
   expect(await sending).toBe(true)
   expect(drafts.value.map(({ body }) => body)).toEqual(['two'])
-  expect(reviewBody.value).toBe('Fine, but')
+  expect(reviewBody.value).toBe('And one more')
   expect(requests[0]!.sent).toMatchObject(['p', 1, { event: 'approve', body: 'Fine', commitId: 'a1' }])
 
   addToReview(comment(1, 'one'))

@@ -186,8 +186,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     const before = composer.value.value.anchor
     const isSame = before && draftLocation(before) === draftLocation(anchor) && before.side === anchor.side
     const isWriting = !body && !!composer.value.value.body.trim()
-    if (isWriting && (isSame || !(await settleComment()))) return
-    setComposer({ anchor, body })
+    if (isWriting && !isSame && !(await settleComment())) return
+    setComposer({ anchor, body: isWriting && isSame ? composer.value.value.body : body })
   }
 
   return {

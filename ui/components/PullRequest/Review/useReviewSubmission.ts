@@ -1,6 +1,6 @@
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { type WritableComputedRef } from 'vue'
-import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { captureSent, useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import {
   canSubmitReview,
   reviewSubmissionFingerprint,
@@ -68,12 +68,12 @@ export function useReviewSubmission(source: {
     // Before anything is sent: an answer that never comes leaves it in doubt.
     pending.recordSubmission(fingerprint)
     const finish = pending.captureSubmittedBatch(fingerprint, comments)
-    const clearSummary = summary.captureClear()
+    const settleSummary = captureSent(summary)
     const title = `${SENT[event]} ${reference()}`
     const isSent = await input.submitReview(event, body, comments)
+    settleSummary(isSent === true)
     if (isSent) {
       finish()
-      clearSummary()
       // A review without a word leaves no other trace in the pane.
       useToastQueue().add({ title, icon: 'i-lucide-git-pull-request', color: 'success' })
     } else if (isSent === false) pending.recordSubmission('')

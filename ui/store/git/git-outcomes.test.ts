@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import { shallowRef } from 'vue'
+import type { Toast } from '@/platform/toast-queue.ts'
+import { FakeBackend } from '../app/fake-adapter.ts'
+
+const toasts = shallowRef<Toast[]>([])
+vi.mock('@/platform/toast-queue.ts', async original => {
+  const actual = await original<typeof import('@/platform/toast-queue.ts')>()
+  const queue = actual.createToastQueue(toasts)
+  return { ...actual, useToastQueue: () => queue }
+})
+const told = () => toasts.value.filter(({ open }) => open).map(({ title }) => title)
+
+test('a push that works at last leaves no word of the one that failed, and a checkout of what is there says so', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
+  const { pushWorktree } = useGitActions()
+  backend.answers.push_git_worktree = () => Promise.reject(new Error('Pull first'))
+  await pushWorktree('id:/shop', '/shop/login')
+  expect(told()).toEqual(['Push failed'])
+  backend.answers.push_git_worktree = () => null
+  await pushWorktree('id:/shop', '/shop/login')
+  expect(told()).toEqual(['Pushed to origin'])
+
+  let branch = 'main'
+  backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })
+  backend.answers.checkout_pull_request = () => ({ branch: (branch = 'cards'), headSha: 'a1' })
+  await store.refreshGitProject('id:/shop')
+  toasts.value = []
+  await checkoutPullRequest('id:/shop', 7)
+  await checkoutPullRequest('id:/shop', 7)
+  expect(told()).toEqual(['Switched to cards', 'Already on cards'])
+})
