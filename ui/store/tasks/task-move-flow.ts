@@ -35,10 +35,10 @@ const UNSAVED_WORDS: readonly (readonly [field: RegExp, words: string])[] = [
 ]
 const WORD_LIST = new Intl.ListFormat('en', { type: 'conjunction' })
 
-let askCompletion: AskCompletion | undefined
-/** The shell hands over the dialog: the store itself knows no components. */
-export function setTaskCompletionPresenter(presenter: AskCompletion): void {
-  askCompletion = presenter
+let prepareQuestion: (() => AskCompletion) | undefined
+/** The shell hands over the dialog: the store itself knows no components. It is told when the person asks for a completion. */
+export function setTaskCompletionPresenter(prepare: () => AskCompletion): void {
+  prepareQuestion = prepare
 }
 
 export interface TaskMoveFlow {
@@ -153,7 +153,8 @@ export function createTaskMoveFlow(
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
-    if (!askCompletion) return 'none'
+    if (!prepareQuestion) return 'none'
+    const ask = prepareQuestion()
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
@@ -165,7 +166,7 @@ export function createTaskMoveFlow(
     if (!(await mayGoWithout(task, released, preview))) return null
     const warnings = [...preview.warnings, ...(warning ? [warning] : [])]
     return completionPreviewHasEffect(preview)
-      ? askCompletion({ number: task.number, preview: { ...preview, warnings }, mode })
+      ? ask({ number: task.number, preview: { ...preview, warnings }, mode })
       : 'none'
   }
 
