@@ -26,7 +26,7 @@ import { findTab, findWorkspaceTab, getTab } from '@/model/workspace/tabs/tab-lo
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
 import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
-import { showUndoToastFor } from '../base/layout-undo-toast.ts'
+import { showUndoToastFor, tellUnfinished } from '../base/layout-undo-toast.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import { shownPane } from '../base/shown-pane.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -305,7 +305,9 @@ export function createAiThreadTabs(
       if (!missed.length) return
       const title = threadIds.some(isAtWork) ? 'Closed while at work' : 'Closed, not sent'
       const description = missed
-        .map(({ id, name }) => (isAtWork(id) ? `“${name}” still runs` : `“${name}”`))
+        .map(({ id, name }) =>
+          isAtWork(id) ? `“${name}” ${tellUnfinished(state.aiThreadSummaries[id])}` : `“${name}”`,
+        )
         .join(', ')
       const putBack = () =>
         edit(tabId, paneId, binding =>
