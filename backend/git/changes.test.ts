@@ -245,6 +245,16 @@ test('a stash that no longer fits says why and is kept', async () => {
   repo.commit('second')
   await expect(pop()).rejects.toThrow('Resolve the conflicts')
   expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])
+
+  repo.git('reset', '--hard', '-q')
+  for (const name of ['new', 'other']) repo.write(name, 'stashed\n')
+  const stashNew = (includeUntracked: boolean) =>
+    gitChanges.createStash({ cwd, message: null, includeUntracked })
+  await expect(stashNew(false)).rejects.toThrow('Include untracked files')
+  const [second] = await stashNew(true)
+  repo.write('new', 'later\n')
+  await expect(gitChanges.popStash({ cwd, stashId: second!.id })).rejects.toThrow('new would be overwritten')
+  expect(status()).toEqual(['?? new'])
 })
 
 test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {

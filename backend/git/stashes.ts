@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
 import { listStashes } from './refs.ts'
 import { requireRepository } from './repository.ts'
@@ -17,13 +20,29 @@ export async function createStash({ cwd, message, includeUntracked }: CreateStas
   const { root } = await requireRepository(cwd)
   const { entries } = await readGitStatus({ root }, 'normal')
   if (!entries.some(({ unstagedKind }) => includeUntracked || unstagedKind !== 'untracked'))
-    throw new GitError('There are no changes to stash.')
+    throw new GitError(
+      entries.length
+        ? 'Only new files are there, which git leaves out. Include untracked files to stash them.'
+        : 'There are no changes to stash.',
+    )
   const options = [
     ...(includeUntracked ? ['--include-untracked'] : []),
     ...(message ? [`--message=${message}`] : []),
   ]
   await runGit(root, ['stash', 'push', '--quiet', ...options])
   return await listStashes({ cwd })
+}
+
+/** Git would bring back the other files and keep the stash, so that no later try could succeed either. */
+async function requireRoomForNewFiles(root: string, stash: string): Promise<void> {
+  const args = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', `${stash}^3`]
+  const files = (await runGit(root, args, { goodCodes: [128] })).split('\0').filter(Boolean)
+  const there = files.filter(path => existsSync(join(root, path)))
+  if (!there.length) return
+  const more = there.length > 1 ? ` and ${pluralizeCount(there.length - 1, 'other file')}` : ''
+  throw new GitError(
+    `${there[0]}${more} would be overwritten. Move or delete what is there first; the stash is kept.`,
+  )
 }
 
 /** A stash is known by its commit; its place in the list may have changed since the person saw it. */
@@ -34,7 +53,8 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
   // What was staged is staged again, unless that no longer fits.
   const stash = `stash@{${place}}`
   if (change === 'drop') await runGit(root, ['stash', 'drop', '--quiet', stash])
-  else
+  else {
+    await requireRoomForNewFiles(root, stash)
     await runGit(root, ['stash', change, '--quiet', '--index', stash])
       .catch((error: GitError) => {
         if (!error.output.includes('without --index')) throw error
@@ -44,6 +64,7 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
         if (!error.output.includes('CONFLICT')) throw error
         throw new GitError('It conflicts with later changes. Resolve the conflicts; the stash is kept.')
       })
+  }
   return await listStashes({ cwd })
 }
 interface OneStash extends InFolder {

@@ -75,7 +75,10 @@ export class TreeWatch {
   private watchFolder(folder: string, onChange: (name: string) => void, recursive = false): boolean {
     if (this.closed || this.watchers.has(folder)) return false
     try {
-      const watcher = watch(folder, { persistent: false, recursive }, (_, name) => onChange(name ?? ''))
+      const watcher = watch(folder, { persistent: false, recursive }, (kind, name) => {
+        if (kind === 'rename' && name) this.forgetTree(join(folder, name))
+        onChange(name ?? '')
+      })
       watcher.on('error', () => this.forget(folder))
       this.watchers.set(folder, watcher)
       return true
@@ -87,6 +90,13 @@ export class TreeWatch {
   private forget(folder: string): void {
     this.watchers.get(folder)?.close()
     this.watchers.delete(folder)
+  }
+
+  /** A folder that was deleted and made again, as by a checkout, is another one, and nobody watches that. */
+  private forgetTree(top: string): void {
+    if (!this.watchers.has(top)) return
+    for (const folder of this.watchers.keys())
+      if (folder === top || folder.startsWith(top + sep)) this.forget(folder)
   }
 
   private async readIgnored(): Promise<void> {

@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
@@ -46,6 +48,15 @@ test('tells of files, branches and new folders, not of what is ignored or only r
   // Made at once, so that nobody could watch the folders in between.
   expect(await noticesOf(() => repo.write('a/b/c/file', '1'))).toContainEqual(files)
   expect(await noticesOf(() => repo.write('a/b/c/file', '2'))).toEqual([files])
+  // Deleted and made again, as by a checkout, they are other folders.
+  await noticesOf(async () => {
+    await rm(join(repo.cwd, 'a'), { recursive: true })
+    repo.write('a/b/c/file', '3')
+    await repo.git('branch', '-m', 'fix/one', 'other')
+    await repo.git('branch', 'fix/two')
+  })
+  expect(await noticesOf(() => repo.write('a/b/c/file', '4'))).toEqual([files])
+  expect(await noticesOf(() => repo.git('branch', 'fix/three'))).toEqual([refs])
 })
 
 test('steady writing is told of now and then, and to nobody without a lease', async () => {

@@ -220,8 +220,11 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   }
   // Where the key makes nothing new of another kind, it begins a thread as in a prompt.
   // Beside tasks it means another one of those, and what is written next would be an order to an agent.
-  const isAtTask = scopes.some(scope => scope.startsWith('task'))
-  if (isAtTask || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  // Nor does a menu tell what it lies over, such as the dialog for a new task.
+  const isElsewhere =
+    scopes.some(scope => scope.startsWith('task')) ||
+    !!(event.target as Partial<Element>).closest?.('[role="menu"]')
+  if (isElsewhere || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
   if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
     return false
   event.preventDefault()
