@@ -127,8 +127,8 @@ export function createAiThreadTabs(
   const cameFrom = new Map<AiBinding['threadId'], string>()
   /**
    * The tab shows the thread's environment. What runs stays in sight, as do terminals in which somebody works. Only a thread
-   * that is chosen for its pane takes the others along: one that somebody turned to stands beside terminals that have told
-   * their folder. When it only went elsewhere, all that is in hand stays.
+   * that is chosen for its pane takes the others along: beside one that somebody only turned to, or that went elsewhere by
+   * itself, all that is in hand stays.
    */
   function followShownThread(
     tabId: string,
@@ -146,11 +146,7 @@ export function createAiThreadTabs(
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
       const { binding, id, isPinPassing, pinnedEnvId } = pane
       if (getProjectForBinding(binding)?.id !== project.id) continue
-      const stays =
-        isAtWork(pane) ||
-        wasWorkedIn(pane) ||
-        (reason === 'turnedTo' && isTerminalBinding(binding)) ||
-        (reason === 'moved' && isInHand(pane))
+      const stays = isAtWork(pane) || wasWorkedIn(pane) || (reason !== 'chosen' && isInHand(pane))
       if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
       else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
     }
