@@ -550,9 +550,12 @@ export class Thread {
       if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
       return this.record.tellSummary()
     }
-    const prompt = { ...toSteering(shown), modelText: told }
-    if (this.working) this.addToQueue(prompt)
-    else this.begin(prompt, { recordHistory: false })
+    // What the person says to it is their answer: nothing else is said in their name.
+    const prompt = said
+      ? { ...said, modelText: `${said.text}\n\n${told}` }
+      : { ...toSteering(shown), modelText: told }
+    if (!this.working) this.begin(prompt, { recordHistory: !!said })
+    else if (!said) this.addToQueue(prompt)
     this.allowedBefore = allowed
   }
   private noteAnswer(event: Extract<AiSessionEvent, { kind: 'pending-input-resolved' }>): void {

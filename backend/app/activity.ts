@@ -14,8 +14,9 @@ export function describeTerminal(
   { findScript, isShown }: { findScript: FindScript; isShown: boolean },
 ): ActivityItem | null {
   const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
-  // A shell that has ended and that nobody looks at leaves nothing to go back to.
-  if (!id || (kind === 'shell' && !running && !isShown)) return null
+  // A shell that has ended and that nobody looks at leaves nothing to go back to, unless its work was cut off.
+  const wasCutOff = session.hasLostWork && !isShown
+  if (!wasCutOff && (!id || (kind === 'shell' && !running && !isShown))) return null
   return {
     key,
     kind: binding.kind,
@@ -25,7 +26,7 @@ export function describeTerminal(
     displayStatus: display,
     // Only a shell with our marks says whether anything runs in it.
     live: running && (display === 'running' || (kind === 'shell' && !integrated)),
-    sessionId: id,
+    ...(id && { sessionId: id }),
     exitCode,
     ...(running && integrated && { command: session.blocks?.runningCommand || undefined }),
     ...(running && { stop: 'terminalSession' }),

@@ -4,6 +4,7 @@ import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
@@ -45,6 +46,7 @@ export function createGitService(
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
+  const messages = createCommitMessageDrafts(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
     return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
@@ -112,7 +114,11 @@ export function createGitService(
       stage_all_git_changes: request => gitClient.run('stageAll', request),
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
-      commit_git_changes: request => gitClient.run('commitChanges', request),
+      async commit_git_changes(request) {
+        await gitClient.run('commitChanges', request)
+        messages.settle(request.cwd, request.message)
+        return null
+      },
       amend_last_git_commit: request => gitClient.run('amendCommit', request),
       amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
       undo_last_git_commit: request => gitClient.run('undoCommit', request),
@@ -171,6 +177,7 @@ export function createGitService(
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
+      ...messages.handlers,
       get_git_commit_message_generation_target({ projectId, cwd }) {
         try {
           return messageTarget(projectId, cwd)

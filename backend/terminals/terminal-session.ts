@@ -9,7 +9,7 @@ import type {
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
-import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
+import { deriveDisplayStatus, deriveHealthState, LOST_WORK } from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
@@ -53,6 +53,8 @@ export interface StoredSession {
   lastExitSuccess: boolean | null
   epoch: number
   shownSince?: string
+  /** Of a shell that waits for a command: were it gone, nothing would be lost. */
+  isWaiting?: boolean
   /** Of a script that runs: who finds it so after a kill can still end it. */
   run?: string
   blocks?: StoredBlocks
@@ -83,8 +85,6 @@ let stateSeq = Date.now()
 let lastTurn: Promise<unknown> = Promise.resolve()
 /** To start a program holds up everybody else: of several that start at once, each waits until others had their say. */
 const ownTurn = () => (lastTurn = lastTurn.then(() => breathe()))
-
-const LOST_WORK = 'Backend restarted; live process was lost.'
 
 /** One runtime: a shell or a script, with its last output, whether it runs now or not. */
 export class TerminalSession {
@@ -160,6 +160,10 @@ export class TerminalSession {
   }
   get running(): boolean {
     return this.pty !== null
+  }
+  /** It ended with the backend while something ran in it, and nobody has started it since. */
+  get hasLostWork(): boolean {
+    return this.lastError === LOST_WORK
   }
   get pid(): number | undefined {
     return this.pty?.pid
@@ -450,7 +454,8 @@ export class TerminalSession {
   }
 
   restore(stored: StoredSession, output: OutputRing | null): void {
-    const lost = stored.status === 'running'
+    const wasRunning = stored.status === 'running'
+    const lost = wasRunning && !stored.isWaiting
     if (lost && stored.run) void endRun(stored.run)
     this.epoch = stored.epoch
     this.exitCode = stored.exitCode
@@ -459,7 +464,7 @@ export class TerminalSession {
     this.blocks?.restore(stored.blocks, this.ring)
     this.links.restore(this.ring, stored.links)
     this.frames = this.newFrames()
-    this.status = lost ? 'error' : stored.status
+    this.status = lost ? 'error' : wasRunning ? 'idle' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
     this.lastError = lost ? LOST_WORK : null
     const { exitCode, kind, lastExitSuccess } = this
@@ -480,6 +485,7 @@ export class TerminalSession {
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
       epoch,
       ...(this.shownSince && { shownSince: this.shownSince }),
+      ...(this.isAtPrompt && { isWaiting: true }),
       ...(status === 'running' && this.kind !== 'shell' && this.id && { run: this.id }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.links.of(this.ring),

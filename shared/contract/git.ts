@@ -144,6 +144,10 @@ export interface GitCommands {
   commit_git_changes: Command<Change & { message: string; noVerify: boolean; autoStageAll: boolean }, null>
   amend_last_git_commit: Command<LastCommit & { noVerify: boolean }, null>
   amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
+  /** What is written for next commits, by the project, or the project and its worktree. */
+  list_git_commit_message_drafts: Command<null, Readonly<Record<string, string>>>
+  /** Answers what stands there, and stays, where that isn't the text `over` which the page has changed. */
+  update_git_commit_message_draft: Command<{ key: string; text: string; over: string }, string | null>
   /** Who would write the message, so that they can be made ready; null when nobody can. */
   get_git_commit_message_generation_target: Command<
     { projectId: string; cwd: string | null },
@@ -268,4 +272,5 @@ export interface GitCommands {
 export interface GitEvents {
   /** Without `refsChanged` only files changed. */
   'git:worktree-changed': { cwd: string; refsChanged?: boolean }
+  'git:commit-message-draft': { key: string; text: string }
 }

@@ -1,5 +1,8 @@
 import type { DisplayStatus, ScriptRuntimeStatus, TerminalHealthState } from '../contract/terminals.ts'
 
+/** What is said of work that ended with the backend. */
+export const LOST_WORK = 'Backend restarted; live process was lost.'
+
 /** Ctrl+C, Ctrl+Z as Linux and macOS number it, and the end of the terminal itself. */
 const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146, 129])
 /** The person has ended the command: that is no failure. */

@@ -114,6 +114,25 @@ test('what somebody wants otherwise in a plan is among what they have said', asy
   expect((await thread.idle()).promptHistory).toEqual(['plan', 'say shorter'])
 })
 
+test('a plan that outlived a restart is answered by the words of the person alone', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
+  await thread.send('plan')
+  await thread.until(view => view.pendingPermissions.length > 0)
+  await backend.end('SIGKILL')
+  backend = await start()
+  const { threadId } = thread
+  const again = await ThreadClient.open(backend, { cwd: project, threadId })
+  const { requestId } = again.view!.pendingPermissions[0]!
+  const answer = { action: 'decline', answers: {}, feedback: 'say shorter' } as const
+  await backend.invoke('respond_ai_pending_input', { sessionId: threadId, requestId, ...answer })
+  const { promptHistory, turns } = await again.idle()
+  expect(turns.flatMap(({ role }, at) => (role === 'user' ? textOfTurn(again.view!, at) : []))).toEqual([
+    'plan',
+    'say shorter',
+  ])
+  expect(promptHistory).toEqual(['plan', 'say shorter'])
+})
+
 test('an approved plan is kept and ends the plan mode', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')

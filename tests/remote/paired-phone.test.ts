@@ -99,8 +99,22 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   const commit = phone.getByRole('dialog', { name: 'Commit' })
   await commit.locator('[data-git-change-path="notes.md"]').getByRole('button', { name: 'Stage' }).tap()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('notes.md')
-  await commit.getByRole('button', { name: 'Back' }).tap()
+  // Each tap leads one step back, also after the page was loaded anew.
+  const back = phone.getByRole('button', { name: 'Back to tree' })
+  await commit.locator('[data-git-change-path="notes.md"]').tap()
+  const diff = commit.getByRole('button', { name: 'Close diff preview' })
+  await diff.waitFor()
+  await back.last().tap()
+  await diff.waitFor({ state: 'detached' })
+  await phone.reload()
+  await commit.locator('[data-git-change-path="notes.md"]').waitFor()
+  await back.last().tap()
   await commit.waitFor({ state: 'detached' })
+  await back.tap()
+  await phone
+    .getByRole('button', { name: /notes\.md/ })
+    .first()
+    .tap()
 
   // Both type in one terminal, which keeps the width that it has on the desktop.
   await desk.getByRole('tab', { name: 'Scripts' }).click()
@@ -123,7 +137,6 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await expect.poll(() => terminalText(desk)).toContain(`phone ${columns}`)
 
   // The assistant asks where it was asked, also when that page was loaded anew meanwhile.
-  const back = phone.getByRole('button', { name: 'Back to tree' })
   while (await back.isVisible()) await back.tap()
   await tab('Orvo').tap()
   await phone.getByRole('textbox', { name: 'Message Orvo…' }).tap()

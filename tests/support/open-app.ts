@@ -44,7 +44,19 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
 const pointers = new WeakMap<Page, { x: number; y: number }>()
 type Click = (this: Locator, options: Parameters<Locator['click']>[0]) => Promise<void>
 
-/** The application leaves out a press on what has only just come under the resting pointer: a hand sees it first. */
+type Watched = typeof globalThis & { sentAt?: number }
+function watchSending(): void {
+  addEventListener('keydown', ({ key }) => key === 'Enter' && ((globalThis as Watched).sentAt = Date.now()), {
+    capture: true,
+  })
+}
+/** A hand comes from the keyboard. */
+const REACH_MS = 750
+
+/**
+ * The application leaves out a press on what has only just come under the resting pointer, or in the way of a hand: people
+ * see it first.
+ */
 function pressAsAHand(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator('html')) as { click: Click; pressAtOnce?: Click }
   if (locators.pressAtOnce) return
@@ -61,6 +73,9 @@ function pressAsAHand(page: Page): void {
       Math.abs(pointer.y - centre.y) <= box.height / 2
     )
       await shownIn.waitForTimeout(700)
+    const sentAt = await shownIn.evaluate(() => (globalThis as Watched).sentAt ?? 0)
+    const left = sentAt + REACH_MS - Date.now()
+    if (left > 0) await shownIn.waitForTimeout(left)
     await pressAtOnce.call(this, options)
     if (centre) pointers.set(shownIn, centre)
   }
@@ -71,6 +86,8 @@ export async function connectPage(folder: string): Promise<Page> {
   const browser = await chromium.connectOverCDP(readFileSync(join(folder, 'endpoint'), 'utf8'))
   const [page] = browser.contexts()[0]!.pages()
   if (!page) throw new Error('The window has no page.')
+  await page.addInitScript(watchSending)
+  await page.evaluate(watchSending)
   pressAsAHand(page)
   return page
 }

@@ -194,6 +194,23 @@ test('after a kill the panes are there with their output, say what was lost, and
   expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
 })
 
+test('what ran in a closed pane is still listed after a kill, but no shell that only waited', async () => {
+  const list = () => backend.invoke('list_activity', null)
+  const there = (instanceId: string) => ({ ...shell, cwd: folder, instanceId })
+  await show('idle', there('idle'))
+  const { epoch } = await show('busy', there('busy'))
+  await type('busy', 'echo ex""porting; sleep 1000\r')
+  await expect.poll(() => received(epoch).toString()).toContain('exporting')
+  // Both are stored by then.
+  await expect.poll(() => readdirSync(join(folder, 'data', 'terminals')).length, { timeout: 9000 }).toBe(2)
+  for (const paneId of ['busy', 'idle']) await backend.invoke('drop_terminal_pane', { paneId })
+  await backend.end('SIGKILL')
+  start()
+  expect(await list()).toMatchObject([{ binding: there('busy'), displayStatus: 'failed', live: false }])
+  const { seedBase64 } = await show('again', there('busy'))
+  expect(Buffer.from(seedBase64, 'base64').toString()).toContain('exporting')
+})
+
 test('a kill right after its end never gives a run the output of the one before', async () => {
   const binding = run('cat code; exit $(cat code)')
   await show('p', binding)

@@ -54,6 +54,7 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
+import { takesWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
@@ -149,6 +150,7 @@ function leadTo(paneId: string | null): void {
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
+  const isForWord = takesWordBack(event)
   if (event.repeat) {
     if (event.code === steppingKey) event.preventDefault()
     return event.code === steppingKey
@@ -167,7 +169,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     return true
   }
   const { settings } = useVelmora().state
-  if (settings.terminalShellCtrlKeys && cutsLine(event)) return false
+  if (settings.terminalShellCtrlKeys && (isForWord || cutsLine(event))) return false
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()
   const bindings = useShortcutBindings().value
@@ -218,8 +220,11 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   }
   // Where the key makes nothing new of another kind, it begins a thread as in a prompt.
   // Beside tasks it means another one of those, and what is written next would be an order to an agent.
-  const isAtTask = scopes.some(scope => scope.startsWith('task'))
-  if (isAtTask || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  // Nor does a menu tell what it lies over, such as the dialog for a new task.
+  const isElsewhere =
+    scopes.some(scope => scope.startsWith('task')) ||
+    !!(event.target as Partial<Element>).closest?.('[role="menu"]')
+  if (isElsewhere || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
   if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
     return false
   event.preventDefault()

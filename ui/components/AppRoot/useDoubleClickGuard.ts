@@ -10,9 +10,10 @@ const SUBJECT_SEEN_MS = 2000
 /** What shows only under the pointer is there by then. */
 const REST_MS = 120
 
-function findControl(target: EventTarget | null): Element | null {
+export const CONTROLS = `${interactiveElementSelector}, [tabindex]`
+export function findControl(target: EventTarget | null): Element | null {
   if (!(target instanceof Element)) return null
-  const found = target.closest(`${interactiveElementSelector}, [tabindex]`)
+  const found = target.closest(CONTROLS)
   return found instanceof HTMLLabelElement ? found.control : found
 }
 /** What the person read on a button. What it counts comes after a comma, and changes nothing: “Inbox, 2 unread updates”. */

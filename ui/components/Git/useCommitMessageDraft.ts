@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
-import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { linkedWorktreeKey, writeCommitMessageDraft } from '@/model/git/state.ts'
 import { followSent } from '@/store/app/sent-text.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -22,10 +22,7 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
     return worktreePath ? linkedWorktreeKey(projectId, worktreePath) : projectId
   })
   const read = (at: string) => git.commitMessageDrafts[at] ?? ''
-  function write(at: string, text: string): void {
-    if (text) git.commitMessageDrafts[at] = text
-    else delete git.commitMessageDrafts[at]
-  }
+  const write = (at: string, text: string) => writeCommitMessageDraft(git, at, text)
   return {
     key,
     message: computed({ get: () => read(key.value), set: text => write(key.value, text) }),

@@ -43,13 +43,16 @@ export function useInboxDone(): InboxDone {
     noteUndoOffer(state, { isOpen: () => toasts.toasts.value.some(shown => shown.id === id), takeBack })
   }
   return {
-    done(items = inbox.inboxCheckedItems.value, noun = 'item') {
+    done(chosen = inbox.inboxCheckedItems.value, noun = 'item') {
+      inbox.leaveInboxSelection()
+      const items = chosen.filter(({ key }) => inbox.inboxItems.value.some(item => item.key === key))
       if (!items.length) return
       inbox.markInboxDone(items)
       inbox.clearInboxChecked()
       tell(items, noun)
     },
     doneWith(item) {
+      inbox.leaveInboxSelection()
       inbox.markInboxDone([item])
       if (isAsked(item)) tell([item], 'item')
     },

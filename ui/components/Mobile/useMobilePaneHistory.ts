@@ -25,7 +25,6 @@ function historyDepth(): number {
 
 function createPaneHistory(): MobilePaneHistory {
   const { isMobile } = useLayoutMode()
-  const baseDepth = historyDepth()
   const current = shallowRef(readMobilePaneRoute(location.search))
   /** The browser goes back by itself; what is opened meanwhile has to wait for that. */
   let isClosing = false
@@ -65,7 +64,8 @@ function createPaneHistory(): MobilePaneHistory {
     open,
     close() {
       if (!current.value) return
-      if (historyDepth() <= baseDepth) return clear()
+      // Nothing lies beneath one that a link has opened; what was there before a reload still is.
+      if (!historyDepth()) return clear()
       current.value = null
       isClosing = true
       history.back()

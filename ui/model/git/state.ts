@@ -197,6 +197,14 @@ export function defaultGitAreaState(): GitAreaState {
   }
 }
 
+export function writeCommitMessageDraft(
+  { commitMessageDrafts: drafts }: Pick<GitAreaState['git'], 'commitMessageDrafts'>,
+  key: string,
+  text: string,
+): void {
+  if (text) drafts[key] = text
+  else delete drafts[key]
+}
 export const linkedWorktreeKey = (projectId: string, path: string): string => `${projectId}:${path}`
 export const worktreeMergePreviewKey = (projectId: string, path: string, targetBranch: string): string =>
   `${projectId}:${path}:${targetBranch}`

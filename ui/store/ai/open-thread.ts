@@ -62,7 +62,6 @@ export function createThreadOpener(
         const { tabId, paneId, isActiveThread } = shown
         store.activateTab(tabId)
         if (!isActiveThread) store.activateAiThreadTab(tabId, paneId, id)
-        else if (env) store.setActiveEnv(tabId, env.projectId, env.envId, { keepAiPanes: true })
         store.focusPane(tabId, paneId)
         return { tabId, paneId }
       }

@@ -1,11 +1,11 @@
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
+import { LOST_WORK } from '@shared/terminals/terminal-status.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { getActivePlatformAdapter, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { appendAppLog, recordError } from './app-log.ts'
 import { createStaleResultGuard } from './stale-results.ts'
 
 const READY_WAIT_MS = 8000
-const LOST_WORK = 'Backend restarted; live process was lost.'
 
 export interface HealthOperations {
   /** Starts the store when no backend was there at the first try. */

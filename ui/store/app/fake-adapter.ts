@@ -20,10 +20,17 @@ export class FakeBackend {
     workspace: {} as object,
     explorer: {} as object,
   }
+  readonly commitMessages: Record<string, string> = {}
   readonly calls: [command: string, payload: unknown][] = []
   readonly answers: Record<string, Answer> = {
     get_app_state: () => this.stored,
     get_git_repo_snapshot: () => null,
+    list_git_commit_message_drafts: () => this.commitMessages,
+    update_git_commit_message_draft: ({ key, text, over }: Record<'key' | 'text' | 'over', string>) => {
+      const stands = this.commitMessages[key] ?? ''
+      if (stands !== over) return stands
+      this.commitMessages[key] = text
+    },
     save_ui_state: (record: object) => void Object.assign(this.stored, record),
     save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
     check_project_folders: () => [],

@@ -1,4 +1,6 @@
 const FIELDS = 'input, textarea, [contenteditable="true"]'
+/** They ask for something, or lead elsewhere. */
+const ENDS = new Set(['Enter', 'Escape', 'Tab'])
 /** Between two words people rest for less. */
 const PAUSE_MS = 600
 const LONGEST_WAIT_MS = 8000
@@ -6,16 +8,33 @@ const LONGEST_WAIT_MS = 8000
 const SETTLE_MS = 1000
 
 let lastTyped = -Infinity
+/** The last thing that somebody did was to write a letter. */
+let isMidSentence = false
 let isListening = false
+/** Somebody asks for something by other means than a key. */
+export const noteTurning = (): void => void (isMidSentence = false)
 /** To be called once before it matters. */
 export function noteTyping(): void {
   if (isListening) return
   isListening = true
-  const note = ({ isTrusted, target }: KeyboardEvent) => {
-    if (isTrusted && target instanceof Element && target.closest(FIELDS)) lastTyped = performance.now()
+  const note = ({ altKey, ctrlKey, isTrusted, key, metaKey, target }: KeyboardEvent) => {
+    const isInField = isTrusted && target instanceof Element && target.closest(FIELDS) !== null
+    if (isInField) lastTyped = performance.now()
+    if (key.length === 1) isMidSentence = isInField && !altKey && !ctrlKey && !metaKey
+    else if (ENDS.has(key)) isMidSentence = false
   }
   document.addEventListener('keydown', note, { capture: true })
+  document.addEventListener('pointerdown', noteTurning, { capture: true })
+  // Another window, or a page in a pane.
+  window.addEventListener('blur', noteTurning)
 }
+
+/**
+ * Whether somebody went on to write since they asked for what opens only now. It comes beside them: the rest of their sentence
+ * isn't for it.
+ */
+export const isWritingOn = (): boolean =>
+  isMidSentence && document.activeElement?.closest(FIELDS)?.checkVisibility() === true
 
 /** The pane in which a sentence or command is half written. What a plain terminal holds nobody knows. */
 export function findPaneWrittenIn(): string | null {

@@ -12,6 +12,7 @@ import { createGitBranchPicker, type GitBranchPicker } from './branch-picker.ts'
 import { createGitBranchOperations, type GitBranchOperations } from './branches.ts'
 import { createGitCommitMessages, type GitCommitMessages } from './commit-messages.ts'
 import { createGitCommits, type GitCommits } from './commits.ts'
+import { createSharedCommitMessages } from './shared-commit-messages.ts'
 import { createGitConflictSlot, type GitConflictSlot } from './conflict-slot.ts'
 import { createGitDialogSlots, type GitDialogOperations } from './dialog-slots.ts'
 import { createGitDiffReads, type GitDiffReads } from './diffs.ts'
@@ -70,6 +71,7 @@ export function createGitArea(
   const commits = createGitCommits(context, reads, mutations)
   const stashesAndTags = createGitStashesAndTags(context, mutations)
   const controls = createGitOperationControls(context, reads, mutations)
+  const messages = createSharedCommitMessages(state)
   return {
     operations: {
       ...worktrees,
@@ -92,10 +94,13 @@ export function createGitArea(
       ...createGitInit(reads),
       ...createRepositoryClone(state, store),
     },
-    events: { 'git:worktree-changed': handleGitWorktreeChanged },
+    events: {
+      'git:worktree-changed': handleGitWorktreeChanged,
+      'git:commit-message-draft': messages.hearMessage,
+    },
     loads: {
       declare: [() => rewatchGitWorktrees({ refresh: false })],
-      load: [worktrees.loadUsedEnvs],
+      load: [worktrees.loadUsedEnvs, messages.loadMessages],
       refresh: [createGitStart(reads, context)],
     },
     followProject({ kind, projectId }) {

@@ -172,6 +172,8 @@ test('two agents side by side stay where they are, and the rest shows the place 
   await open('/shop', 'first', 'newTab')
   const { tabId } = (await open('/trees/fix', 'second', 'activeTab'))!
   await store.newGitCommitPaneInActiveTab()
+  await store.newTerminalInActiveTab()
+  const shell = () => panes().find(shown => shown?.kind === 'shell')!.cwd
   const threads = () => (panes() as AiBinding[]).map(({ threadId }) => threadId).filter(Boolean)
   const where = () => [panes().find(shown => shown?.kind === 'gitCommit')!.cwd, ...threads()]
   for (const [envId, cwd] of [
@@ -187,6 +189,8 @@ test('two agents side by side stay where they are, and the rest shows the place 
     store.focusPane(tabId, (cwd === '/shop' ? one : other)!.id)
     await nextTick()
     expect(where()).toEqual([cwd, 'first', 'second'])
+    // The next command is meant for the folder that it has told all along.
+    expect(shell()).toBe('/shop')
   }
   expect(store.lastStepAt()).toBe(steps)
   store.closeTabPane(tabId, store.activePaneId.value!)

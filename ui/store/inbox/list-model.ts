@@ -39,8 +39,10 @@ export interface InboxListModel {
   selectedInboxKey: ComputedRef<string | null>
   /** Only what is in the list can be selected; then it counts as seen. */
   setSelectedInboxKey: (key: string) => void
-  /** Somebody writes to what is selected: it stays before them, also once it has left the list. */
+  /** Somebody is at work in what is selected: it stays before them and in its place in the list until they go elsewhere. */
   keepInboxSelection: (isKept: boolean) => void
+  /** They are done with what has left the list already. */
+  leaveInboxSelection: () => void
   /** False right after another item, or another question, took the place of the selected one by itself: a key may still be meant for that. */
   isInboxSelectionSettled: () => boolean
   /** The same for rows: false right after they moved by themselves under a pointer. */
@@ -94,18 +96,45 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const filtered = narrow(inboxVisibleItems)
   const filteredSnoozed = narrow(inboxSnoozedItems)
   const projects = computed(() => orderedProjects(store))
-  const groups = computed(() => {
-    const shown = {
+  const selectedKey = computed(() => triage.value.selected)
+
+  /** The person made it leave the list themselves. */
+  function isDealtWith(item: InboxItem): boolean {
+    const { resolved, snoozed } = triage.value
+    const known = resolved[item.key]
+    const isDone = known?.reason === 'markedDone' && sameOccurrence(item.occurrence, known.occurrence)
+    return isDone || item === left.value || isSnoozeActive(item, snoozed[item.key], Date.now())
+  }
+  const isKept = shallowRef(false)
+  const left = shallowRef<InboxItem | null>(null)
+  const ofTab = computed<readonly InboxItem[]>(() =>
+    ({
       snoozed: () => filteredSnoozed.value,
       needsYou: () => filtered.value.filter(({ bucket }) => bucket === 'needsYou'),
       updates: () => filtered.value.filter(({ bucket }) => bucket === 'update'),
       all: () => filtered.value,
-    }[filter.value]()
+    })[filter.value](),
+  )
+  const byKey = (found: readonly InboxItem[], wanted: string | null) =>
+    found.find(({ key }) => key === wanted)
+  /** What somebody is at, also once it has nothing more to ask: no row moves until they go on. */
+  const keptItem = computed<InboxItem | null>(before => {
+    const key = selectedKey.value
+    const item = byKey(ofTab.value, key)
+    if (item) return isKept.value ? item : null
+    return before && before.key === key && !isDealtWith(before)
+      ? (byKey(filtered.value, key) ?? before)
+      : null
+  })
+  const goneItem = computed(() => (ofTab.value.includes(keptItem.value!) ? null : keptItem.value))
+  const leaveGone = () => void (left.value = goneItem.value)
+  watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
+  const groups = computed(() => {
+    const shown = goneItem.value ? [...ofTab.value, goneItem.value] : ofTab.value
     return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value)
   })
   const list = computed(() => groups.value.flatMap(group => group.items))
   const positions = computed(() => new Map(list.value.map(({ key }, index) => [key, index])))
-  const selectedKey = computed(() => triage.value.selected)
 
   function select(key: string): void {
     const item = list.value[positions.value.get(key) ?? -1]
@@ -121,7 +150,6 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     if (!isOpen || !only || key !== held.value?.key) held.value = null
   })
 
-  const isKept = shallowRef(false)
   const hasWaited = shallowRef(false)
   let waiting: ReturnType<typeof setTimeout> | undefined
   watch(
@@ -135,13 +163,6 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   let surprisedAt = -Infinity
   let movedAt = -Infinity
-  /** The person made it leave the list themselves. */
-  function isDealtWith(item: InboxItem): boolean {
-    const { resolved, snoozed } = triage.value
-    const known = resolved[item.key]
-    const isDone = known?.reason === 'markedDone' && sameOccurrence(item.occurrence, known.occurrence)
-    return isDone || isSnoozeActive(item, snoozed[item.key], Date.now())
-  }
   function noteSurprise(previous: readonly InboxItem[], selected: InboxItem | undefined): void {
     const now = list.value
     const isHere = (item: InboxItem) => isCovered(now[positions.value.get(item.key) ?? -1], item)
@@ -157,17 +178,15 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         list.value,
         selectedKey.value,
         hasWaited.value || items.loadedSources.value,
-        isKept.value,
         filter.value,
         projectFilter.value,
         kindFilter.value,
         unreadOnly.value,
       ] as const,
-    ([isOpen, now, key, , isWrittenTo, ...filters], before) => {
+    ([isOpen, now, key, , ...filters], before) => {
       if (!isOpen) return
-      const [, previous = [], , , , ...filtersBefore] = before ?? []
+      const [, previous = [], , , ...filtersBefore] = before ?? []
       const hasOtherFilters = !sameList(filters, filtersBefore)
-      if (isWrittenTo && key !== null && !hasOtherFilters && !positions.value.has(key)) return
       const at = previous.findIndex(item => item.key === key)
       if (
         key !== null &&
@@ -224,6 +243,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     selectedInboxKey: selectedKey,
     setSelectedInboxKey: select,
     keepInboxSelection: kept => void (isKept.value = kept),
+    leaveInboxSelection: leaveGone,
     isInboxSelectionSettled: () => performance.now() - surprisedAt > SETTLE_MS,
     areInboxRowsSettled: () => performance.now() - movedAt > SETTLE_MS,
     revealInboxKey(key) {

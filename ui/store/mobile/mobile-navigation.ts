@@ -42,6 +42,7 @@ export interface MobileNavigation {
   back: () => void
   /** For what lies within the page that is shown: the way back leads out of it first. Gives what ends that. */
   openInnerPage: (close: () => void) => () => void
+  innerPageCount: ComputedRef<number>
   /** Also ends what the last page showed. */
   closeSubPage: () => void
 }
@@ -109,6 +110,7 @@ export function createMobileNavigation({
       innerPages.value = [...innerPages.value, page]
       return () => void (innerPages.value = innerPages.value.filter(other => other !== page))
     },
+    innerPageCount: computed(() => innerPages.value.length),
     depth: computed(() => {
       const { length } = currentSubPageStack.value
       const isUnderMore = state.activeTab === 'more' && state.morePanel !== null
@@ -122,8 +124,11 @@ export function createMobileNavigation({
     back() {
       const stack = currentSubPageStack.value
       const inner = innerPages.value.findLast(({ over }) => over === stack.length)
-      if (inner) inner.close()
-      else if (stack.length) setStack(stack.slice(0, -1))
+      if (inner) {
+        // Its component goes a moment later.
+        innerPages.value = innerPages.value.filter(page => page !== inner)
+        inner.close()
+      } else if (stack.length) setStack(stack.slice(0, -1))
       else if (state.activeTab === 'more') state.morePanel = null
     },
     closeSubPage() {

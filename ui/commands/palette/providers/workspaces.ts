@@ -1,5 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { interruptsWork } from '@/model/explorer/activity-tree.ts'
 import {
   filterRecentlyClosedWorkspaces,
   listUnopenedDashboards,
@@ -55,7 +56,33 @@ function tabItem(
   }
 }
 
-/** Open tabs, those closed last, and saved dashboards. */
+/** Terminals whose pane was closed over something that runs, or was cut off since. Scripts are found as such. */
+function buildClosedTerminalItems({ store }: PaletteSource): CommandPaletteItem[] {
+  const nodes = store.activityNodes.value.flatMap(({ children }) => children)
+  return nodes.flatMap((node): CommandPaletteItem[] => {
+    const { id, isShown, item, label, projectName, status } = node
+    const { binding, command, cwd } = item
+    if (isShown || (binding?.kind !== 'shell' && binding?.kind !== 'customScript')) return []
+    const isAtWork = interruptsWork(node)
+    if (!isAtWork && status !== 'failed') return []
+    return [
+      {
+        id: `workspace:terminal:${id}`,
+        kind: 'workspace',
+        label,
+        description: command ?? cwd,
+        suffix: isAtWork ? 'Runs in a closed pane' : 'Ended in a closed pane',
+        icon: 'i-lucide-square-terminal',
+        paneOpen: true,
+        search: { fields: { context: `terminal closed pane ${projectName ?? ''}`, command, cwd } },
+        onSelect: () =>
+          store.openPane({ binding, placement: { mode: 'dedicated' }, reuse: { anyOpenPane: true } }),
+      },
+    ]
+  })
+}
+
+/** Open tabs, those closed last, what runs on without a pane, and saved dashboards. */
 export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[] {
   const { store, kbds } = source
   const { data, explorer, recentlyClosedWorkspaces, tabs } = store.state
@@ -96,5 +123,5 @@ export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[]
   const space = store.state.settings.spacesFilterTabs ? store.activeSpace.value : null
   const inSpace = new Set(store.tabsOfSpace(space).map(({ id }) => id))
   const open = tabs.map(tab => tabItem(source, tab, space, inSpace.has(tab.id)))
-  return [...open, ...reopen, ...dashboards]
+  return [...open, ...buildClosedTerminalItems(source), ...reopen, ...dashboards]
 }

@@ -38,6 +38,24 @@ export function insertComposerText(editor: Editor, text: string): void {
   editor.chain().focus().insertContent({ type: 'text', text: inserted }).run()
 }
 
+/** Back to a blank, whatever else stands between. */
+export function takeWordBack(editor: Editor): void {
+  const { empty, from, $from } = editor.state.selection
+  const before = $from.parent.textBetween(0, $from.parentOffset, undefined, leaf =>
+    leaf.type.name === 'hardBreak' ? '\n' : '\ufffc',
+  )
+  const word = /\S*\s*$/.exec(before)![0]
+  // Ctrl+Z brings back the word alone, however quickly it was written.
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  if (!empty || !word) editor.commands.keyboardShortcut('Backspace')
+  else
+    editor
+      .chain()
+      .deleteRange({ from: from - word.length, to: from })
+      .scrollIntoView()
+      .run()
+}
+
 /**
  * Puts text or a document in without taking it for something that the person has typed. The keyboard stays where it is:
  * a draft comes back late, when the person may be writing elsewhere. Ctrl+Z takes it back by itself, however quickly

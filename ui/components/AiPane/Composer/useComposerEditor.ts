@@ -8,9 +8,10 @@ import Text from '@tiptap/extension-text'
 import { Placeholder, UndoRedo } from '@tiptap/extensions'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { isWordKey } from '@/commands/shortcuts/word-key.ts'
 import { focusOnceMade } from '@/components/Common/Keyboard/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
-import { composerText } from './composer-document.ts'
+import { composerText, takeWordBack } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
 import { composerPaste } from './composer-paste.ts'
 import type { SuggestionMenu } from './suggestion-menu.ts'
@@ -103,8 +104,13 @@ export function useComposerEditor(options: {
         class: 'outline-none',
         role: 'textbox',
         'aria-multiline': 'true',
+        'data-takes-words-back': '',
       },
-      handleKeyDown: (_, event) => options.handleKeyDown(event),
+      handleKeyDown(_, event) {
+        if (!isWordKey(event)) return options.handleKeyDown(event)
+        if (editor.value?.isEditable) takeWordBack(editor.value)
+        return true
+      },
       handleDOMEvents: {
         // The editor would keep it for itself, and a dialog around it couldn't be closed.
         keydown: (_, event) => event.key === 'Escape' && !suggestions.some(({ menu }) => menu.open),

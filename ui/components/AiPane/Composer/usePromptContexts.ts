@@ -1,8 +1,9 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
-import type { Editor } from '@tiptap/core'
+import type { ChainedCommands, Editor } from '@tiptap/core'
 import { onScopeDispose, type Ref, ref } from 'vue'
 import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import { totalContextTextLength } from '@/model/workspace/tabs/text-elision.ts'
+import { isWritingOn } from '@/store/assistant/keep-writing.ts'
 import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
@@ -24,6 +25,9 @@ export function paneContextSnapshots(editor: Editor): PaneContext[] {
   })
   return [...found.values()]
 }
+
+/** What is put in leads there, unless somebody writes elsewhere by now. */
+const comeTo = (editor: Editor): ChainedCommands => (isWritingOn() ? editor.chain() : editor.chain().focus())
 
 /** Lets a composer take text from panes, also from those that don't know it. */
 export function usePromptContexts(options: {
@@ -54,9 +58,7 @@ export function usePromptContexts(options: {
     contextError.value = null
     const { id: contextId, label, detail, locator } = context
     const attrs = { contextId, contextKind: locator.kind, label, detail, snapshot: context }
-    editor
-      .chain()
-      .focus()
+    comeTo(editor)
       .insertContent([
         { type: 'aiPaneContext', attrs },
         { type: 'text', text: ' ' },
@@ -89,8 +91,10 @@ export function usePromptContexts(options: {
         await whenReady()
         return insertContext(context)
       },
-      insertPrompt: text =>
-        void options.editor()?.chain().focus().insertContent({ type: 'text', text }).run(),
+      insertPrompt: text => {
+        const editor = options.editor()
+        if (editor) comeTo(editor).insertContent({ type: 'text', text }).run()
+      },
     })
     onScopeDispose(remove)
   }

@@ -1,3 +1,4 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { applyComposerContent } from './composer-document.ts'
@@ -13,16 +14,30 @@ export function usePromptHistoryRecall(options: {
   editor: () => Editor | undefined
   history: () => readonly (string | JSONContent)[]
   isDisabled: () => boolean
+  files?: {
+    /** Those that were sent with an entry. */
+    ofEntry: (index: number) => readonly AiAttachment[]
+    waiting: () => AiAttachment[]
+    change: (files: AiAttachment[]) => void
+  }
 }): PromptHistoryRecall {
+  const { files } = options
   let recalled: number | null = null
   let draft: JSONContent | null = null
+  let ownFiles: AiAttachment[] = []
 
   function reset(): void {
     recalled = null
     draft = null
   }
+  /** Beside those that waited already: nobody has called these off. */
+  function showFiles(others: readonly AiAttachment[]): void {
+    const next = [...ownFiles, ...others.filter(({ id }) => !ownFiles.some(own => own.id === id))]
+    if (next.length || files?.waiting().length) files?.change(next)
+  }
   function show(editor: Editor, index: number): void {
     recalled = index
+    showFiles(files?.ofEntry(index) ?? [])
     const entry = options.history()[index]!
     applyComposerContent(editor, typeof entry === 'string' ? plainTextDocument(entry) : entry)
   }
@@ -41,6 +56,7 @@ export function usePromptHistoryRecall(options: {
         if (recalled === null) {
           // Mentions and pills are part of it.
           draft = editor.getJSON()
+          ownFiles = files?.waiting() ?? []
           show(editor, history.length - 1)
         } else if (recalled > 0) show(editor, recalled - 1)
       } else if (
@@ -53,6 +69,7 @@ export function usePromptHistoryRecall(options: {
         else {
           const before = draft
           reset()
+          showFiles([])
           if (before) applyComposerContent(editor, before)
         }
       } else return false

@@ -8,6 +8,7 @@ import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.t
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from '@/store/ai/prompts/prompt-sender.ts'
+import { keepSentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
 
@@ -165,6 +166,11 @@ export function usePromptSubmission(options: {
     const unread = options.takeUnread()
     files = files.then(() => unread)
     payload.attachments = [...payload.attachments, ...(await files)]
+    const { attachments, editorJson, text } = payload
+    keepSentPrompt(text || (payload.options.displayText ?? ''), {
+      document: editorJson as PromptNode,
+      attachments,
+    })
     const isSent = await deliver(payload, action, how).catch((error: unknown) => {
       notice.value = toErrorMessage(error)
       return false

@@ -7,3 +7,8 @@ export function settleSent(draft: string, sent: string, isTaken: boolean): strin
   if (isTaken) return next
   return next && next !== draft ? `${sent.trimEnd()}\n\n${next}` : draft
 }
+/** What stands there and what was written meanwhile elsewhere: one below the other, unless one goes on with the other. */
+export function joinWritten(stands: string, written: string): string {
+  if (written.startsWith(stands)) return written
+  return stands.startsWith(written) ? stands : `${stands.trimEnd()}\n\n${written}`
+}

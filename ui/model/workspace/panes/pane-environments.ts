@@ -35,6 +35,7 @@ export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvP
     const nearest = around.toSorted((a, b) => b.rootPath.length - a.rootPath.length)[0]
     return nearest?.id ?? worktreeEnvId(binding.cwd)
   }
+  if (binding?.kind === 'gitWorktree') return worktreeEnvId(binding.worktreePath)
   return (binding && 'envId' in binding && binding.envId) || LOCAL_ENV_ID
 }
 /** Where a pane of a tab works: where it was pinned, or else where the tab shows its project. */

@@ -227,7 +227,8 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     return [
       ...pendingPermissions.map(permission => {
         const reject = rejectOptionOf(permission)
-        return reject
+        // An agent that is gone goes on with the prompt that follows, not with a refusal before it.
+        return reject && !permission.recovered
           ? respondPermission(key, reject.id, permission.requestId)
           : dismissPermission(key, permission.requestId)
       }),

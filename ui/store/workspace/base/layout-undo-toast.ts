@@ -1,6 +1,7 @@
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 interface LayoutStep {
@@ -40,13 +41,23 @@ export function noteLeftRunning(
 
 /** Offers to take a step back. What left with it is let go of once that is over. */
 export function showUndoToastFor(
-  context: Pick<WorkspaceContext, 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'undo'>,
+  context: Pick<
+    WorkspaceContext,
+    'activateTab' | 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'state' | 'undo'
+  >,
   { gone, putBack, step, ...toast }: LayoutStep,
 ): void {
   const finalize = () => context.queuePaneDetach(gone)
   if (step === null) return finalize()
   const undo = async () => {
-    if (context.isLastStep(step)) return context.undo()
+    if (context.isLastStep(step)) {
+      await context.undo()
+      // A phone shows only what somebody turns to.
+      const { activeTabId } = context.state
+      if (gone.some(({ paneId }) => findPaneNode(context.state, paneId)?.tab.id === activeTabId))
+        context.activateTab(activeTabId)
+      return
+    }
     await putBack()
     // What has no place any more mustn't run on unseen.
     return finalize()

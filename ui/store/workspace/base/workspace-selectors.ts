@@ -4,6 +4,7 @@ import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layou
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
+import { LOST_WORK } from '@shared/terminals/terminal-status.ts'
 import { getBindingRuntimeKey, shellLocationOf } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -107,9 +108,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       [...map].flatMap(([key, panes]) => [key, ...panes.flatMap(({ tabId, paneId }) => [tabId, paneId])]),
     )
   })
-  /** Terminals whose pane was closed while something ran in them. */
+  /** Terminals whose pane was closed while something ran in them, be it that the backend's end has cut it off since. */
   const closedShellKeys = computed<readonly string[]>(before => {
-    const now = listKeysWithStatus('running').filter(
+    const cutOff = Object.values(state.paneStatuses).flatMap(({ detail, key }) =>
+      detail === LOST_WORK ? key : [],
+    )
+    const now = [...listKeysWithStatus('running'), ...cutOff].filter(
       key => key.startsWith('shell:') && !openPanesByKey.value.has(key),
     )
     return keepEqual(before, now, keys => keys)
@@ -176,8 +180,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const distinct = computed<ReadonlyMap<string, string>>(before => {
     const open = new Set(named.value.map(({ key }) => key))
     const listed = new Set(state.activity.items.map(({ key }) => key))
+    const closed = new Set(closedShellKeys.value)
     const isThere = ({ key }: NamedThing) =>
-      open.has(key) || listed.has(key) || getScriptDisplayStatus(key) === 'running'
+      open.has(key) || listed.has(key) || closed.has(key) || getScriptDisplayStatus(key) === 'running'
     const learnt = new Map([...Object.entries(state.terminalNames), ...(before ?? [])])
     const names = distinctNames([...known.value.values()].filter(isThere), learnt)
     return keepEqual(before, names, map => [...map].flat())

@@ -126,10 +126,15 @@ export function createAiThreadTabs(
   /** Where a tab was before a thread took it along by itself. */
   const cameFrom = new Map<AiBinding['threadId'], string>()
   /**
-   * The tab shows the thread's environment. What runs stays in sight, as do terminals in which somebody works, and also what
-   * is in hand when nobody has chosen the thread, which only went elsewhere.
+   * The tab shows the thread's environment. What runs stays in sight, as do terminals in which somebody works. Only a thread
+   * that is chosen for its pane takes the others along: one that somebody turned to stands beside terminals that have told
+   * their folder. When it only went elsewhere, all that is in hand stays.
    */
-  function followShownThread(tabId: string, thread: AiBinding, isChosen = true): void {
+  function followShownThread(
+    tabId: string,
+    thread: AiBinding,
+    reason: 'chosen' | 'turnedTo' | 'moved' = 'chosen',
+  ): void {
     const project = getProjectForBinding(thread)
     if (!project) return
     const from = context.getActiveEnvId(tabId, project.id)
@@ -137,11 +142,15 @@ export function createAiThreadTabs(
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     if (envId === from) return
-    if (!isChosen) cameFrom.set(thread.threadId, from)
+    if (reason === 'moved') cameFrom.set(thread.threadId, from)
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
       const { binding, id, isPinPassing, pinnedEnvId } = pane
       if (getProjectForBinding(binding)?.id !== project.id) continue
-      const stays = isAtWork(pane) || wasWorkedIn(pane) || (!isChosen && isInHand(pane))
+      const stays =
+        isAtWork(pane) ||
+        wasWorkedIn(pane) ||
+        (reason === 'turnedTo' && isTerminalBinding(binding)) ||
+        (reason === 'moved' && isInHand(pane))
       if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
       else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
     }
@@ -153,13 +162,14 @@ export function createAiThreadTabs(
       if (!project) continue
       const left = context.listThreadPanes(tabId, project.id)
       const inUse = left.find(({ id }) => id === state.focusedPaneByTab[tabId])
-      if (inUse) followShownThread(tabId, inUse.binding)
+      if (inUse) followShownThread(tabId, inUse.binding, 'turnedTo')
       if (inUse || binding?.kind !== 'ai') continue
       const envs = context.getProjectEnvs(project.id)
       const isHere = (thread: AiBinding) =>
         getBindingEnvId(thread, envs) === context.getActiveEnvId(tabId, project.id)
       const before = cameFrom.get(binding.threadId)
-      if (left[0] && !left.some(thread => isHere(thread.binding))) followShownThread(tabId, left[0].binding)
+      if (left[0] && !left.some(thread => isHere(thread.binding)))
+        followShownThread(tabId, left[0].binding, 'turnedTo')
       // Nothing was begun there.
       else if (!left.length && before && isHere(binding) && !isInUse(binding.threadId!))
         setActiveEnv(tabId, project.id, before, { keepAiPanes: true })
@@ -175,7 +185,7 @@ export function createAiThreadTabs(
     if (!shown || !binding) return
     // Its worktree is still being made.
     if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
-    context.changeWithoutStep(() => followShownThread(shown.tabId, binding))
+    context.changeWithoutStep(() => followShownThread(shown.tabId, binding, 'turnedTo'))
   })
   function preCreateFreshAiSession(paneId: string, binding: AiBinding): void {
     const { provider, cwd, label, threadId, target, projectRootPath } = binding
@@ -266,7 +276,7 @@ export function createAiThreadTabs(
       if (!binding || !project) return
       const isAlone = context.listThreadPanes(tabId, project.id).length === 1
       if (isAlone || state.focusedPaneByTab[tabId] === paneId)
-        commitHistoryMutation(() => followShownThread(tabId, binding, false))
+        commitHistoryMutation(() => followShownThread(tabId, binding, 'moved'))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,

@@ -68,6 +68,14 @@ test('a new agent works where the pane in use does, also beside a pull request',
   expect(store.getPaneBinding(other.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
 })
 
+test('a terminal beside the changes of a worktree works there', async () => {
+  const { tabId, paneId } = (await store.openGitWorktreePaneInDedicatedTab('p', '/p', '/w', 'fix'))!
+  store.splitTabPane(tabId, paneId, 'horizontal')
+  const empty = panes().find(({ binding }) => !binding)!
+  await store.addBindingToPaneTarget({ tabId, paneId: empty.id }, createProjectShellBinding(project))
+  expect(panes().map(({ binding }) => binding)).toMatchObject([{ worktreePath: '/w' }, { cwd: '/w' }])
+})
+
 test('the row of a place leads to the terminal that is there, also to one that works without a pane', async () => {
   const row = createProjectShellBinding(project)
   const { paneId } = (await store.openShellInNewDedicatedTab(row))!

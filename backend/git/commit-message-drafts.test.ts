@@ -1,0 +1,34 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openBackend } from '../service.ts'
+import { putProject } from '../workspace/app-data.ts'
+import { createCommitMessageDrafts } from './commit-message-drafts.ts'
+
+test('all pages write one message, which goes with its commit even if the page that made it is gone', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-data-'))
+  vi.stubEnv('ORVO_DATA', folder)
+  const backend = openBackend(() => {})
+  onTestFinished(() => {
+    backend.close()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const { documents } = backend.database
+  for (const name of ['shop', 'blog'])
+    putProject(documents, { id: name, name, path: `/${name}`, scriptGroups: [] })
+  // As pages stored them when each had its own.
+  documents.put('ui', 'workspace', { gitCommitMessageDrafts: { shop: 'Round' } })
+  documents.put('ui', 'workspace:phone', { gitCommitMessageDrafts: { shop: 'Old', blog: 'Round prices' } })
+  const { handlers, settle } = createCommitMessageDrafts(backend)
+  const { list_git_commit_message_drafts: list, update_git_commit_message_draft: update } = handlers
+
+  expect(update({ key: 'shop', text: 'Round prices', over: 'Round' })).toBeNull()
+  expect(update({ key: 'shop', text: 'Round up', over: 'Round' })).toBe('Round prices')
+  update({ key: 'shop:/tree', text: 'Round prices', over: '' })
+  settle('/shop', 'Round prices')
+  expect(list()).toEqual({ blog: 'Round prices', 'shop:/tree': 'Round prices' })
+  settle('/tree', 'Round prices')
+  expect(list()).toEqual({ blog: 'Round prices' })
+})

@@ -1,0 +1,50 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import { Editor } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { UndoRedo } from '@tiptap/extensions'
+import { expect, test } from 'vitest'
+import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
+import { composerText, takeWordBack } from './composer-document.ts'
+import { usePromptHistoryRecall } from './usePromptHistoryRecall.ts'
+
+const openEditor = (text: string) =>
+  new Editor({ extensions: [Document, Paragraph, Text, UndoRedo], content: plainTextDocument(text) })
+const file = (id: string) => ({ id }) as AiAttachment
+
+test('a prompt is called back with its files, and what was being written comes back with its own alone', () => {
+  const editor = openEditor('a draft')
+  let files = [file('own')]
+  const recall = usePromptHistoryRecall({
+    editor: () => editor,
+    history: () => ['with a log', 'plain'],
+    isDisabled: () => false,
+    files: {
+      ofEntry: index => (index === 0 ? [file('log')] : []),
+      waiting: () => files,
+      change: next => (files = next),
+    },
+  })
+  const press = (key: string) => {
+    recall.handleKeyDown(new KeyboardEvent('keydown', { key }))
+    return [composerText(editor), ...files.map(({ id }) => id)]
+  }
+  editor.commands.setTextSelection(1)
+  expect(press('ArrowUp')).toEqual(['plain', 'own'])
+  expect(press('ArrowUp')).toEqual(['with a log', 'own', 'log'])
+  expect(press('ArrowDown')).toEqual(['plain', 'own'])
+  expect(press('ArrowDown')).toEqual(['a draft', 'own'])
+})
+
+test('a word is taken back up to the blank before it, and comes back by itself', () => {
+  const editor = openEditor('look at\nsrc/cart.ts:3 ')
+  editor.commands.setTextSelection(editor.state.doc.content.size - 1)
+  const left = [1, 2, 3].map(() => {
+    takeWordBack(editor)
+    return composerText(editor)
+  })
+  expect(left).toEqual(['look at\n', 'look at', 'look '])
+  editor.commands.undo()
+  expect(composerText(editor)).toBe('look at')
+})

@@ -1,0 +1,86 @@
+import { useEventListener } from '@vueuse/core'
+import { CONTROLS, findControl } from './useDoubleClickGuard.ts'
+
+/** So long a hand still goes for what its eyes saw before. */
+const UNSEEN_MS = 400
+const LOOK_EVERY_MS = 80
+/** Nobody knows when something moved that was seen longer ago. */
+const KEPT_MS = 700
+/** What somebody's own press or turn of the wheel moves is no surprise. */
+const OWN_MS = { pointerdown: 120, wheel: 500 }
+/** Who presses near the edge of what moved a little may have meant it. */
+const NEAR_PX = 8
+
+/**
+ * A tab gets a longer name, a row comes above the others: who is on the way to one of them then presses what has come in its
+ * place. That press is left out; where the right one is by now, the person sees before the next.
+ */
+export function useMovedTargetGuard(): void {
+  /** Where everything was that can be pressed, as the pointer moved. */
+  let looks: { at: number; places: WeakMap<Element, DOMRect> }[] = []
+  let isLooking = false
+  let ownUntil = -Infinity
+  let isLeftOut = false
+  let wasLeftOut = false
+
+  function look(): void {
+    isLooking = false
+    const at = performance.now()
+    if (at < ownUntil) return
+    const places = new WeakMap<Element, DOMRect>()
+    for (const control of document.querySelectorAll(CONTROLS))
+      places.set(control, control.getBoundingClientRect())
+    looks = [...looks.filter(before => at - before.at < KEPT_MS), { at, places }]
+  }
+  function hasComeThere(control: Element, x: number, y: number): boolean {
+    const now = performance.now()
+    return looks.some(({ at, places }, index) => {
+      const place = places.get(control)
+      const seenAt = looks[index + 1]?.at ?? now
+      if (now - at > KEPT_MS || now - seenAt > UNSEEN_MS || !place?.width) return false
+      const { bottom, left, right, top } = place
+      return Math.max(left - x, x - right, top - y, y - bottom) > NEAR_PX
+    })
+  }
+
+  useEventListener(
+    window,
+    'pointermove',
+    ({ buttons }) => {
+      if (isLooking || buttons || performance.now() - (looks.at(-1)?.at ?? -Infinity) < LOOK_EVERY_MS) return
+      isLooking = true
+      // Right after a picture nothing has to be laid out for it.
+      requestAnimationFrame(() => setTimeout(look))
+    },
+    { capture: true, passive: true },
+  )
+  // Who has sent something reaches for the next.
+  useEventListener(window, 'keydown', ({ key }) => key === 'Enter' && look(), {
+    capture: true,
+    passive: true,
+  })
+  function noteOwn({ type }: Event): void {
+    looks = []
+    ownUntil = performance.now() + OWN_MS[type as keyof typeof OWN_MS]
+  }
+  useEventListener(window, 'wheel', noteOwn, { capture: true, passive: true })
+  useEventListener(
+    window,
+    ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'],
+    event => {
+      if (event.type === 'pointerdown') {
+        const control = findControl(event.target)
+        wasLeftOut = isLeftOut
+        isLeftOut = control !== null && hasComeThere(control, event.clientX, event.clientY)
+        noteOwn(event)
+      }
+      // Nor does the second half of a double click.
+      else isLeftOut ||= wasLeftOut && event.detail === 2
+      // Keys press by a click alone.
+      if (!isLeftOut || (event.type === 'click' && event.detail === 0)) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+    { capture: true },
+  )
+}
