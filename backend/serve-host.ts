@@ -1,8 +1,9 @@
 import { encodeEvent, type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
 import type { CommandName } from '@shared/contract/index.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import type { Client } from './clients.ts'
+import { type Client, OWN_WINDOW } from './clients.ts'
 import { type Ask, type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
+import { changeForOthers } from './workspace/change-for-others.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
 
 /** The host kills a backend that takes three seconds to end. */
@@ -54,7 +55,11 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
       await backend.repairing
       const handler = findHandler(name)
       if (!handler) return { error: `Unknown command: ${name}` }
-      return { result: (await run(handler, payload, from)) ?? null }
+      const result = (await run(handler, payload, from)) ?? null
+      const others = backend.pagesBeside(from ?? OWN_WINDOW)
+      const change = others.length ? changeForOthers(name, result) : null
+      if (change) backend.emit('app-data:changed', change, others)
+      return { result }
     } catch (error) {
       noteFailure(error)
       return { error: explainFailure(error) }

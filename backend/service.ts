@@ -70,6 +70,7 @@ export interface RunningBackend extends Backend {
   /** The repair that is under way. */
   readonly repairing: Promise<void> | undefined
   setFocused(focused: boolean): void
+  pagesBeside(client: Client): Client[]
   close(): void
 }
 
@@ -155,6 +156,7 @@ export function openBackend(tellPage: TellPage): RunningBackend {
       focused = now
       focus.emit('change', now)
     },
+    pagesBeside: client => [...pages.keys()].filter(page => page !== client),
     close: () => database?.close(),
   }
 }

@@ -139,6 +139,7 @@ export class DeviceGate {
     if (right === 'desktop') return undefined
     const judge = this.eventJudges[event as keyof typeof this.eventJudges] as (given: unknown) => Needed
     if (this.missing(right === 'payload' ? judge(payload) : fixed(right)).length) return undefined
+    if (event === 'app-data:changed') return this.conceal(payload) as EventPayload<N>
     if (event === 'scan:completed') {
       const { project } = payload as EventPayload<'scan:completed'>
       const { projects } = this.conceal({ projects: [project], automations: [] }) as AppDataChange

@@ -1,13 +1,11 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import type { AppDataChange } from '@shared/contract/workspace.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { SecretFilter } from '../agents/hide-secrets.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import type { Documents } from '../storage/documents.ts'
+import { isRecords } from '../workspace/change-for-others.ts'
 
 type Part = 'projects' | 'dashboards' | 'templates' | 'automations'
-const isRecords = (value: unknown): value is AppDataChange =>
-  isPlainRecord(value) && Array.isArray(value.projects) && Array.isArray(value.automations)
 
 /** Takes the secrets out of what stands in scripts, saved layouts and automations, wherever an answer brings them along. */
 export function hideInRecords(answer: unknown, parts: readonly Part[], documents: Documents): unknown {

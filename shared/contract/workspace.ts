@@ -245,6 +245,8 @@ export interface WorkspaceCommands {
 }
 
 export interface WorkspaceEvents {
+  /** What was done on another page. */
+  'app-data:changed': AppDataChange
   /** The ids of the projects whose folders are missing. */
   'projects:folders': string[]
   'scan:completed': { project: Project }

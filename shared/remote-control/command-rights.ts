@@ -641,6 +641,7 @@ export const EVENT_RIGHTS = {
   'session:shell-integration': 'allowTerminals',
   'cloudflare-tunnel:changed': 'allowTerminals',
   'pane-status:changed': 'payload',
+  'app-data:changed': 'read',
   'projects:folders': 'read',
   'scan:completed': 'read',
   'scan:problem': 'read',

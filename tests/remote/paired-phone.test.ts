@@ -129,6 +129,11 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await phone.getByRole('button', { name: 'Back to tree' }).tap()
   await tab('More').tap()
   await tab('Scripts').tap()
+  // The phone's own way back closes what lies on top, and only that.
+  await phone.getByRole('button', { name: 'Project actions' }).tap()
+  await phone.getByRole('menu').waitFor()
+  await phone.evaluate(() => history.back())
+  await phone.getByRole('menu').waitFor({ state: 'detached' })
   await phone.getByRole('treeitem', { name: 'console' }).tap()
   await phone.locator('[data-test=mobile-script-open-terminal]').tap()
   await expect.poll(() => terminalText(phone)).toContain(`desk ${columns}`)

@@ -2,7 +2,7 @@ import type { Automation, AutomationGraph } from '@shared/automations/records.ts
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
-import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 
@@ -54,7 +54,11 @@ export function useAutomationGraphPersistence(options: {
     pending = async () => {
       if (own !== generation) return
       try {
-        await save(id, graph, from)
+        await save(id, graph, from).catch((error: unknown) => {
+          // A phone hears that it never arrived only when it is connected again.
+          if (!(error instanceof Error && 'remoteTransport' in error && hasBackend())) throw error
+          return save(id, graph, from)
+        })
         clear()
       } catch (error) {
         reportError(error)

@@ -7,6 +7,15 @@ import type { MobileNavigation } from '@/store/mobile/mobile-navigation.ts'
 const GO_MS = 1000
 type Back = Pick<MobileNavigation, 'back' | 'closeSubPage'>
 
+const ON_TOP = ['dialog', 'alertdialog', 'menu'].map(role => `[role=${role}][data-state=open]`).join()
+/** As its own key does, so that it may ask first. False where there is none. */
+function closeTopmostDialog(document: Document): boolean {
+  const dialog = [...document.querySelectorAll(ON_TOP)].at(-1)
+  const escape = { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }
+  dialog?.dispatchEvent(new KeyboardEvent('keydown', escape))
+  return !!dialog
+}
+
 /**
  * Gives each page that lies over another an entry in the browser's history, so that the system's way back leads out of it.
  * Going back in the page takes the entries along.
@@ -53,6 +62,15 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
     if (next !== null) sync(next)
   }
 
+  let isReturning = false
+  /** The way back leads out of what lies on top; the page beneath stays, and hears nothing of it. */
+  function closeOnTop(event: PopStateEvent): void {
+    const isBack = !isReturning && !going && !pending && closeTopmostDialog(window.document)
+    if (isBack) history.forward()
+    if (isBack || isReturning) event.stopImmediatePropagation()
+    isReturning = isBack
+  }
+  useEventListener(window, 'popstate', closeOnTop, { capture: true })
   useEventListener(window, 'popstate', ({ state }) => {
     if (going) return settle(false)
     const popped = mobileHistoryDepth(state)

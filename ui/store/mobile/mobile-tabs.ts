@@ -46,6 +46,8 @@ export function buildMobileTabs(): ComputedRef<MobileTab[]> {
   watch(
     () => (state.ready && mayRead.value ? state.data.projects.map(({ id }) => id).join('\n') : ''),
     ids => {
+      // They tell which tasks wait for a review.
+      if (ids) store.ensureTaskStatuses().catch(() => {})
       for (const id of ids.split('\n')) if (id) store.ensureProjectTaskSummaries(id).catch(() => {})
     },
     { immediate: true },

@@ -93,6 +93,26 @@ test('removes a project only when asked to, with what was kept for it', async ()
   expect(store.state.tabs.map(({ id, root }) => [id, root?.id])).toEqual([[mixedTabId, panes[1]!.id]])
 })
 
+test('what is done on another device follows here, with the tabs of a project that goes', async () => {
+  await store.addProjectPaths(['/a', '/b'])
+  const [{ id: projectId, name: label, path: cwd }, other] = store.state.data.projects as [Project, Project]
+  await store.openShellInDedicatedTab({ scope: 'project', projectId, label, cwd, groupId: null })
+  const nothing = { projects: [], dashboards: [], automations: [], libraryItems: [], templates: [] }
+  const automation = {
+    id: 'new',
+    name: 'Test',
+    projectId: other.id,
+    enabled: true,
+    graph: { nodes: [], edges: [] },
+  }
+  backend.emit('app-data:changed', { ...nothing, automations: [automation], order: { automations: ['new'] } })
+  expect(store.state.data.automations).toMatchObject([{ name: 'Test' }])
+  backend.emit('app-data:changed', { ...nothing, order: { projects: [other.id] } })
+  await expect.poll(() => store.state.tabs.filter(({ root }) => root)).toEqual([])
+  expect(store.state.data.projects).toEqual([other])
+  expect(store.state.data.automations).toHaveLength(1)
+})
+
 test('an agent at work is named before its project goes, and keeps it when it cannot be stopped', async () => {
   const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
   await store.addProjectPaths(['/a', '/b'])

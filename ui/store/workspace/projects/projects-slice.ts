@@ -130,6 +130,29 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (findProject(project.id)) applyAppDataChange(state, { projects: [project] })
   }
   void subscribeBackendEvent('scan:completed', handleScanCompleted)
+  /** To be called before it goes, for what has to follow. */
+  function noteRemoval(project: Project): () => Promise<void> {
+    const projectId = project.id
+    const closeTabs = others.noteProjectTabs(projectId)
+    return async () => {
+      others.closeProjectPanelsOf(projectId)
+      closeTabs()
+      dropUnresolvedPanes(projectId)
+      others.pruneProjectSpaces()
+      await others.followProject({ kind: 'removed', projectId, project })
+    }
+  }
+  async function followOtherPage(change: AppDataChange): Promise<void> {
+    if (!state.ready) return
+    const before = [...state.data.projects]
+    const ids = change.order?.projects ?? before.map(({ id }) => id)
+    const removals = before.filter(({ id }) => !ids.includes(id)).map(noteRemoval)
+    applyAppDataChange(state, change)
+    for (const finish of removals) await finish()
+    for (const projectId of ids)
+      if (!before.some(({ id }) => id === projectId)) await others.followProject({ kind: 'added', projectId })
+  }
+  void subscribeBackendEvent('app-data:changed', followOtherPage)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
 
   /** Panes that stand for something that was not found in the project, and now never will be. */
@@ -217,13 +240,9 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       const project = findProject(projectId)
       try {
         if (project && !(await confirmRemoval(project))) return
-        const closeTabs = others.noteProjectTabs(projectId)
+        const finish = project && noteRemoval(project)
         await change(invokeBackend('remove_project', { projectId }))
-        others.closeProjectPanelsOf(projectId)
-        closeTabs()
-        dropUnresolvedPanes(projectId)
-        others.pruneProjectSpaces()
-        if (project) await others.followProject({ kind: 'removed', projectId, project })
+        await finish?.()
       } catch (error) {
         recordError(state, 'projects', error)
       }
