@@ -346,7 +346,7 @@ export function createAiService(backend: Backend): Service & {
       else {
         const thread = threads.findBySession(sessionId)
         if (!thread) throw new Error('This conversation no longer exists.')
-        thread.respond(requestId, given, feedback)
+        work.goOn(thread, () => thread.respond(requestId, given, feedback))
         if (feedback) thread.record.change(view => recordHistory(view, feedback))
         // An answer to an agent that had ended with the program brings it back.
         void runs.resume(thread)

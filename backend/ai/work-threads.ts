@@ -102,6 +102,8 @@ export interface AgentWork {
   offerTools(threadPrefix: string, tools: readonly AgentTool[], options?: { alone?: boolean }): void
   /** Called whenever it changes what a thread waits for, until the answer is called. */
   onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void
+  /** Called when a thread goes on as the person answers what it had asked before a restart. */
+  onTakenUp(listener: (threadId: string) => void): void
 }
 
 const ANSWER_MS = 5 * 60_000
@@ -118,6 +120,7 @@ export class WorkThreads implements AgentWork {
   private readonly beginning = new Map<string, Promise<boolean>>()
   private readonly stopped = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
+  private takeUp: ((threadId: string) => void) | undefined
 
   constructor(
     private readonly threads: Threads,
@@ -329,6 +332,15 @@ export class WorkThreads implements AgentWork {
   onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void {
     this.listeners.add(listener)
     return () => void this.listeners.delete(listener)
+  }
+  onTakenUp(listener: (threadId: string) => void): void {
+    this.takeUp = listener
+  }
+  /** Does what may set a thread to work that had nobody at work. */
+  goOn(thread: Thread, act: () => void): void {
+    const wasWorking = thread.isWorking
+    act()
+    if (!wasWorking && thread.isWorking) this.takeUp?.(thread.record.view.threadId)
   }
   noteSummary(threadId: string, isWaiting: boolean): void {
     if (this.waiting.has(threadId) === isWaiting) return

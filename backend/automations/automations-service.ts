@@ -1,5 +1,6 @@
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTaskWorkflowTrigger, isTriggerNode } from '@shared/automations/graph.ts'
+import { mergeAutomationGraphs } from '@shared/automations/merge-graph.ts'
 import { compileExpression } from './expressions.ts'
 import { nextCronRun } from '@shared/automations/cron-schedule.ts'
 import {
@@ -213,9 +214,13 @@ export function createAutomationsService(
         const own = back?.automation ?? normalizeAutomation(automation)
         return save([...stored().filter(({ id }) => id !== own.id), own])
       },
-      update_automation_graph: ({ automationId, graph }) =>
+      update_automation_graph: ({ automationId, base, graph }) =>
         change(automationId, ({ graph: before, updatedAt }) => {
-          const changed = keepUnknownNodes(before, normalizeAutomationGraph(graph))
+          const own = normalizeAutomationGraph(graph)
+          const merged = base
+            ? mergeAutomationGraphs(normalizeAutomationGraph(base), own, normalizeAutomationGraph(before))
+            : own
+          const changed = keepUnknownNodes(before, merged)
           return { graph: changed, ...(sameSteps(before, changed) && { updatedAt }) }
         }),
       rename_automation({ automationId, name }) {

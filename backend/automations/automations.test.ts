@@ -245,6 +245,29 @@ it.each([
   service = own
 })
 
+it('keeps what somebody else has changed since the graph was read that is saved now', () => {
+  const automation = newAutomation('p')
+  run('add_automation', { automation })
+  const base = normalizeAutomationGraph(readAppData(backend.database.documents).automations[0]!.graph)
+  const [trigger, action] = base.nodes
+  const label = (node: typeof action, text: string) => ({ ...node!, data: { ...node!.data, label: text } })
+  const note = { ...action!, id: 'note' }
+  // On the phone: a script is chosen, and a step is added.
+  const script = { ...action!, data: { ...action!.data, scriptId: 'lint' } }
+  run('update_automation_graph', {
+    automationId: automation.id,
+    graph: { ...base, nodes: [trigger!, script, note] },
+  })
+  // On the computer, which still shows what was there before: two names.
+  const graph = { ...base, nodes: [label(trigger, 'Now'), label(action, 'Check')] }
+  run('update_automation_graph', { automationId: automation.id, graph, base })
+  expect(readAppData(backend.database.documents).automations[0]!.graph.nodes).toMatchObject([
+    { data: { label: 'Now' } },
+    { data: { label: 'Check', scriptId: 'lint' } },
+    { id: 'note' },
+  ])
+})
+
 it('keeps steps that only another version knows, and names them', () => {
   const automation = newAutomation('p')
   run('add_automation', { automation })

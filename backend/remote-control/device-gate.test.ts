@@ -294,6 +294,7 @@ test('a device moves tasks as far as that starts no agent', async () => {
   const tasks = createTasksService(backend, {
     offerTools() {},
     onWaiting: () => () => {},
+    onTakenUp() {},
   } as unknown as AgentWork)
   onTestFinished(() => tasks.close!())
   const ask = (async (name, payload) => await tasks.handlers[name]!(payload as never)) as Invoke

@@ -22,6 +22,7 @@ const idleAgents: AgentWork = {
   ask: () => Promise.resolve(''),
   offerTools() {},
   onWaiting: () => () => {},
+    onTakenUp() {},
   say: () => new Promise(() => {}),
   end: () => new Promise(() => {}),
 }

@@ -46,7 +46,8 @@ export interface AutomationsCommands {
     { graph: AutomationGraph; name: string | null } | null
   >
   add_automation: Command<{ automation: Automation }, AppDataChange>
-  update_automation_graph: ChangesAutomation<{ graph: AutomationGraph }>
+  /** With `base`, the graph that was edited, it keeps what somebody else has changed since. */
+  update_automation_graph: ChangesAutomation<{ graph: AutomationGraph; base?: AutomationGraph }>
   rename_automation: ChangesAutomation<{ name: string }>
   set_automation_enabled: ChangesAutomation<{ enabled: boolean }>
   delete_automation: ChangesAutomation<unknown>

@@ -5,7 +5,7 @@
 //   node tests/forge/start.mjs --slow     every answer comes 150 ms late
 //
 // It prints the command that starts Orvo beside it, signed in as Bob, and the two folders to add as projects. While it
-// runs, a line typed here changes what the forge does: "slow" and "quick", "down" and "up", "queue" (merges wait for their
+// runs, a line typed here changes what the forge does: "slow" (or "slow 2000") and "quick", "down" and "up", "queue" (merges wait for their
 // turn), "merge" (gives it to them), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request),
 // "comment".
 // Ctrl+C ends it and removes its folder. "Connect" works too: the verification page signs Bob in.
@@ -36,7 +36,7 @@ and add these folders as projects:
 const repo = forge.repositories.get('acme/app')
 const pull = repo.pulls.get(1)
 const commands = {
-  slow: () => (forge.latencyMs = 150),
+  slow: ms => (forge.latencyMs = Number(ms) || 150),
   quick: () => (forge.latencyMs = 0),
   down: () => (forge.interfere = request => !!request.socket.destroy()),
   up: () => (forge.interfere = undefined),
@@ -61,10 +61,11 @@ const commands = {
 }
 const lines = createInterface({ input: process.stdin })
 lines.on('line', async line => {
-  const command = commands[line.trim()]
+  const [name, value] = line.trim().split(' ')
+  const command = commands[name]
   if (!command) return console.log(`Known are ${Object.keys(commands).join(', ')}.`)
   try {
-    await command()
+    await command(value)
     console.log('Done.')
   } catch (error) {
     console.log(`That did not work: ${error.message}`)

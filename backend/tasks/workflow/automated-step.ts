@@ -113,6 +113,7 @@ export async function runAutomatedStep(
     ask: question => work.ask(question),
     offerTools: (prefix, tools) => work.offerTools(prefix, tools),
     onWaiting: listener => work.onWaiting(listener),
+    onTakenUp() {},
   }
 
   run.onStop = () => automations.cancel(runId)

@@ -49,6 +49,8 @@ export class StepRun {
   /** What its agents do is noted there; not for a step that an automation carries out. */
   log: RunLog | undefined
   onStop: (() => void) | undefined
+  /** A thread in which the first of its agents is at work already. */
+  takenUp: string | undefined
   private readonly atWork = new Set<Promise<unknown>>()
 
   constructor(
@@ -134,7 +136,9 @@ export class StepRun {
     const { label, prompt, readOnly, workstream } = question
     // A thread stays in its folder: work that goes on elsewhere needs another.
     const isHere = question.threadId && this.work.folderOf(question.threadId) === this.place!.cwd
-    const threadId = isHere ? question.threadId! : `${TASK_THREAD}${randomUUID()}`
+    const { takenUp } = this
+    this.takenUp = undefined
+    const threadId = takenUp ?? (isHere ? question.threadId! : `${TASK_THREAD}${randomUUID()}`)
     const { agentId, model, effort, speed } = this.settings.ai[step]
     const details = {
       ...this.describeThread(step, label, workstream),
@@ -145,7 +149,7 @@ export class StepRun {
     }
     const work = () =>
       this.attend(threadId, step, async ({ reports }) => {
-        const end = await this.work.run(details, prompt)
+        const end = await (takenUp ? this.work.end(takenUp) : this.work.run(details, prompt))
         if (this.isStopped) throw new StepStopped()
         // Somebody pressed Stop in the thread itself.
         if (end.outcome === 'stopped') {

@@ -98,6 +98,13 @@ export class TaskCompletion {
     return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
   }
 
+  /** Another task builds upon what this one leaves. */
+  private isAwaited({ id, projectId }: Task): boolean {
+    return [...this.records.tasksOf(projectId).values()].some(({ facts }) =>
+      facts.openBlockerIds.includes(id),
+    )
+  }
+
   /** Also where there is one that the person has no account at. */
   private async findForgeRefusal(cwd: string): Promise<string | null> {
     if (!this.forge) return NO_FORGE
@@ -126,13 +133,14 @@ export class TaskCompletion {
       warnings: [],
       refusal: null,
     }
-    if (action === 'nothing') return { preview }
+    if (action === 'nothing' && !(worktreePath && this.isAwaited(task))) return { preview }
     const found = await gitClient.run('readTaskWork', {
       projectCwd: this.places.rootOf(task.projectId),
       worktreePath,
       paths: this.changedFiles(task),
     })
     const { files, commits } = found
+    if (action === 'nothing') return { preview: { ...preview, files, commits } }
     const { blockedBy, conflict, ...rest } = found
     const projectCwd = this.places.rootOf(task.projectId)
     const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null

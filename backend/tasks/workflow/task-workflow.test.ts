@@ -25,6 +25,8 @@ let backend: RunningBackend
 let service: ReturnType<typeof createTasksService>
 let automations: ReturnType<typeof createAutomationsService>
 let asked: Asked[]
+let takeUp: (threadId: string) => void
+let endTakenUp: () => void
 const projectId = 'p'
 
 /** Agents that do what the test says. */
@@ -61,8 +63,9 @@ function puppets(): AgentWork {
     ask: () => Promise.resolve(''),
     offerTools: (_prefix, list) => void (tools = list),
     onWaiting: () => () => {},
+    onTakenUp: listener => void (takeUp = listener),
     say: () => new Promise(() => {}),
-    end: () => new Promise(() => {}),
+    end: () => new Promise(done => (endTakenUp = () => done(end()))),
   }
 }
 function start(): void {
@@ -156,6 +159,19 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
 
   run('request_task_fixes', { taskId: task.id, findings: [{ body: 'Shorter, please.' }] })
   expect((await next(6)).prompt).toContain('Shorter, please.')
+})
+
+it('goes on with an agent whose question is answered only after a restart', async () => {
+  const task = add('Notes', 'implementing')
+  const { threadId } = (await next()).work
+  await expect.poll(() => stands(task)).toBe('implementing running implementation')
+  stop()
+  start()
+  await expect.poll(() => stands(task)).toBe('implementing stopped implementation')
+  takeUp(threadId)
+  await expect.poll(() => stands(task)).toBe('implementing running implementation')
+  endTakenUp()
+  expect((await next()).work.link).toMatchObject({ step: 'review' })
 })
 
 it('keeps to the limits, and goes on when there is room', async () => {

@@ -51,6 +51,8 @@ export class TaskEngine {
   private readonly desks = new Map<string, StepDesk>()
   private readonly lowDiskAllowed = new Set<string>()
   private readonly dirtyUntil = new Map<string, number>()
+  /** By the task: a thread of the step to come that is at work already. */
+  private readonly takenUp = new Map<string, string>()
   private readonly toLookAt = new Set<string>()
   private isLooking = false
   private isAwake = false
@@ -68,6 +70,7 @@ export class TaskEngine {
       createStepTools(threadId => this.desks.get(threadId)),
     )
     work.onWaiting((threadId, isWaiting) => this.noteWaiting(threadId, isWaiting))
+    work.onTakenUp(threadId => this.takeUp(threadId))
     records.onChange(projectId => this.look(projectId))
   }
 
@@ -239,7 +242,10 @@ export class TaskEngine {
       }
       const isResumed = run.task.workflow.threads[step].length > 0 && !run.task.workflow.fixRounds
       // Answered later, the former agent would go on beside the new one.
-      for (const threadId of run.task.workflow.threads[step]) this.work.withdraw(threadId)
+      run.takenUp = this.takenUp.get(taskId)
+      this.takenUp.delete(taskId)
+      for (const threadId of run.task.workflow.threads[step])
+        if (threadId !== run.takenUp) this.work.withdraw(threadId)
       const handler = this.handlerOf(run.task, step, settings)
       if (!handler && this.automations) {
         const size = resolveTaskSize(run.task, flattenEffectiveTaskSettings(settings))!
@@ -410,6 +416,26 @@ export class TaskEngine {
     const run = [...this.runs.values()].find(({ threads }) => threads.has(threadId))
     const task = run && this.records.find(run.taskId)
     if (task && isAtWork(task)) this.change(task, { state: isWaiting ? 'awaitingInput' : 'running' })
+  }
+
+  /** The program had ended while an agent asked something. Now that it is answered, the step goes on with that agent. */
+  private takeUp(threadId: string): void {
+    const task = this.records.store
+      .listProjects()
+      .flatMap(id => [...this.records.tasksOf(id).values()])
+      .find(({ workflow: { state, step, threads } }) => {
+        const isInterrupted = state === 'stopped' || state === 'error'
+        return isInterrupted && step && threads[step].at(-1) === threadId
+      })
+    if (!task) return
+    const settings = this.settingsOf(task)
+    const { step } = task.workflow
+    const shape = sizeValuesOf(task, settings)?.shape
+    // Where several work side by side, or an automation leads them, it isn't known which part this was.
+    const isAlone = shape !== 'slices' && (shape !== 'workstreams' || step !== 'review')
+    if (!isAlone || this.handlerOf(task, step, settings)) return
+    this.takenUp.set(task.id, threadId)
+    this.retry(task.id, false)
   }
 
   // What the person decides

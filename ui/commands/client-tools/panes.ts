@@ -58,7 +58,7 @@ export const paneTools = {
     handler(input, { runner }) {
       const pane = findInputPane(runner, input)
       const direction = requireOneOf(input, 'direction', ['horizontal', 'vertical'])
-      runner.splitTabPane(pane.tabId, pane.paneId, direction)
+      runner.splitTabPane(pane.tabId, pane.paneId, direction, { focus: false })
       return { split: { ...place(pane), direction } }
     },
   },

@@ -1,9 +1,10 @@
 import { reactive, readonly, watch } from 'vue'
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
-import { useShortcutBindings } from './shortcut-labels.ts'
+import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 /** A quick tap switches without showing anything. */
 const SHOW_AFTER_MS = 150
@@ -52,14 +53,28 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     if (wasCycling) page?.focus()
   }
   function commit(key = state.order[state.index]): void {
+    const wasSeen = state.open
     end()
     const projectId = projectIdOf.get(key ?? '')
     if (projectId === undefined) return
     const before = store.activePaneId.value
+    // Who has never been in a space may have meant something else by the key.
+    const isFirst = !wasSeen && !store.state.projectSpaces.recent.length
     store.openSpace(projectId)
+    if (isFirst) tellWayBack(projectId)
     const paneId = store.activePaneId.value
     if (paneId === before) page?.focus()
     else if (paneId) store.requestPaneFocus(paneId)
+  }
+  function tellWayBack(projectId: string | null): void {
+    const name = store.getProjectById(projectId)?.name
+    const keys = formatShortcutLabel(bindings.value.cycleRecentSpacesForward)
+    if (!name || !keys) return
+    useToastQueue().add({
+      title: `The explorer shows only “${name}” now`,
+      description: `${keys} leads back to all projects.`,
+      icon: 'i-lucide-layout-grid',
+    })
   }
   function start(command: string): boolean {
     const { pendingProjects, projectSpaces } = store.state

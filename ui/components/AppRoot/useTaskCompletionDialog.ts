@@ -1,6 +1,7 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { defineAsyncComponent } from 'vue'
 import { setTaskCompletionPresenter } from '@/store/tasks/task-move-flow.ts'
+import { noteOpenDialogs } from './late-question.ts'
 import { untilTypingRests } from './useTypingGuard.ts'
 
 const TaskCompleteModal = defineAsyncComponent(
@@ -10,8 +11,12 @@ const TaskCompleteModal = defineAsyncComponent(
 /** Gives the store its way to ask before a task is completed. */
 export function useTaskCompletionDialog(): void {
   const overlay = useOverlay()
-  setTaskCompletionPresenter(async question => {
-    await untilTypingRests()
-    return (await overlay.create(TaskCompleteModal, { destroyOnClose: true }).open(question).result) ?? null
+  setTaskCompletionPresenter(() => {
+    const untilOthersClose = noteOpenDialogs()
+    return async question => {
+      await untilOthersClose()
+      await untilTypingRests()
+      return (await overlay.create(TaskCompleteModal, { destroyOnClose: true }).open(question).result) ?? null
+    }
   })
 }

@@ -11,7 +11,7 @@ const SAVE_MS = 300
 /** Keeps what is edited as a draft of its pane, and saves it when the person pauses. */
 export function useAutomationGraphPersistence(options: {
   automation: () => Automation | null
-  save: (automationId: string, graph: AutomationGraph) => Promise<void>
+  save: (automationId: string, graph: AutomationGraph, base?: AutomationGraph) => Promise<void>
   reportError: (error: unknown) => void
 }) {
   const { automation, reportError, save } = options
@@ -22,6 +22,8 @@ export function useAutomationGraphPersistence(options: {
     },
     () => null,
   )
+  /** What the draft began with; unknown for one that was left by an earlier page. */
+  let base: AutomationGraph | undefined
   let pending: (() => Promise<void>) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   /** One write after the other; a failed one doesn't hold up the next. */
@@ -44,16 +46,18 @@ export function useAutomationGraphPersistence(options: {
   function persist(graph: AutomationGraph): void {
     const id = automation()?.id
     if (!id) return
+    if (!draft.value.value) base = automation()?.graph
+    const from = base
     draft.value.value = graph
     const clear = draft.captureClear()
     const own = generation
     pending = async () => {
       if (own !== generation) return
       try {
-        await save(id, graph).catch((error: unknown) => {
+        await save(id, graph, from).catch((error: unknown) => {
           // A phone hears that it never arrived only when it is connected again.
           if (!(error instanceof Error && 'remoteTransport' in error && hasBackend())) throw error
-          return save(id, graph)
+          return save(id, graph, from)
         })
         clear()
       } catch (error) {
@@ -66,7 +70,10 @@ export function useAutomationGraphPersistence(options: {
   // What was edited last is written under its own name.
   watch(
     () => automation()?.id,
-    () => void flush(),
+    () => {
+      void flush()
+      base = undefined
+    },
     { flush: 'sync' },
   )
   onScopeDispose(() => void flush())
@@ -81,5 +88,7 @@ export function useAutomationGraphPersistence(options: {
     persist,
     flush,
     graph: (): AutomationGraph | null => draft.value.value ?? automation()?.graph ?? null,
+    /** Null while something of the person's isn't saved. */
+    savedGraph: (): AutomationGraph | null => (draft.value.value ? null : (automation()?.graph ?? null)),
   }
 }

@@ -1,3 +1,4 @@
+import { forgeRequestErrorText, isForgeAnswerLost } from '@/model/pull-requests/formatters.ts'
 import type { useToastQueue } from '@/platform/backend-bridge.ts'
 import { formatRefusalMessage } from '@/store/app/confirmation.ts'
 
@@ -56,8 +57,9 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         await task()
         return true
       } catch (error) {
-        const said = formatRefusalMessage(error, action)
-        const title = FAILED[action]
+        const isLost = isForgeAnswerLost(error)
+        const said = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
+        const title = isLost ? 'No answer came' : FAILED[action]
         toasts.add({
           id,
           duration: 0,

@@ -24,16 +24,22 @@ function focusControl(field: HTMLElement): void {
 }
 
 /** Brings a row into view and lights it up. The page that holds it may still be loading. */
-export async function revealSettingsField(id: string, body: () => HTMLElement | null): Promise<boolean> {
+export async function revealSettingsField(
+  id: string,
+  body: () => HTMLElement | null,
+  { keepsKeyboard = false } = {},
+): Promise<boolean> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     await nextTick()
     await new Promise(requestAnimationFrame)
     const field = body()?.querySelector<HTMLElement>(`[data-settings-field="${CSS.escape(id)}"]`)
     if (!field) continue
     // What doesn't fit is read from its beginning.
-    field.scrollIntoView({ block: field.offsetHeight > innerHeight ? 'start' : 'center' })
+    const place = field.offsetHeight > innerHeight ? 'start' : 'center'
+    // Who is at work on the page keeps it where it is, if the row can be seen.
+    field.scrollIntoView({ block: keepsKeyboard ? 'nearest' : place })
     flash(field)
-    focusControl(field)
+    if (!keepsKeyboard) focusControl(field)
     return true
   }
   return false

@@ -91,6 +91,8 @@ export interface UiMessageMetadata {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   pendingPrompt?: PendingPrompt
+  /** The backend hasn't told that it has the prompt. */
+  isSending?: boolean
   /** The agent began this turn by itself, with the background task whose end woke it. */
   initiatedBy?: 'agent'
   wokenBy?: string

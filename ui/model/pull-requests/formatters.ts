@@ -36,9 +36,15 @@ export function formatPullRequestSubject(
     : `this ${formatPullRequestNoun(forge)}`
 }
 
+/** The backend ended first; by then it may have sent the request. */
+export const isForgeAnswerLost = (error: unknown): error is Error =>
+  error instanceof Error && error.name === 'BackendUnavailableError'
+
 /** What a forge said to a request that failed. */
 export function forgeRequestErrorText(error: unknown, forgeName: string): string {
   if (typeof error === 'string') return error
+  if (isForgeAnswerLost(error))
+    return `${error.message} It may have arrived all the same: look before you send it again.`
   return error instanceof Error ? error.message : `${forgeName} rejected the request.`
 }
 export function relativeTimeOrNull(time: string | null | undefined, nowMs: number): string | null {

@@ -172,11 +172,16 @@ export function createThreadHistory(
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
       const summary = state.aiThreadSummaries[threadId]
-      const stillTrue = summary?.pending.length
-        ? ' Its agent still waits for you.'
-        : summary?.busy
-          ? ' Its agent works on.'
-          : ''
+      // No list and no badge would tell of it any more.
+      if (archived && summary?.pending.length) {
+        const answer = await askConfirmation({
+          title: `Archive “${entry ? threadDisplayTitle(entry) : summary.title}”?`,
+          description: 'Its agent waits for your answer, and would go on waiting where you don’t see it.',
+          confirmLabel: 'Archive anyway',
+        })
+        if (answer !== true) return
+      }
+      const stillTrue = summary?.busy && !summary.pending.length ? ' Its agent works on.' : ''
       try {
         await archive(threadId, archived)
       } catch (error) {

@@ -38,7 +38,12 @@ export interface AutomationCommands {
   createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
   duplicateAutomation: (automationId: string) => Promise<Automation | null>
   /** Rejects when the graph couldn't be kept. */
-  updateAutomationGraph: (automationId: string, graph: AutomationGraph) => Promise<void>
+  updateAutomationGraph: (
+    automationId: string,
+    graph: AutomationGraph,
+    /** What it was before it was edited: what others have changed since stays. */
+    base?: AutomationGraph,
+  ) => Promise<void>
   renameAutomation: (automationId: string, name: string, options?: Strict) => Promise<void>
   setAutomationEnabled: (automationId: string, enabled: boolean, options?: Strict) => Promise<void>
   deleteAutomation: (automationId: string, options?: Strict) => Promise<void>
@@ -150,12 +155,12 @@ export function createAutomationCommands(
       const source = find(automationId)
       return source ? await add(copyAutomationRecord(source)) : null
     },
-    async updateAutomationGraph(automationId, graph) {
+    async updateAutomationGraph(automationId, graph, base) {
       // What was typed just before it was deleted comes too late.
       if (!find(automationId)) return
       if (!hasBackend()) throw new Error('The backend isn’t running. Your changes stay here until it does.')
       await edit(automationId, { graph }, () =>
-        invokeBackend('update_automation_graph', { automationId, graph }),
+        invokeBackend('update_automation_graph', { automationId, graph, ...(base && { base }) }),
       )
     },
     async renameAutomation(automationId, text, options) {

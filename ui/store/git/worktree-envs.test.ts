@@ -7,6 +7,7 @@ import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -193,6 +194,18 @@ test('two agents side by side stay where they are, and the rest shows the place 
     expect(shell()).toBe('/shop')
   }
   expect(store.lastStepAt()).toBe(steps)
+  // A commit that is being written isn't made of another thread's changes.
+  const { commitMessageDrafts } = store.state.git
+  const [one, other] = listLayoutPanes(store.activeTab.value!.root)
+  const draftKey = linkedWorktreeKey(project().id, '/trees/fix')
+  for (const text of ['Weekend', '']) {
+    commitMessageDrafts[draftKey] = text
+    store.focusPane(tabId, one!.id)
+    await nextTick()
+    expect(where()[0]).toBe(text ? '/trees/fix' : '/shop')
+    store.focusPane(tabId, other!.id)
+    await nextTick()
+  }
   store.closeTabPane(tabId, store.activePaneId.value!)
   expect(where()).toEqual(['/shop', 'first'])
 })

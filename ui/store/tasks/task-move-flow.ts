@@ -2,11 +2,12 @@ import type { Task, TaskCompletionPreview } from '@shared/contract/task-records.
 import { toErrorMessage } from '@shared/errors.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { roleOfStatus, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
 import { startsAgentIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { placedTaskOf, tasksBlockedBy } from '@/model/tasks/task-relations.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
@@ -34,10 +35,10 @@ const UNSAVED_WORDS: readonly (readonly [field: RegExp, words: string])[] = [
 ]
 const WORD_LIST = new Intl.ListFormat('en', { type: 'conjunction' })
 
-let askCompletion: AskCompletion | undefined
-/** The shell hands over the dialog: the store itself knows no components. */
-export function setTaskCompletionPresenter(presenter: AskCompletion): void {
-  askCompletion = presenter
+let prepareQuestion: (() => AskCompletion) | undefined
+/** The shell hands over the dialog: the store itself knows no components. It is told when the person asks for a completion. */
+export function setTaskCompletionPresenter(prepare: () => AskCompletion): void {
+  prepareQuestion = prepare
 }
 
 export interface TaskMoveFlow {
@@ -108,6 +109,40 @@ export function createTaskMoveFlow(
     })
     return answer === true
   }
+  /** What waits for this task alone, and elsewhere, begins as soon as it is done. */
+  async function findReleased(task: Task): Promise<Task[]> {
+    const { byId } = tasks.byProject[task.projectId]!
+    const waiting = tasksBlockedBy(task, byId).filter(
+      ({ facts }) => facts.openBlockerIds.length === 1 && facts.openBlockerIds[0] === task.id,
+    )
+    if (!waiting.length) return []
+    const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
+    const of = { statuses: tasks.statuses, project: flattenEffectiveTaskSettings(settings) }
+    return waiting.filter(one => {
+      const facts = { ...one.facts, blocked: false, openBlockerIds: [] }
+      return taskStepEffect(of, { ...one, facts }, facts) === 'step'
+    })
+  }
+  /** They would start from what is merged by then. */
+  async function mayGoWithout(
+    task: Task,
+    released: Task[],
+    preview: TaskCompletionPreview,
+  ): Promise<boolean> {
+    const { byId } = tasks.byProject[task.projectId]!
+    const place = placedTaskOf(task, byId)
+    const elsewhere = released.filter(one => placedTaskOf(one, byId) !== place)
+    const isLeft = preview.action === 'nothing' && preview.files + preview.commits > 0
+    if (!isLeft || !elsewhere.length) return true
+    const names = WORD_LIST.format(elsewhere.map(({ number }) => `#${number}`))
+    const [waits, starts] = elsewhere.length > 1 ? ['wait', 'start'] : ['waits', 'starts']
+    const answer = await askConfirmation({
+      title: `Complete #${task.number} before its changes are merged?`,
+      description: `${names} ${waits} for it and ${starts} now, without them.`,
+      confirmLabel: 'Complete anyway',
+    })
+    return answer === true
+  }
   async function mayStartAgent(task: Task, status: string): Promise<boolean> {
     const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
     const project = flattenEffectiveTaskSettings(settings)
@@ -118,16 +153,20 @@ export function createTaskMoveFlow(
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
-    if (!askCompletion) return 'none'
+    if (!prepareQuestion) return 'none'
+    const ask = prepareQuestion()
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
+    const released = await findReleased(task)
+    for (const { id } of released) if (!(await mayLeaveWords(id, 'Start on'))) return null
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
+    if (!(await mayGoWithout(task, released, preview))) return null
     const warnings = [...preview.warnings, ...(warning ? [warning] : [])]
     return completionPreviewHasEffect(preview)
-      ? askCompletion({ number: task.number, preview: { ...preview, warnings }, mode })
+      ? ask({ number: task.number, preview: { ...preview, warnings }, mode })
       : 'none'
   }
 

@@ -156,6 +156,41 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toMatchObject({ status: 'todo' })
 })
 
+test('who completes a task hears that the next one starts without what is not merged', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
+  setTaskCompletionPresenter(() => Promise.resolve('run'))
+  const asked: string[] = []
+  setConfirmationPresenter(({ title, description }) => {
+    asked.push(`${title} ${description}`)
+    return Promise.resolve(false)
+  })
+  const waiting = {
+    number: 2,
+    status: 'todo',
+    envId: 'wt:/b',
+    blockedBy: ['a'],
+    overrides: { stepModes: { planning: 'ai' } },
+    facts: { blocked: true, openBlockerIds: ['a'] },
+  }
+  const done = task('a', { envId: 'wt:/a', blockedBy: [] } as Partial<Task>)
+  backend.answers.list_tasks = () => [done, task('b', waiting as unknown as Task)]
+  backend.answers.list_task_statuses = () => ['todo', 'done'].map(id => ({ id, label: id, role: id }))
+  backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
+  let files = 1
+  backend.answers.preview_task_completion = () => ({ action: 'nothing', files, commits: 0, warnings: [] })
+  await store.ensureProjectTasks('id:/shop')
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
+  expect(asked.splice(0)).toEqual([
+    'Complete #1 before its changes are merged? #2 waits for it and starts now, without them.',
+  ])
+  files = 0
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBe('none')
+  store.state.paneDrafts = [{ paneId: 'p', path: ['task', 'b', 'id:/shop', 'body', 'text'], value: 'New' }]
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
+  expect(asked).toEqual(["Start on #2 without your new description? You haven't saved or sent it yet."])
+})
+
 test('summaries follow the changes in their order and are read anew after a gap', async () => {
   const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title
   const release = backend.hold('list_task_summaries')

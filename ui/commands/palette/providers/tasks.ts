@@ -94,7 +94,11 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       paneOpen: true,
       search: {
         projectId: id,
-        fields: { context: `${formatTaskRef(task)} ${task.number} task ${name}` },
+        // Who types the whole title means it, whatever command has these words as well.
+        fields: {
+          label: [label, task.title],
+          context: `${formatTaskRef(task)} ${task.number} task ${name}`,
+        },
       },
       onSelect: () => store.openTaskPane(id, task.id, { label }),
     }

@@ -11,7 +11,7 @@ import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } fro
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
 import { focusOnceMade } from '@/components/Common/Keyboard/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
-import { composerText, takeWordBack } from './composer-document.ts'
+import { composerText, replacesAll, takeWordBack } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
 import { composerPaste } from './composer-paste.ts'
 import type { SuggestionMenu } from './suggestion-menu.ts'
@@ -49,6 +49,8 @@ export function useComposerEditor(options: {
   submit: (agentId?: string) => unknown
   canLaunch?: boolean
   handleKeyDown: (event: KeyboardEvent) => boolean
+  /** Other words stand in place of all that was written. */
+  onRewritten?: () => void
   onAttachments: (attachments: AiAttachment[]) => void
   /** Where panes send their text to it. */
   sink?: {
@@ -120,7 +122,10 @@ export function useComposerEditor(options: {
     // Each line is a paragraph, which is no reason for empty lines where it is pasted.
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     // What didn't fit in may do so now.
-    onUpdate: () => void (contexts.contextError.value = null),
+    onUpdate({ transaction }) {
+      contexts.contextError.value = null
+      if (replacesAll(transaction)) options.onRewritten?.()
+    },
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })
   if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)

@@ -13,6 +13,7 @@ test.each([
 ])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const hasContent = ref(false)
+  const rewrites = ref(0)
   const quiet = { pendingPermissions: [], pendingQuestions: [] } as unknown as PageAiSession
   const session = shallowRef(quiet)
   const scope = effectScope()
@@ -20,6 +21,7 @@ test.each([
     useFollowUpDraft({
       session: () => session.value,
       hasContent: () => hasContent.value,
+      rewrites: () => rewrites.value,
       hasContext: () => hasContext,
       whenRestored: Promise.resolve(),
     }),
@@ -34,6 +36,11 @@ test.each([
   begin()
   await nextTick()
   expect(isFollowUp.value).toBe(expected)
+  // Other words in place of those are an answer.
+  vi.advanceTimersByTime(1000)
+  rewrites.value++
+  await nextTick()
+  expect(isFollowUp.value).toBe(hasContext)
   hasContent.value = false
   await nextTick()
   expect(isFollowUp.value).toBe(false)
@@ -52,6 +59,7 @@ test.each([
   const options = {
     session: () => session,
     hasContent: () => true,
+    rewrites: () => 0,
     hasContext: () => false,
     whenRestored: Promise.resolve(),
   }

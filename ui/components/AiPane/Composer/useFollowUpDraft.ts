@@ -22,11 +22,13 @@ const UNREAD_MS = 700
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
+  /** How often all of it was replaced by other words. */
+  rewrites: () => number
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   whenRestored: Promise<unknown>
 }): Readonly<Ref<boolean>> {
-  const { hasContent, hasContext, session } = options
+  const { hasContent, hasContext, rewrites, session } = options
   const isFollowUp = ref(false)
   const asked = () => listAsked(session())
   let askedAt = -Infinity
@@ -35,11 +37,10 @@ export function useFollowUpDraft(options: {
     askedAt = performance.now()
     if (hasContent()) isFollowUp.value = true
   })
-  watch(hasContent, has => {
-    if (!has) isFollowUp.value = false
-    else if (performance.now() - askedAt < UNREAD_MS) isFollowUp.value = true
+  watch([hasContent, rewrites], ([has]) => {
+    const isUnread = performance.now() - askedAt < UNREAD_MS
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
-    else if (session()?.pendingPermissions.length && hasContext()) isFollowUp.value = true
+    isFollowUp.value = has && (isUnread || (!!session()?.pendingPermissions.length && hasContext()))
   })
   // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {

@@ -6,6 +6,7 @@ import type {
   PullRequestEdit,
   PullRequestMergeRequest,
 } from '@shared/pull-requests/records.ts'
+import { untilTypingRests } from '@/components/AppRoot/useTypingGuard.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
@@ -87,6 +88,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       knownCommits ??
       store.getPullRequestCommits(projectId, number) ??
       (await store.loadPullRequestCommits(projectId, number))
+    await untilTypingRests()
     const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
     const unsent = unsentText<PullRequestMergeRequest>('merge', projectId, number)
     const choice = await dialog.open({
@@ -171,6 +173,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       guard('edit', projectId, number, async () => {
         const pullRequest = await getOrLoad(projectId, number)
         if (!pullRequest) return refuseUnreadable(projectId)
+        await untilTypingRests()
         const unsent = unsentText<PullRequestEdit>('edit', projectId, number)
         const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
         const edit = await dialog.open({

@@ -92,6 +92,7 @@ test('what was written while a review is sent waits for the next one, and the sa
   expect(drafts.value).toHaveLength(2)
   void again()
   await requests[2]!.answer('Sidecar restarting', 'BackendUnavailableError')
+  expect(actions.submitError.value).toContain('may have arrived all the same')
   expect(await again()).toBe(false)
   expect(actions.submitError.value).toContain('already sent to GitHub')
   void again()

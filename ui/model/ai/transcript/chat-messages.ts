@@ -46,7 +46,7 @@ function optimisticMessages(sent: OptimisticSubmittedTurn): UiMessage[] {
       id: assistantTurnId,
       role: 'assistant',
       parts: [],
-      metadata: { turnId: assistantTurnId, copyText: '' },
+      metadata: { turnId: assistantTurnId, copyText: '', isSending: true },
     },
   ]
 }

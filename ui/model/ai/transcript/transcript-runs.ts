@@ -84,6 +84,8 @@ export function keepKnownRuns(
 export interface TranscriptRunStatus {
   state: 'live' | 'failed' | 'stopped' | 'done' | 'idle'
   liveLabel: string | null
+  /** No agent is known to work on it yet. */
+  isSending?: boolean
   durationMs: number | null
   stats: TurnCompletionStats | null
   /** Empty when it is the thread's model. */
@@ -152,6 +154,7 @@ export function transcriptRunStatus(
             ? 'done'
             : 'idle',
     liveLabel: isLive ? liveLabel(status, last) : null,
+    ...(isLive && last?.metadata.isSending && { isSending: true }),
     durationMs: stats?.durationMs ?? null,
     stats,
     modelLabel: model === threadModel ? '' : model,

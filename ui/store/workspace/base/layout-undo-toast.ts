@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
@@ -14,6 +15,10 @@ interface LayoutStep {
   /** Brings back only what it took away, after other steps. */
   putBack: () => unknown
 }
+
+/** What left the page unfinished: an agent that has ended with its question still open does nothing by itself. */
+export const tellUnfinished = (thread: Pick<AiThreadSummary, 'busy'> | undefined): string =>
+  thread?.busy === false ? 'waits for you' : 'still runs'
 
 /**
  * Notes in the names of panes that left the page which of them run on out of sight, and adds the threads behind the one
@@ -33,7 +38,7 @@ export function noteLeftRunning(
       if (words) names.set(id, `“${truncateAtWord(words, 60)}” not sent`)
       if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
       const thread = context.state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']
-      names.set(id, `${names.get(id) ?? `“${thread?.title}”`} still runs`)
+      names.set(id, `${names.get(id) ?? `“${thread?.title}”`} ${tellUnfinished(thread)}`)
       return id
     }),
   )

@@ -26,7 +26,7 @@ import { findTab, findWorkspaceTab, getTab } from '@/model/workspace/tabs/tab-lo
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
 import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
-import { showUndoToastFor } from '../base/layout-undo-toast.ts'
+import { showUndoToastFor, tellUnfinished } from '../base/layout-undo-toast.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import { shownPane } from '../base/shown-pane.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -127,8 +127,8 @@ export function createAiThreadTabs(
   const cameFrom = new Map<AiBinding['threadId'], string>()
   /**
    * The tab shows the thread's environment. What runs stays in sight, as do terminals in which somebody works. Only a thread
-   * that is chosen for its pane takes the others along: one that somebody turned to stands beside terminals that have told
-   * their folder. When it only went elsewhere, all that is in hand stays.
+   * that is chosen for its pane takes the others along: beside one that somebody only turned to, or that went elsewhere by
+   * itself, all that is in hand stays.
    */
   function followShownThread(
     tabId: string,
@@ -146,11 +146,7 @@ export function createAiThreadTabs(
     for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
       const { binding, id, isPinPassing, pinnedEnvId } = pane
       if (getProjectForBinding(binding)?.id !== project.id) continue
-      const stays =
-        isAtWork(pane) ||
-        wasWorkedIn(pane) ||
-        (reason === 'turnedTo' && isTerminalBinding(binding)) ||
-        (reason === 'moved' && isInHand(pane))
+      const stays = isAtWork(pane) || wasWorkedIn(pane) || (reason !== 'chosen' && isInHand(pane))
       if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
       else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
     }
@@ -305,7 +301,9 @@ export function createAiThreadTabs(
       if (!missed.length) return
       const title = threadIds.some(isAtWork) ? 'Closed while at work' : 'Closed, not sent'
       const description = missed
-        .map(({ id, name }) => (isAtWork(id) ? `“${name}” still runs` : `“${name}”`))
+        .map(({ id, name }) =>
+          isAtWork(id) ? `“${name}” ${tellUnfinished(state.aiThreadSummaries[id])}` : `“${name}”`,
+        )
         .join(', ')
       const putBack = () =>
         edit(tabId, paneId, binding =>

@@ -52,7 +52,13 @@ interface CloseOptions {
 
 export interface PaneOperations {
   setSplitRatio: (tabId: string, splitId: string, ratio: number) => boolean
-  splitTabPane: (tabId: string, paneId: string, direction: SplitDirection) => void
+  /** The empty pane has the keyboard then, unless somebody else than the person asked for it. */
+  splitTabPane: (
+    tabId: string,
+    paneId: string,
+    direction: SplitDirection,
+    options?: { focus?: boolean },
+  ) => void
   newEmptyStackTab: (tabId: string, paneId: string) => void
   setStackActiveIndex: (tabId: string, stackId: string, index: number) => void
   reorderStackTab: (tabId: string, paneId: string, stackId: string, beforePaneId: string | null) => void
@@ -233,8 +239,13 @@ export function createPaneOperations(
         const isValid = ratio > 0 && ratio < 1 && split?.kind === 'split' && split.ratio !== ratio
         return isValid ? replaceNode(root, splitId, { ...split, ratio }) : root
       }),
-    splitTabPane(tabId, paneId, direction) {
-      edit(tabId, root => splitWithEmptyLeaf(root, paneId, direction))
+    splitTabPane(tabId, paneId, direction, { focus = true } = {}) {
+      const before = listLayoutPanes(findTab(state, tabId)?.root ?? null)
+      if (!edit(tabId, root => splitWithEmptyLeaf(root, paneId, direction)) || !focus) return
+      const empty = listLayoutPanes(getTab(state, tabId).root).find(
+        ({ id }) => !before.some(pane => pane.id === id),
+      )
+      if (empty) focusPane(tabId, empty.id, { skipNavigationHistory: true })
     },
     newEmptyStackTab(tabId, paneId) {
       const empty = createBoundLeaf()
