@@ -228,14 +228,8 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await expect.poll(() => prompt().innerText()).toBe('another way')
 
   await prompt().fill('long')
-  const send = page.getByRole('button', { name: 'Send message' })
-  const stop = page.getByRole('button', { name: 'Stop', exact: true })
-  await send.click()
-  // Who presses once more where that was has not seen yet what stands there now.
-  await stop.click()
-  await page.waitForTimeout(1000)
-  expect(await send.count()).toBe(0)
-  await stop.click()
+  await page.getByRole('button', { name: 'Send message' }).click()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
   await page.keyboard.type('say on I go')
   await expect.poll(() => prompt().innerText()).toBe('say on I go')
   await page.keyboard.press('Enter')

@@ -72,7 +72,7 @@ function pressAsAHand(page: Page): void {
       Math.abs(pointer.x - centre.x) <= box.width / 2 &&
       Math.abs(pointer.y - centre.y) <= box.height / 2
     )
-      await shownIn.waitForTimeout(700)
+      await shownIn.waitForTimeout(950)
     const sentAt = await shownIn.evaluate(() => (globalThis as Watched).sentAt ?? 0)
     const left = sentAt + REACH_MS - Date.now()
     if (left > 0) await shownIn.waitForTimeout(left)

@@ -40,7 +40,17 @@ test('the second half of a double click does not press what has slid under the p
   second!.addEventListener('click', () => second!.append('Submit'), { once: true })
   press(second, 1)
   press(second, 2)
-  expect(pressed).toEqual(['click second', 'dblclick second'])
+  expect(pressed.splice(0)).toEqual(['click second', 'dblclick second'])
+
+  // Nor does a slower second tap, until it could be seen.
+  vi.useFakeTimers({ now: performance.now() })
+  third!.addEventListener('click', () => (third!.ariaLabel = 'Stop'), { once: true })
+  for (const wait of [0, 600, 950]) {
+    vi.advanceTimersByTime(wait)
+    press(third, 1)
+  }
+  expect(pressed).toEqual(['click third', 'click third'])
+  vi.useRealTimers()
   scope.stop()
 })
 

@@ -3,10 +3,14 @@ import { interactiveElementSelector } from '@/components/Common/card-click.ts'
 
 /** So far a hand moves that holds still. */
 const TREMBLE_PX = 4
+/** Two taps of a thumb. */
+const NEAR_PX = 12
 /** Who presses later than that after something came under their pointer has seen it. */
 const SEEN_MS = 600
 /** The same button of another pull request looks as if nothing had happened: the rest has to be read. */
 const SUBJECT_SEEN_MS = 2000
+/** Who presses again sooner, and something else by then, meant what was there. */
+const AGAIN_MS = 900
 /** What shows only under the pointer is there by then. */
 const REST_MS = 120
 
@@ -20,6 +24,13 @@ export function findControl(target: EventTarget | null): Element | null {
 const nameOf = (control: Element | null) =>
   control instanceof HTMLButtonElement ? (control.ariaLabel?.split(',')[0] ?? control.textContent) : null
 
+/** “Send” has become “Stop”, and “Approve” “Complete”. What only opens and closes does no harm. */
+const hasBecomeOther = (control: Element | null, nameBefore: string | null) =>
+  nameBefore !== null &&
+  nameOf(control) !== null &&
+  nameOf(control) !== nameBefore &&
+  !control!.matches('[aria-expanded], [aria-pressed]')
+
 /**
  * A double click is meant for what its first click met. When that takes its row away, the second one must not press the same
  * button of the next row, which has slid under the pointer, nor the same button once it says something else. Who presses a
@@ -30,11 +41,15 @@ export function useDoubleClickGuard(): void {
   let nameBefore: string | null = null
   let pressed: Element | null = null
   let name: string | null = null
+  let [isAgain, pressedAt, pressedX, pressedY] = [false, -Infinity, 0, 0]
   // The page hears nothing else of a press on a button that is disabled for a moment.
   useEventListener(
     window,
     'pointerdown',
-    ({ target }) => {
+    ({ clientX, clientY, target }) => {
+      const now = performance.now()
+      isAgain = now - pressedAt < AGAIN_MS && Math.hypot(clientX - pressedX, clientY - pressedY) <= NEAR_PX
+      ;[pressedAt, pressedX, pressedY] = [now, clientX, clientY]
       ;[before, nameBefore] = [pressed, name]
       pressed = findControl(target)
       name = nameOf(pressed)
@@ -46,11 +61,12 @@ export function useDoubleClickGuard(): void {
     // The arrows of a number hear no click.
     ['mousedown', 'click', 'dblclick'],
     event => {
-      if (event.detail !== 2) return
       const control = findControl(event.target)
+      if (event.detail !== 2 && !(event.detail === 1 && isAgain && hasBecomeOther(control, nameBefore)))
+        return
       // What waits for a double click may say something else after the first.
       const isOther = control !== before || (event.type === 'click' && nameOf(control) !== nameBefore)
-      if (!control || !isOther) return
+      if (!isOther) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

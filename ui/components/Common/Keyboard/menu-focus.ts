@@ -6,6 +6,7 @@ import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
+import { READ_MS } from './haste.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
 const LAYERS =
@@ -226,10 +227,15 @@ export const CONTROLS =
 export function useDialogFocus(): {
   onOpenAutoFocus: (event: Event) => void
   onCloseAutoFocus: (event: Event) => void
+  onPointerDownOutside: (event: Event) => void
 } {
+  let openedAt = -Infinity
   return {
     ...useFocusAfterMenu(),
+    // Who was about to press something else hasn't read the question yet, and says nothing to it.
+    onPointerDownOutside: event => performance.now() - openedAt < READ_MS && event.preventDefault(),
     onOpenAutoFocus(event) {
+      openedAt = performance.now()
       const dialog = event.target as HTMLElement
       const control =
         dialog.querySelector<HTMLElement>('[autofocus]:not(:disabled)') ??
