@@ -241,9 +241,10 @@ test('an agent that is asked about a pane works where that pane does', async () 
   expect(store.getPaneBinding(opened!.paneId)).toMatchObject({ kind: 'ai', cwd: '/shop' })
 })
 
-test('a command that was never anywhere else leaves its worktree too', async () => {
+test('a command that was never anywhere else leaves its worktree too, and what was pinned elsewhere stays so', async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const tabId = store.activeTab.value!.id
+  store.pinPaneEnv(tabId, store.activePaneId.value!, 'local')
   store.setActiveEnv(tabId, project().id, fix)
   const binding = { kind: 'customScript', command: 'make', cwd: '/shop/web' } as const
   await store.openPane({
@@ -251,10 +252,12 @@ test('a command that was never anywhere else leaves its worktree too', async () 
     placement: { mode: 'activeTab' },
     effects: { autoRunCommand: 'never' },
   })
-  expect(place()).toEqual(['/trees/fix', '/trees/fix/web'])
+  expect(place()).toEqual(['/shop', '/trees/fix/web'])
   worktrees = []
   await store.refreshProjectEnvs(project().id)
   expect(place()).toEqual(['/shop', '/shop/web'])
+  const pins = listLayoutPanes(store.activeTab.value!.root).map(({ pinnedEnvId }) => pinnedEnvId)
+  expect(pins).toEqual(['local', null])
 })
 
 test('a space is still open after a reload when its tab shows only a command in a worktree', async () => {

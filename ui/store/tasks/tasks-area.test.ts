@@ -159,7 +159,7 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
 test('who completes a task hears that the next one starts without what is not merged', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
-  setTaskCompletionPresenter(() => Promise.resolve('run' as const))
+  setTaskCompletionPresenter(() => () => Promise.resolve('run'))
   const asked: string[] = []
   setConfirmationPresenter(({ title, description }) => {
     asked.push(`${title} ${description}`)

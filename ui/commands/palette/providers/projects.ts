@@ -6,6 +6,7 @@ import { computedEach } from '@/store/app/computed-each.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
+import { findWorktreeHere } from '@/store/workspace/panes/bind-here.ts'
 import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
@@ -66,10 +67,14 @@ export function buildGroupScripts(
 
 type ScriptItems = ReadonlyMap<string, CommandPaletteItem[]>
 const scriptItems = new WeakMap<Velmora, (project: Project) => ScriptItems>()
-/** Stands in the palette three times, and there may be thousands: so it is kept until the project or a pin changes. */
+/**
+ * Stands in the palette three times, and there may be thousands: so it is kept until the project, a pin or the place
+ * where they open changes.
+ */
 function scriptsOf(store: Velmora, project: Project, group: ScriptGroup): CommandPaletteItem[] {
   let itemsOf = scriptItems.get(store)
   if (!itemsOf) {
+    const worktreeOf = computedEach((project: Project) => findWorktreeHere(store, project))
     itemsOf = computedEach((listed: Project): ScriptItems => {
       // A project that changes is another record, so nothing in it has to be watched.
       const known = toRaw(listed)
@@ -77,7 +82,12 @@ function scriptsOf(store: Velmora, project: Project, group: ScriptGroup): Comman
         id: `script:${id}`,
         onSelect: () => store.openScriptInDedicatedTab(id),
       })
-      return new Map(known.scriptGroups.map(one => [one.id, buildGroupScripts(store, known, one, choose)]))
+      const worktree = worktreeOf(known)
+      const build = (group: ScriptGroup) =>
+        buildGroupScripts(store, known, group, choose).map(item =>
+          worktree ? { ...item, suffix: `${item.suffix} · ${worktree}` } : item,
+        )
+      return new Map(known.scriptGroups.map(group => [group.id, build(group)]))
     })
     scriptItems.set(store, itemsOf)
   }

@@ -77,7 +77,7 @@ export function createEnvSwitching(
       editPanes(tab, leaf => {
         if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders, envs)
         if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
-        const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
+        const left = [leaf.pinnedEnvId ?? active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
         const parked = Object.entries(leaf.envBindings ?? {})
         if (!left && !parked.some(([id]) => isGone(envs, id))) return leaf
         if (left) gone.add(left)
