@@ -3,7 +3,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { ref, type Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { joinDocuments, type PromptNode, serializePromptDoc } from '@/model/ai/prompt/prompt-document.ts'
+import {
+  documentAfter,
+  joinDocuments,
+  type PromptNode,
+  serializePromptDoc,
+} from '@/model/ai/prompt/prompt-document.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
@@ -65,7 +70,7 @@ export function usePromptSubmission(options: {
 }): PromptSubmission {
   const store = useVelmora()
   const notice = ref<string | null>(null)
-  let failed: Action | null = null
+  let failed: { action: Action; document: PromptNode } | null = null
   /** The next prompt doesn't overtake one whose files are being read. */
   let files: Promise<AiAttachment[]> = Promise.resolve([])
   const launchAgentThread = createMentionedAgentLauncher(store, options.cwd)
@@ -177,7 +182,7 @@ export function usePromptSubmission(options: {
     })
     if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
     else {
-      failed = action
+      failed = { action, document: editorJson as PromptNode }
       // The thread forgets why as soon as the backend is there again.
       if (store.state.backendHealth.status !== 'ready')
         notice.value ??= 'Not sent: the backend was being restored. Send it once more.'
@@ -191,8 +196,17 @@ export function usePromptSubmission(options: {
     handleQueue: () => run('queue'),
     handleSteer: (interrupt = false) => run('steer', { interrupt }),
     retryLastSend() {
-      if (!hasContent()) return false
-      void run(failed ?? 'send')
+      const editor = options.editor()
+      if (!editor || !hasContent()) return false
+      const all = editor.getJSON() as PromptNode
+      const next = failed && documentAfter(all, failed.document)
+      // What was begun since then is another prompt.
+      if (next) applyComposerContent(editor, failed!.document)
+      void run(failed?.action ?? 'send')
+      if (next) {
+        applyComposerContent(editor, editor.isEmpty ? next : all)
+        options.syncComposerDraft()
+      }
       return true
     },
   }

@@ -157,14 +157,24 @@ export function joinDocuments(first: PromptNode, second: PromptNode): PromptNode
   if (!hasWords(first)) return second
   return { ...first, content: [...(first.content ?? []), ...(second.content ?? [])] }
 }
+/** What was written below the first; null where there is nothing, or the first has changed. */
+export function documentAfter(joined: PromptNode, { content: first = [] }: PromptNode): PromptNode | null {
+  const { content = [] } = joined
+  const isThere = JSON.stringify(content.slice(0, first.length)) === JSON.stringify(first)
+  const after = { ...joined, content: content.slice(first.length) }
+  return isThere && hasWords(after) ? after : null
+}
 
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
 function documentOf({ document, text }: Draft): PromptNode {
   const { version, content } = (document ?? {}) as { version?: unknown; content?: PromptNode }
   return version === 1 && Array.isArray(content?.content) ? content : plainTextDocument(text)
 }
-/** What was kept stands first, what was typed before it came follows. */
-export const joinDrafts = (kept: Draft, typed: Draft): Draft => ({
-  text: [kept.text, typed.text].filter(text => text.trim()).join('\n'),
-  document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed)) },
-})
+/** What was kept stands first, what was typed before it came follows; unless it goes on with that. */
+export const joinDrafts = (kept: Draft, typed: Draft): Draft =>
+  kept.text.trim() && typed.text.startsWith(kept.text.trimEnd())
+    ? { text: typed.text, document: typed.document }
+    : {
+        text: [kept.text, typed.text].filter(text => text.trim()).join('\n'),
+        document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed)) },
+      }
