@@ -236,7 +236,7 @@ export function createAiService(backend: Backend): Service & {
     },
     update_ai_session_composer({ threadId, text, attachments, document, over }) {
       const { composer } = threads.get(threadId).record.view
-      if (over !== undefined && composer.text.trim() && ![over, text].includes(composer.text)) return composer
+      if (over && composer.text.trim() && ![...over, text].includes(composer.text)) return composer
       return change(threadId, view => {
         const { begunAtMs = Date.now() } = view.composer
         const files = threads.host.storeFiles(attachments)

@@ -83,11 +83,11 @@ interface ThreadCommands {
   /** The pane that showed the thread is gone; the thread goes on. */
   detach_ai_session_thread: Command<OfThread, null>
   /**
-   * `over` is what stood there for a device that may have been out of reach. When something else does by now, that stays and
-   * is the answer.
+   * `over` is what may stand there as far as a device knows that may have been out of reach. When something else does by now,
+   * that stays and is the answer.
    */
   update_ai_session_composer: Command<
-    OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown; over?: string }>,
+    OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown; over?: readonly string[] }>,
     ComposerDraft | null
   >
   update_ai_session_settings: Command<OfThread<{ update: AiSessionSettingsUpdate }>, AiSessionView>

@@ -55,8 +55,8 @@ export interface AiContext {
   leases: SessionEventLeases
   /** Requests that several callers wait for, by session key, and by "hydrate:" and thread. */
   inflight: Map<string, Promise<unknown>>
-  /** Of threads whose last written words the backend didn't get: what it had before them. */
-  unsavedDrafts: Map<string, string>
+  /** Of threads whose last written words the backend hasn't confirmed: what may stand there meanwhile. */
+  unsavedDrafts: Map<string, readonly string[]>
   /** Moves whenever what ran in the backend is lost; an operation that began before must not go on. */
   losses: { count: number }
 }

@@ -364,6 +364,25 @@ test.each<[what: string, typed: string | null, text: string]>([
   expect(kept).toMatchObject(typed ? [{ text }] : [])
 })
 
+test('a phone knows its own words again that the computer heard last, whatever it wrote since', async () => {
+  const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+  Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
+  const composer = { text: 'half', document: null, attachments: [] }
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
+  const write = async (text: string) => {
+    store.updateAiSessionComposer(KEY, { text, document: null })
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('The computer is out of reach.')
+  }
+  for (const text of ['half a thought', '']) await write(text)
+  const kept: { text: string; over: string[] }[] = []
+  backend.answers.update_ai_session_composer = payload => (kept.push(payload as never), null)
+  for (const text of ['half a thought, next', 'next']) await write(text)
+  expect(kept.map(({ over }) => over.includes('half'))).toEqual([true, false])
+})
+
 test('a thread that asks is never shown with the rights that the last one had', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'Old thread', 't1', { permissionMode: 'fullAccess' })
   await expect.poll(() => 'revision' in session()).toBe(true)

@@ -14,6 +14,9 @@ import { loadAiPaneLastSettings } from '../ai-storage.ts'
 /** The message that offers the changes again; it says nothing true once they are back. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
 
+/** What is written after so many unconfirmed steps finds no connection, and so never stands there. */
+const MAX_UNSAVED = 20
+
 export interface ComposerChange {
   text?: string
   attachments?: AiAttachment[]
@@ -65,6 +68,7 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
     // What was written since then is told the same.
     if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
     session.composer = stands
+    unsavedDrafts.delete(session.threadId)
     ai.updateAiSessionComposer(key, joinDrafts(stands, draft))
   }
   return {
@@ -83,23 +87,23 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       if (!isAiSessionView(session)) return
       const { threadId } = session
       const saving = `composer:${threadId}`
-      const over = isRemoteControlClient() ? { over: before } : {}
+      const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)
+      unsavedDrafts.set(threadId, over)
       const run: Promise<unknown> = invokeBackend('update_ai_session_composer', {
         threadId,
         text,
         attachments,
         document,
-        ...over,
+        ...(isRemoteControlClient() && { over }),
       })
         .then(
           stands => {
-            if (stands) joinWithOther(key, stands, run)
-            else unsavedDrafts.delete(threadId)
+            if (stands) return joinWithOther(key, stands, run)
+            if (inflight.get(saving) === run) return void unsavedDrafts.delete(threadId)
+            const since = unsavedDrafts.get(threadId) ?? []
+            unsavedDrafts.set(threadId, [text, ...since.slice(since.indexOf(text) + 1)])
           },
-          (error: unknown) => {
-            console.warn('[ai-session] update composer failed:', error)
-            if (!unsavedDrafts.has(threadId)) unsavedDrafts.set(threadId, before)
-          },
+          (error: unknown) => console.warn('[ai-session] update composer failed:', error),
         )
         .finally(() => inflight.get(saving) === run && inflight.delete(saving))
       inflight.set(saving, run)

@@ -130,7 +130,8 @@ export function createSessionViews(context: AiContext): SessionViews {
     if (draft && (isSaving ? isLost : before !== undefined)) {
       const { composer } = view
       // Another device may have written there meanwhile.
-      const isOurs = !composer?.text.trim() || [before, draft.text].includes(composer.text) || isSaving
+      const isOurs =
+        !composer?.text.trim() || [...(before ?? []), draft.text].includes(composer.text) || isSaving
       const { text, document } = isOurs ? draft : joinDrafts(composer, draft)
       ai.updateAiSessionComposer(key, { text, document, attachments: files })
     } else if (isFirst && draft && (draft.text || files.length)) {

@@ -1,9 +1,6 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
-import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
 import { isLocalDesktopHost } from '../../app/open-local.ts'
 import { canInitGitRepository } from '../../git/repository-init.ts'
@@ -46,16 +43,6 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
   const { locate } = useLocateProjectFolder()
   const tasks = useTaskAccess(store)
   const { isMobile } = useLayoutMode()
-  /** A prompt that somebody has begun and left; on a phone no list leads back to it. */
-  function findBegunPrompt(cwd: string): PaneAddress | null {
-    for (const { id: tabId, root } of store.state.tabs)
-      for (const { binding, id: paneId } of listLayoutPanes(root)) {
-        if (binding?.kind !== 'ai' || binding.cwd !== cwd || !binding.threadId) continue
-        const session = store.state.aiSessions[aiThreadSessionKey(binding.threadId)]
-        if (session?.composer?.text.trim() && !session.turns.length) return { tabId, paneId }
-      }
-    return null
-  }
   const context = {
     store,
     git: useGitActions(),
@@ -63,16 +50,13 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     openers: {
       openTerminal: (project: Project) =>
         store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
-      newAiSession({ name, path }: Project) {
-        const begun = isMobile.value && findBegunPrompt(path)
-        if (begun) return store.focusPane(begun.tabId, begun.paneId)
-        return store.openPane({
+      newAiSession: ({ name, path }: Project) =>
+        store.openPane({
           binding: createAiBinding(store.getPreferredAiPaneAgent(), path, `AI · ${name}`),
           placement: { mode: 'dedicated' },
           reuse: { ai: true },
           aiProjectCwd: path,
-        })
-      },
+        }),
       createCommit: (project: Project) => openProjectCommitPane(store, project),
       ...openers,
     },
