@@ -22,7 +22,8 @@ export interface SettingsChange {
 export interface SettingsHistory {
   /** The newest change first. */
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
-  canUndo: ComputedRef<boolean>
+  /** How many changes can be taken back. */
+  undoDepth: ComputedRef<number>
   canRedo: ComputedRef<boolean>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void
   /** The record to go back to, with `current` kept for the way forward; null when there is none. */
@@ -55,7 +56,7 @@ export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): Set
   }
   return {
     log,
-    canUndo: computed(() => undo.value.length > 0),
+    undoDepth: computed(() => undo.value.length),
     canRedo: computed(() => redo.value.length > 0),
     recordTransition(before, after, source) {
       const keys = changedSettingsForHistory(before, after)

@@ -44,6 +44,7 @@ export interface SettingsSlice {
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>
   canUndoSettings: ComputedRef<boolean>
+  settingsUndoDepth: ComputedRef<number>
   canRedoSettings: ComputedRef<boolean>
   settingsLog: ComputedRef<readonly SettingsChange[]>
   settingsSaveStatus: ComputedRef<SettingsSaveStatus>
@@ -224,7 +225,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     },
     undoSettings: () => step('Undo'),
     redoSettings: () => step('Redo'),
-    canUndoSettings: history.canUndo,
+    canUndoSettings: computed(() => history.undoDepth.value > 0),
+    settingsUndoDepth: history.undoDepth,
     canRedoSettings: history.canRedo,
     settingsLog: computed(() => history.log.value),
     settingsSaveStatus,
