@@ -36,6 +36,17 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
 
+const lastFinal = new WeakMap<AppState, { at: number; name: string }>()
+/** Something that was taken away at that moment is gone for good: who presses the key for the way back means nothing older. */
+export const noteFinal = (state: AppState, at: number, name: string): void =>
+  void lastFinal.set(state, { at, name })
+/** The name of what is gone for good since that moment; it is told once. */
+export function takeFinalSince(state: AppState, moment: number): string | null {
+  const final = lastFinal.get(state)
+  lastFinal.delete(state)
+  return final && final.at >= moment ? final.name : null
+}
+
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = new Map<string, () => void>()
