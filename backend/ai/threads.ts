@@ -26,7 +26,7 @@ import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
-import { LinkedWorktrees, type NewWorktree } from '../git/worktrees/linked-worktrees.ts'
+import { LinkedWorktrees, type NewWorktree, whenStaying } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -288,6 +288,7 @@ export class Threads {
     const { link, target = 'local', threadId } = spec
     // A thread about no project in particular.
     const cwd = spec.cwd || homedir()
+    await whenStaying(cwd)
     await noteAnswering([cwd])
     const { documents } = this.backend.database
     const home = isAnswering(cwd) ? findWorktreeProject(documents, cwd)?.path : undefined

@@ -504,7 +504,7 @@ test('a thread goes on wherever its worktree went', async () => {
   expect(git('-C', ofTask, 'status', '--short').toString()).toBe('?? NOTES.md\n')
 })
 
-test('threads that worked in one worktree go on together when it was deleted', async () => {
+test('threads that worked in one worktree go on together when it is deleted, also just as they begin', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project })
   const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
   execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
@@ -512,13 +512,15 @@ test('threads that worked in one worktree go on together when it was deleted', a
   const one = await ThreadClient.open(backend, { ...place, cwd: project, target: 'newWorktree' })
   const { cwd } = one.follow()
   const other = await ThreadClient.open(backend, { ...place, cwd })
-  await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: cwd })
-  await Promise.all([one.send('edit A.md'), other.send('edit B.md')])
+  const deleting = backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: cwd })
+  await Promise.all([one.send('edit A.md'), other.send('edit B.md'), deleting])
   const ends = await Promise.all([one.idle(), other.idle()])
   expect(ends).toMatchObject([
     { cwd, error: null },
     { cwd, error: null },
   ])
+  const changed = execFileSync('git', ['status', '--short'], { cwd }).toString()
+  expect(changed).toBe('?? A.md\n?? B.md\n')
 })
 
 test('lists hold only threads in which something was said', async () => {

@@ -105,6 +105,9 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
+  await page.keyboard.type(' L')
+  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada L')
   // One that nobody pressed isn't: what it opened would lie over all that follows.
   await inPage(
     `dispatchEvent(new KeyboardEvent('keydown', { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true }))`,
@@ -117,7 +120,7 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await press(20)
   await page.locator('[data-pane-focused="true"]', { has: page.locator('[data-browser-pane]') }).waitFor()
   await page.keyboard.type('!')
-  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada!')
+  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada L!')
 
   await press(60)
   const question = page.getByRole('alertdialog')

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { basename, join, resolve } from 'node:path'
 import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
-import { getRelativePath } from '@shared/paths.ts'
+import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
@@ -60,6 +60,14 @@ export interface NewWorktree {
   inPlaceOf?: string
   /** The person accepted that the disk is nearly full. */
   allowLowDisk?: boolean
+}
+
+/** Those that are being removed. */
+const leaving = new Map<string, Promise<unknown>>()
+/** Settles when the folder is in no worktree that is being removed: what begins there now would lose the ground under it. */
+export async function whenStaying(folder: string): Promise<void> {
+  const [, removal] = [...leaving].find(([path]) => isPathInside(folder, path)) ?? []
+  await removal?.catch(() => {})
 }
 
 /** The worktrees of projects, with the names and purposes that the person and we gave them. */
@@ -245,6 +253,16 @@ export class LinkedWorktrees {
     worktreePath: string,
     onlyIfSaved = false,
   ): Promise<{ kept: string | null; worktrees: GitLinkedWorktree[] }> {
+    const removal = this.takeAway(projectCwd, worktreePath, onlyIfSaved)
+    leaving.set(worktreePath, removal)
+    const kept = await removal.finally(() => leaving.delete(worktreePath))
+    return { kept, worktrees: await this.list(projectCwd) }
+  }
+  private async takeAway(
+    projectCwd: string,
+    worktreePath: string,
+    onlyIfSaved: boolean,
+  ): Promise<string | null> {
     this.removals.begin({ path: worktreePath })
     const targetBranch = this.findTarget(worktreePath)
     const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved, targetBranch }
@@ -259,6 +277,6 @@ export class LinkedWorktrees {
     }
     if (rest) this.removals.deleteLater({ path: worktreePath }, rest)
     else this.removals.end(worktreePath)
-    return { kept, worktrees: await this.list(projectCwd) }
+    return kept
   }
 }

@@ -70,10 +70,11 @@ export class TaskPlaces {
         known.id !== task.id && !isDoneStatus(TASK_STATUSES, known.status) && this.worktreeOf(known) === path,
     )
     if (other) return `#${other.number} is worked on there`
+    if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
+    // Last: somebody may have begun meanwhile.
     const worker = this.findWorkerIn(path)
     if (worker) return `“${worker}” works there`
     if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
-    if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
     const { kept } = await this.worktrees.remove(projectCwd, path, true)
     if (!kept) this.leave(path, 'merged')
     return kept

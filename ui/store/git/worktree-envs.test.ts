@@ -224,11 +224,14 @@ test('a pane whose worktree goes begins anew rather than with a thread whose fol
   // Where something was said one can still read it.
   await open('/trees/fix', 'said')
   store.state.aiSessions[aiThreadSessionKey('said')] = { turns: [{}] } as never
+  // Nobody has looked at it since the start: it may hold words that weren't sent.
+  await open('/trees/fix', 'unread')
   await open('/trees/fix', 'fix')
+  store.state.aiSessions[aiThreadSessionKey('fix')] = { turns: [] } as never
   worktrees = []
   await store.refreshProjectEnvs(project().id)
   const [shown] = panes() as AiBinding[]
-  expect(shown).toMatchObject({ cwd: '/shop', threadTabs: ['old', 'said', shown!.threadId] })
+  expect(shown).toMatchObject({ cwd: '/shop', threadTabs: ['old', 'said', 'unread', shown!.threadId] })
 })
 
 test('an agent that is asked about a pane works where that pane does', async () => {

@@ -6,6 +6,7 @@ import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
+import { onGuestFocus } from './guest-focus.ts'
 import { READ_MS } from './haste.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
@@ -71,6 +72,10 @@ function watchPlaces(): void {
     if (dialog) placesInDialogs.set(dialog, target)
     if (!isInLayer) findPlace = () => target
     else if (!wasInLayer) noteLeaving()
+  })
+  onGuestFocus(frame => {
+    isInLayer = false
+    findPlace = () => frame
   })
 }
 

@@ -1,8 +1,9 @@
 import { useEventListener } from '@vueuse/core'
-import { nextTick, watch } from 'vue'
+import { nextTick, onScopeDispose, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isInPane, mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { onGuestFocus } from './guest-focus.ts'
 import { canHoldFocus } from './menu-focus.ts'
 
 const hasWords = (field: HTMLElement) =>
@@ -10,17 +11,21 @@ const hasWords = (field: HTMLElement) =>
 
 /**
  * Calls `focus` when the workspace wants the keyboard in this pane and the pane is there to take it. Who left in the middle of a
- * sentence writes on in the field where that stands, whatever else the pane would choose.
+ * sentence writes on in the field where that stands, whatever else the pane would choose; what stands in a page only that knows.
  */
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()
   let last: HTMLElement | null = null
+  let isGuest = false
   useEventListener(document, 'focusin', ({ target }) => {
-    if (isInPane(target as Element, options.paneId())) last = target as HTMLElement
+    if (isInPane(target as Element, options.paneId())) [last, isGuest] = [target as HTMLElement, false]
   })
+  onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && ([last, isGuest] = [frame, true])))
   function focus(): void {
-    if (last && isEditableElement(last) && hasWords(last) && canHoldFocus(last))
-      last.focus({ preventScroll: true })
+    const isLeft = isGuest
+      ? last?.isConnected
+      : last && isEditableElement(last) && hasWords(last) && canHoldFocus(last)
+    if (last && isLeft) last.focus({ preventScroll: true })
     else options.focus()
   }
   watch(

@@ -15,6 +15,9 @@ import {
   threadRevealTarget,
 } from '@/model/pull-requests/review/review-anchors.ts'
 
+/** So long the diff may take to stand at a thread. */
+const REVEAL_MS = 600
+
 export interface ReviewDiffViewer {
   focus: () => void
   scrollToFile: (key: string) => void
@@ -50,7 +53,13 @@ export function useReviewThreadNavigation(source: {
     activeFileKey.value = key
     viewer()?.scrollToFile(key)
   }
+  let wentAt = -Infinity
+  /** Somebody reads elsewhere by now; what follows at once is the way to the thread. */
+  let hasLeft = false
+  watch(activeFileKey, () => (hasLeft ||= performance.now() - wentAt > REVEAL_MS))
   function goToStop({ fileKey, line, side, threadIds }: ThreadStop): void {
+    wentAt = performance.now()
+    hasLeft = false
     activeThreadId.value = threadIds[0]!
     activeFileKey.value = fileKey
     viewer()?.expandThread(threadIds[0]!)
@@ -59,10 +68,14 @@ export function useReviewThreadNavigation(source: {
   const goToThread = (step: 1 | -1) => () => {
     const stops = listThreadStops(keys(), threadAnchors())
     if (!stops.length) return false
-    const active = activeThreadId.value
-    const at = active === null ? -1 : stops.findIndex(({ threadIds }) => threadIds.includes(active))
-    const first = step > 0 ? 0 : stops.length - 1
-    goToStop(stops[at < 0 ? first : (at + step + stops.length) % stops.length]!)
+    const at = stops.findIndex(({ threadIds }) => threadIds.includes(activeThreadId.value!))
+    const files = keys()
+    const here = files.indexOf(activeFileKey.value!)
+    const isAhead = ({ fileKey }: ThreadStop) => (files.indexOf(fileKey) - here) * step >= (step > 0 ? 0 : 1)
+    // On from what is read.
+    let to = step > 0 ? Math.max(0, stops.findIndex(isAhead)) : stops.findLastIndex(isAhead)
+    if (at >= 0 && (!hasLeft || to === at)) to = at + step
+    goToStop(stops.at(to % stops.length)!)
     return true
   }
   const goToFile = (step: 1 | -1) => () => {

@@ -1,4 +1,4 @@
-import { isSameFolder } from '@shared/paths.ts'
+import { isPathInside, isSameFolder } from '@shared/paths.ts'
 import { toRaw } from 'vue'
 import { clearStreamingFields } from '@shared/ai/reduce-session-event.ts'
 import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
@@ -29,6 +29,8 @@ export interface BackendSessions {
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
   /** The backend gave a thread another folder, such as a new worktree in place of one that is gone. */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
+  /** The backend told where a thread works: a worktree that was found gone may be there again. */
+  findRemadeWorktree: (key: string, view: AiSessionView) => void
   /** Lets go of the agent, so that the next prompt starts a new one. */
   resetBackendSession: (
     session: AiSession,
@@ -175,6 +177,17 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       )
   }
 
+  async function followMovedThread(
+    key: string,
+    { threadId, cwd, projectRootPath, target }: AiSessionView,
+  ): Promise<void> {
+    listMadeWorktree({ cwd, projectRootPath, target })
+    ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
+    const session = state.aiSessions[key]
+    if (session) await readNewWorktree(session, target)
+    followPlace(threadId)
+  }
+
   return {
     ensureBackendSessionView(key, session) {
       const running = inflight.get(key) as Promise<AiSessionView | null> | undefined
@@ -223,12 +236,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       return true
     },
     resetBackendSession,
-    async followMovedThread(key, { threadId, cwd, projectRootPath, target }) {
-      listMadeWorktree({ cwd, projectRootPath, target })
-      ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
-      const session = state.aiSessions[key]
-      if (session) await readNewWorktree(session, target)
-      followPlace(threadId)
+    followMovedThread,
+    findRemadeWorktree(key, view) {
+      const project = projectOf(view)
+      const worktrees = project && state.git.linkedWorktrees[project.id]
+      if (!worktrees || view.target !== 'newWorktree' || isSameFolder(view.cwd, project.path)) return
+      if (!worktrees.some(({ path }) => isPathInside(view.cwd, path))) void followMovedThread(key, view)
     },
   }
 }

@@ -245,8 +245,10 @@ export function createSessionViews(context: AiContext): SessionViews {
       const next = applyPatchToView(isAiSessionView(held) ? presentedSession(held) : null, patch)
       if (next === 'stale') return
       staleness.touchAiSessionView(key)
-      if (next === 'needs-full') recoverGap(threadId)
-      else applyView(next)
+      if (next === 'needs-full') return recoverGap(threadId)
+      applyView(next)
+      const tellsFolder = patch.ops.some(op => op.kind === 'setFields' && 'cwd' in op.fields)
+      if (tellsFolder) ai.findRemadeWorktree(key, next)
     },
     watchAiSessionStaleness: staleness.watchAiSessionStaleness,
   }

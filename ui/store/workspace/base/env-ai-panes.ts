@@ -44,9 +44,14 @@ export function createEnvAiPanes(
   /** One that was only begun on the way to another environment, and would stay behind as an empty tab. */
   const isUnused = (threadId: string) =>
     !!findSession(threadId)?.composer && !isSessionInUse(findSession(threadId))
-  /** There one can read or write on, and the next prompt gives the thread another worktree. */
+  /**
+   * There one can read or write on, and the next prompt gives the thread another worktree. One that nobody has looked at
+   * since the start may hold words that weren't sent.
+   */
   const goesOn = (threadId: string) =>
-    !!state.aiThreadSummaries[threadId]?.turnCount || isSessionInUse(findSession(threadId))
+    !!state.aiThreadSummaries[threadId]?.turnCount ||
+    !findSession(threadId) ||
+    isSessionInUse(findSession(threadId))
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
     const label = `AI · ${project.name}`
     const place = { cwd, label, projectRootPath: project.path, target: 'local' as const }

@@ -5,6 +5,7 @@ import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
@@ -229,6 +230,7 @@ test('a worktree that is gone takes its rights along, and nothing new opens ther
   expect(shown()).not.toHaveProperty('permissionMode')
 
   store.updateLeaf(paneId, leaf => ({ ...leaf, binding: { ...binding, permissionMode: 'fullAccess' } }))
+  store.state.aiSessions[aiThreadSessionKey(binding.threadId!)] = { turns: [] } as never
   backend.answers.list_git_worktrees = () => []
   await store.refreshProjectEnvs('p')
   expect(shown()).toMatchObject({ cwd: '/p' })
