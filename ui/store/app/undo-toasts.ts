@@ -36,15 +36,19 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
 
-const lastFinal = new WeakMap<AppState, { at: number; name: string }>()
-/** Something that was taken away at that moment is gone for good: who presses the key for the way back means nothing older. */
-export const noteFinal = (state: AppState, at: number, name: string): void =>
-  void lastFinal.set(state, { at, name })
-/** The name of what is gone for good since that moment; it is told once. */
-export function takeFinalSince(state: AppState, moment: number): string | null {
-  const final = lastFinal.get(state)
-  lastFinal.delete(state)
-  return final && final.at >= moment ? final.name : null
+interface UndoEnd {
+  at: number
+  title: string
+  description?: string
+}
+const lastEnds = new WeakMap<AppState, UndoEnd>()
+/** Something that changed at that moment doesn't come back (any more): who presses the key for it means nothing older. */
+export const noteUndoEnd = (state: AppState, end: UndoEnd): void => void lastEnds.set(state, end)
+/** What ended since that moment; it is told once, and the next press goes on. */
+export function takeUndoEndSince(state: AppState, moment: number): UndoEnd | null {
+  const end = lastEnds.get(state)
+  lastEnds.delete(state)
+  return end && end.at >= moment ? end : null
 }
 
 /** Offers "Undo" for ten seconds after something was taken away. */

@@ -9,7 +9,7 @@ import {
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { noteFinal, type ShowUndoToast } from '../app/undo-toasts.ts'
+import { noteUndoEnd, type ShowUndoToast } from '../app/undo-toasts.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 
 interface Deleted {
@@ -49,7 +49,8 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       undo,
       finalize() {
         if (keep) return
-        noteFinal(state, at, [title, description].filter(Boolean).join(': '))
+        const what = [title, description].filter(Boolean).join(': ')
+        noteUndoEnd(state, { at, title: 'Too late to undo', description: `${what}.` })
         void deletion.purgeDeletedTasks(batchId)
       },
     })
