@@ -125,6 +125,10 @@ test('Ctrl+Z takes back a move, also one that is still on its way, and then the 
   const places = backend.calls.flatMap(([name, payload]) => (name === 'move_task' ? [payload] : []))
   expect(places.at(-1)).toMatchObject({ taskId: 'a', status: 'backlog', beforeTaskId: 'b' })
   expect(cached('a')?.status).toBe('backlog')
+  // Told once by who presses the key again, before a tab is closed.
+  const { takeUndoEndSince } = await import('../app/undo-toasts.ts')
+  const end = () => takeUndoEndSince(store.state, store.lastStepAt())
+  expect([end()?.title, end()]).toEqual(['Only the last move can be undone', null])
   await store.undo()
   expect(cached('a')?.status).toBe('backlog')
 })
