@@ -378,11 +378,12 @@ export class Thread {
     await this.agent.close()
     this.record.change(view => Object.assign(view, place))
   }
-  /** The person chose another place for a thread in which nothing was said yet. */
+  /** The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout. */
   async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
     const { view } = this
     const isThere = view.target === target && (view.cwd === cwd || target === 'newWorktree')
-    if (view.turns.length || this.working || isThere) return
+    const isSettled = view.turns.length > 0 && view.link?.kind !== 'pullRequestChat'
+    if (isSettled || this.working || isThere) return
     await this.moveTo({ target, cwd, projectRootPath })
   }
 

@@ -19,6 +19,8 @@ export interface SideChatSubject {
   /** Where its agent looks around. */
   cwd: string
   projectRootPath: string
+  /** What was said is taken along when that changes. */
+  movesChat?: boolean
   /** Begins the id of a thread whose agent has tools for the subject. */
   threadPrefix?: string
   find: () => Promise<string | null>
@@ -107,12 +109,13 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
     const session = threadId.value ? store.state.aiSessions[aiThreadSessionKey(threadId.value)] : null
     return isAiSessionView(session) ? session : null
   }
-  // A pull request may get a folder of its own after its chat was opened: what has no turn yet goes along.
+  // A pull request may get a folder of its own after its chat was opened, which goes along as soon as its agent rests.
   watch(
-    [() => !!findSession(), () => source.subject()?.cwd],
+    [() => findSession()?.status, () => source.subject()?.cwd],
     () => {
       const [chat, subject] = [findSession(), source.subject()]
-      if (!chat || !subject || chat.turns.length || chat.cwd === subject.cwd) return
+      if (!chat || !subject || chat.cwd === subject.cwd) return
+      if (chat.turns.length && (!subject.movesChat || chat.status !== 'ready')) return
       const { cwd, projectRootPath } = subject
       const payload = { ...promptStatePayload(chat), cwd, projectRootPath, target: 'local' as const }
       invokeBackend('broadcast_ai_prompt_state', { payload }).catch(failure => {

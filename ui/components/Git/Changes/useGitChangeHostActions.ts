@@ -26,14 +26,19 @@ export function useGitChangeHostActions(options: {
   const store = useVelmora()
   const { tell } = useGitOutcomeToasts()
   const running = ref(0)
+  let last: Promise<unknown> = Promise.resolve()
+  const waiting = new Set<string>()
 
-  async function run(change: (host: GitChangeHost) => Promise<void>): Promise<void> {
+  /** Who goes down a list is quicker than git: each press has its turn, one that only repeats another has none. */
+  async function run(change: (host: GitChangeHost) => Promise<void>, what = ''): Promise<void> {
     const host = options.host()
-    if (!host || options.isBusy() || running.value) return
+    if (!host || options.isBusy() || waiting.has(what)) return
     running.value++
+    waiting.add(what)
     try {
-      await change(host)
+      await (last = last.catch(() => {}).then(() => change(host)))
     } finally {
+      waiting.delete(what)
       running.value--
     }
   }
@@ -92,18 +97,25 @@ export function useGitChangeHostActions(options: {
     isActing: computed(() => running.value > 0),
     actions: {
       toggleHunk: (change: HunkChange) =>
-        run(({ projectId, worktreePath }) => store.toggleGitHunkStaged(projectId, worktreePath, change)),
+        run(
+          ({ projectId, worktreePath }) => store.toggleGitHunkStaged(projectId, worktreePath, change),
+          JSON.stringify(change),
+        ),
       stagePath: (path: string) =>
-        run(({ projectId, worktreePath }) =>
-          worktreePath
-            ? store.stageGitPathByCwd(projectId, worktreePath, path)
-            : store.stageGitPath(projectId, path),
+        run(
+          ({ projectId, worktreePath }) =>
+            worktreePath
+              ? store.stageGitPathByCwd(projectId, worktreePath, path)
+              : store.stageGitPath(projectId, path),
+          `stage ${path}`,
         ),
       unstagePath: (path: string) =>
-        run(({ projectId, worktreePath }) =>
-          worktreePath
-            ? store.unstageGitPathByCwd(projectId, worktreePath, path)
-            : store.unstageGitPath(projectId, path),
+        run(
+          ({ projectId, worktreePath }) =>
+            worktreePath
+              ? store.unstageGitPathByCwd(projectId, worktreePath, path)
+              : store.unstageGitPath(projectId, path),
+          `unstage ${path}`,
         ),
       async stageAll() {
         if (options.hasConflicts()) return

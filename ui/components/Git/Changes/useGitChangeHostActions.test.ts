@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest'
+import { useGitChangeHostActions } from './useGitChangeHostActions.ts'
+
+const staged: string[] = []
+const answers: (() => void)[] = []
+vi.mock('@/store/useVelmora.ts', () => ({
+  useVelmora: () => ({
+    stageGitPath: (_: string, path: string) => {
+      staged.push(path)
+      return new Promise<void>(done => answers.push(done))
+    },
+  }),
+}))
+
+vi.mock('@/store/git/git-action-outcome.ts', () => ({ useGitOutcomeToasts: () => ({}) }))
+
+test('who stages file after file is quicker than git, and loses none', async () => {
+  const { actions, isActing } = useGitChangeHostActions({
+    host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
+    isBusy: () => false,
+    hasConflicts: () => false,
+    unstaged: () => [],
+  })
+  const all = ['a', 'b', 'b', 'c'].map(path => actions.stagePath(path))
+  for (const count of [1, 2, 3]) {
+    await expect.poll(() => staged.length).toBe(count)
+    answers.at(-1)!()
+  }
+  await Promise.all(all)
+  expect(staged).toEqual(['a', 'b', 'c'])
+  expect(isActing.value).toBe(false)
+})
