@@ -22,6 +22,8 @@ export interface SettingsChange {
 export interface SettingsHistory {
   /** The newest change first. */
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
+  canUndo: ComputedRef<boolean>
+  canRedo: ComputedRef<boolean>
   /** What a step back or forward leads to. */
   nextUndo: ComputedRef<AppSettings | null>
   nextRedo: ComputedRef<AppSettings | null>
@@ -56,6 +58,8 @@ export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): Set
   }
   return {
     log,
+    canUndo: computed(() => undo.value.length > 0),
+    canRedo: computed(() => redo.value.length > 0),
     nextUndo: computed(() => undo.value.at(-1) ?? null),
     nextRedo: computed(() => redo.value.at(-1) ?? null),
     recordTransition(before, after, source) {

@@ -176,7 +176,7 @@ test('an undo that cannot be saved leaves everything as it was', async () => {
   await undone
   expect(state.settings.aiSystemPrompt).toBe('one')
   expect([draft().aiSystemPrompt, draft().tabRailCollapsed]).toEqual(['one', true])
-  expect([slice.settingsAfterUndo.value, slice.settingsAfterRedo.value]).toEqual([expect.anything(), null])
+  expect([slice.canUndoSettings.value, slice.canRedoSettings.value]).toEqual([true, false])
   expect([slice.settingsSaveStatus.value, state.error]).toEqual(['error', 'disk full'])
 })
 
@@ -266,7 +266,7 @@ test('a reset forgets the history, and an answer from before it changes nothing'
   await flushed
   await requests.at(-1)!.answer()
   expect(state.settings.aiSystemPrompt).toBe('one')
-  expect(slice.settingsAfterUndo.value).toBeNull()
+  expect(slice.canUndoSettings.value).toBe(false)
   expect(slice.settingsLog.value).toEqual([])
 })
 

@@ -43,7 +43,9 @@ export interface SettingsSlice {
   persistExplorerPanelLayout: (layout: ExplorerTreeLayout) => Promise<void>
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>
-  /** The settings as they would be after it; null when there is nothing to take back. */
+  canUndoSettings: ComputedRef<boolean>
+  canRedoSettings: ComputedRef<boolean>
+  /** The settings as they would be after it. */
   settingsAfterUndo: ComputedRef<AppSettings | null>
   settingsAfterRedo: ComputedRef<AppSettings | null>
   settingsLog: ComputedRef<readonly SettingsChange[]>
@@ -225,6 +227,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     },
     undoSettings: () => step('Undo'),
     redoSettings: () => step('Redo'),
+    canUndoSettings: history.canUndo,
+    canRedoSettings: history.canRedo,
     settingsAfterUndo: history.nextUndo,
     settingsAfterRedo: history.nextRedo,
     settingsLog: computed(() => history.log.value),
