@@ -22,7 +22,8 @@ export interface SettingsChange {
 export interface SettingsHistory {
   /** The newest change first. */
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
-  canUndo: ComputedRef<boolean>
+  /** How many changes can be taken back. */
+  undoDepth: ComputedRef<number>
   canRedo: ComputedRef<boolean>
   /** What a step back or forward leads to. */
   nextUndo: ComputedRef<AppSettings | null>
@@ -58,7 +59,7 @@ export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): Set
   }
   return {
     log,
-    canUndo: computed(() => undo.value.length > 0),
+    undoDepth: computed(() => undo.value.length),
     canRedo: computed(() => redo.value.length > 0),
     nextUndo: computed(() => undo.value.at(-1) ?? null),
     nextRedo: computed(() => redo.value.at(-1) ?? null),

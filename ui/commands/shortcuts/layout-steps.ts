@@ -1,6 +1,6 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
+import { takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
@@ -52,6 +52,15 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
       listLayoutPanes(root).flatMap(({ binding, id }) => (binding ? id : [])),
     )
   const isOffered = !!undoOfferedSince(store.state, store.lastStepAt())
+  const end = step === 'undo' && !isOffered && takeUndoEndSince(store.state, store.lastStepAt())
+  if (end) {
+    if (note) toasts.remove(note.id)
+    const key = formatShortcutLabel(useShortcutBindings().value.undo)
+    const next = key && `${key} once more undoes the last change of tabs and panes.`
+    const description = [end.description, next].filter(Boolean).join(' ')
+    note = { id: toasts.add({ title: end.title, description, icon: 'i-lucide-undo-2' }).id }
+    return
+  }
   const hiddenTabId = step === 'undo' && !isOffered ? store.findHiddenStep() : null
   if (hiddenTabId && store.getTabLabel(hiddenTabId)) {
     if (note) toasts.remove(note.id)

@@ -1,4 +1,4 @@
-import type { Ref } from 'vue'
+import { type Ref, watch } from 'vue'
 import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
@@ -7,15 +7,19 @@ export function keepTypedText(
   draft: Ref<string>,
   /** Nobody misses what was only proposed. */
   isOwn: (text: string) => boolean = () => true,
+  /** What is offered goes with the text that it is for. */
+  isThere: () => boolean = () => true,
 ): () => (message: string) => void {
   const toasts = useToastQueue()
+  let offered: string | number | undefined
+  watch(isThere, now => now || offered === undefined || toasts.remove(offered), { flush: 'sync' })
   const offer = (title: string, description: string, label: string, onClick: () => void) =>
-    toasts.add({
+    (offered = toasts.add({
       title,
       description: description.trim().split('\n')[0],
       icon: 'i-lucide-sparkles',
       actions: [{ label, color: 'neutral', variant: 'outline', onClick }],
-    })
+    }).id)
   function write(text: string): void {
     const before = draft.value
     draft.value = text

@@ -36,6 +36,21 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
 
+interface UndoEnd {
+  at: number
+  title: string
+  description?: string
+}
+const lastEnds = new WeakMap<AppState, UndoEnd>()
+/** Something that changed at that moment doesn't come back (any more): who presses the key for it means nothing older. */
+export const noteUndoEnd = (state: AppState, end: UndoEnd): void => void lastEnds.set(state, end)
+/** What ended since that moment; it is told once, and the next press goes on. */
+export function takeUndoEndSince(state: AppState, moment: number): UndoEnd | null {
+  const end = lastEnds.get(state)
+  lastEnds.delete(state)
+  return end && end.at >= moment ? end : null
+}
+
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = new Map<string, () => void>()

@@ -24,6 +24,7 @@ export interface ExplorerPaneLayout {
   toggleExplorerCollapsed: () => void
   openFloatingExplorer: () => void
   revealFloatingExplorer: () => void
+  closeFloatingExplorer: () => void
   requestFloatingExplorerClose: (event: PointerEvent | FocusEvent) => void
 }
 
@@ -101,6 +102,7 @@ function create(): ExplorerPaneLayout {
     revealFloatingExplorer: () => {
       if (explorerCollapsed.value) show()
     },
+    closeFloatingExplorer: close,
     requestFloatingExplorerClose: event => {
       if (!open.value) return
       if (belongs(event.relatedTarget)) cancelClose()

@@ -44,6 +44,7 @@ export interface SettingsSlice {
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>
   canUndoSettings: ComputedRef<boolean>
+  settingsUndoDepth: ComputedRef<number>
   canRedoSettings: ComputedRef<boolean>
   /** The settings as they would be after it. */
   settingsAfterUndo: ComputedRef<AppSettings | null>
@@ -227,7 +228,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     },
     undoSettings: () => step('Undo'),
     redoSettings: () => step('Redo'),
-    canUndoSettings: history.canUndo,
+    canUndoSettings: computed(() => history.undoDepth.value > 0),
+    settingsUndoDepth: history.undoDepth,
     canRedoSettings: history.canRedo,
     settingsAfterUndo: history.nextUndo,
     settingsAfterRedo: history.nextRedo,

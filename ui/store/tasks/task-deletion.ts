@@ -9,7 +9,7 @@ import {
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { ShowUndoToast } from '../app/undo-toasts.ts'
+import { noteUndoEnd, type ShowUndoToast } from '../app/undo-toasts.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 
 interface Deleted {
@@ -40,14 +40,21 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
     /** What planning deleted can come back later, too. */
     keep?: boolean
   }
-  const offerDeletionUndo = ({ title, description = '', batchId, undo, keep }: Offer) =>
+  function offerDeletionUndo({ title, description = '', batchId, undo, keep }: Offer): void {
+    const at = performance.now()
     showUndoToast({
       title,
       description,
       icon: 'lucide:trash-2',
       undo,
-      finalize: () => (keep ? undefined : void deletion.purgeDeletedTasks(batchId)),
+      finalize() {
+        if (keep) return
+        const what = [title, description].filter(Boolean).join(': ')
+        noteUndoEnd(state, { at, title: 'Too late to undo', description: `${what}.` })
+        void deletion.purgeDeletedTasks(batchId)
+      },
     })
+  }
   const forgetComment = (taskId: string, projectId: string, entryId: string) =>
     clearWorkspaceDraftsForResource(['task', taskId, projectId, 'comment', entryId])
 

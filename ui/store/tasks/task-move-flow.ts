@@ -164,10 +164,22 @@ export function createTaskMoveFlow(
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
     if (!(await mayGoWithout(task, released, preview))) return null
-    const warnings = [...preview.warnings, ...(warning ? [warning] : [])]
-    return completionPreviewHasEffect(preview)
-      ? ask({ number: task.number, preview: { ...preview, warnings }, mode })
-      : 'none'
+    const isAtWork = Object.values(task.workflow.threads)
+      .flat()
+      .some(id => state.aiThreadSummaries[id]?.busy)
+    const atWork = isAtWork && 'Its agent is still at work, and what it does from now on stays behind.'
+    if (completionPreviewHasEffect(preview)) {
+      const warnings = [...preview.warnings, warning, atWork].filter(text => typeof text === 'string')
+      return ask({ number: task.number, preview: { ...preview, warnings }, mode })
+    }
+    const mayGoOn =
+      !atWork ||
+      (await askConfirmation({
+        title: `Complete #${task.number} while its agent works?`,
+        description: atWork,
+        confirmLabel: 'Complete anyway',
+      }))
+    return mayGoOn === true ? 'none' : null
   }
 
   async function move(

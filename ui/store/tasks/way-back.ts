@@ -4,7 +4,7 @@ import { resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
 import { findTaskById, type TaskPlace } from '@/model/tasks/task-changes.ts'
 import { groupTasksByStatus } from '@/model/tasks/task-display.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import { noteUndoOffer } from '../app/undo-toasts.ts'
+import { noteUndoEnd, noteUndoOffer } from '../app/undo-toasts.ts'
 import { shownPane } from '../workspace/base/shown-pane.ts'
 
 /**
@@ -41,11 +41,13 @@ export function moveWithWayBack(
       await moving.catch(() => {})
       const task = findTaskById(tasks, id)
       const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
-      if (place && (await moveBack(place)))
-        useToastQueue().add({
-          title: `#${number} is back in ${column?.label ?? from}`,
-          icon: 'i-lucide-undo-2',
-        })
+      if (!place || !(await moveBack(place))) return
+      useToastQueue().add({
+        title: `#${number} is back in ${column?.label ?? from}`,
+        icon: 'i-lucide-undo-2',
+      })
+      // The next press means the move before, not the tab in which the board was opened.
+      noteUndoEnd(state, { at: performance.now(), title: 'Only the last move can be undone' })
     },
   })
   return moving

@@ -34,7 +34,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     commandPalette() {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
-      else palette.openPalette('', { mayBeCommand: mayBeForProgram() })
+      // Just after the start it takes a while to come.
+      else void expectOpening(() => palette.openPalette('', { mayBeCommand: mayBeForProgram() }))
       return true
     },
     // Nobody sees the workspace behind the inbox, nor what the browser would take back in a field there.

@@ -29,11 +29,14 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
   }
   const interactions = useAiPaneInteractions()
   let begun = { sessionKey: '', text: '' }
+  let isByKey = false
   async function save(id: string, text: string, typed: string): Promise<void> {
     const { sessionKey, text: before } = begun
-    if (text === before) return
+    // What wasn't sent waits for a hand: Enter sends it, as it does everywhere in a thread.
+    const send = isByKey && pending()?.state === 'notSent' ? steerQueuedPrompt : () => {}
+    if (text === before) return send(sessionKey, id)
     const isQueued = state.aiSessions[sessionKey]?.queuedPrompts?.some(prompt => prompt.id === id)
-    if (isQueued && (await editQueuedPrompt(sessionKey, id, text)).ok) return
+    if (isQueued && (await editQueuedPrompt(sessionKey, id, text)).ok) return send(sessionKey, id)
     state.error = 'The steer was already sent, so your edit was not applied.'
     await nextTick()
     // Who was in the middle of a sentence writes on there.
@@ -58,7 +61,11 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     },
     commitEdit: edit.commitEdit,
     cancelEdit: edit.cancelEdit,
-    onEditorKey: edit.onEditorKey,
+    onEditorKey(event) {
+      isByKey = true
+      edit.onEditorKey(event)
+      isByKey = false
+    },
     cancel: () => withPrompt(removeQueuedPrompt),
     retry: () => withPrompt(steerQueuedPrompt),
     sendNow: () => withPrompt(steerQueuedPrompt),
