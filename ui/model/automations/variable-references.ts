@@ -70,6 +70,9 @@ function referencesOf(node: AutomationNode): Reference[] {
   return found
 }
 
+export const readsVariable = (nodes: readonly AutomationNode[], name: string): boolean =>
+  nodes.some(node => referencesOf(node).some(({ variableName }) => variableName === name))
+
 const givesSession = ({ node: { data, type } }: Producer, name: string) =>
   type === 'runAiPromptAction' && data.sessionVariable === name
 

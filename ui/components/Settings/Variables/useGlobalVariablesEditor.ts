@@ -3,10 +3,12 @@ import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { computed, ref, watch } from 'vue'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { jsonSafeClone } from '@/settings/values/global-variables.ts'
+import { readsVariable } from '@/model/automations/variable-references.ts'
 import { state } from '@/store/app/state.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { variableLabel } from './useAssistantVariableChanges.ts'
 
+const NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
 const NAME_RULE = 'Use letters, digits and _, not starting with a digit.'
 export const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value))
@@ -18,6 +20,13 @@ function isTextOf(text: string | undefined, value: unknown): boolean {
   } catch {
     return false
   }
+}
+
+/** Automations go on without it, with nothing in its place. */
+function describeReaders({ name }: GlobalVariable): string {
+  const readers = state.data.automations.filter(({ graph }) => readsVariable(graph.nodes, name))
+  const names = readers.map(automation => `"${automation.name}"`)
+  return names.length ? `${NAMES.format(names)} still ${names.length > 1 ? 'read' : 'reads'} it.` : ''
 }
 
 /** The variables of the settings as they are edited in their table. */
@@ -109,7 +118,7 @@ export function useGlobalVariablesEditor() {
       list.value = list.value.filter(known => known.id !== id)
       showUndoToast({
         title: 'Global variable deleted',
-        description: `"${variableLabel(variable)}" was deleted.`,
+        description: `"${variableLabel(variable)}" was deleted. ${describeReaders(variable)}`.trim(),
         icon: 'lucide:trash-2',
         undo() {
           if (error !== undefined) {
