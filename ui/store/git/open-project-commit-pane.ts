@@ -2,7 +2,7 @@ import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { commitMessageOf } from '@/model/git/state.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '../useVelmora.ts'
 
@@ -19,21 +19,19 @@ type Store = Pick<
 >
 
 /** Somebody has put it there, or writes a message for what is changed there: it doesn't go elsewhere under them. */
-function isHeld({ getPaneEnvLocation, state }: Store, tabId: string, paneId: string): boolean {
+function isHeld({ state }: Store, { path }: Project, tabId: string, paneId: string): boolean {
   const leaf = findLeaf(findTab(state, tabId)?.root ?? null, paneId)
-  const place = getPaneEnvLocation(tabId, paneId)
-  if (!leaf || !place) return false
-  const { envId, projectId, rootPath } = place
-  const key = envId === LOCAL_ENV_ID ? projectId : linkedWorktreeKey(projectId, rootPath)
-  return (!!leaf.pinnedEnvId && !leaf.isPinPassing) || !!state.git.commitMessageDrafts[key]?.trim()
+  if (leaf?.binding?.kind !== 'gitCommit') return false
+  return (!!leaf.pinnedEnvId && !leaf.isPinPassing) || !!commitMessageOf(state.git, leaf.binding, path)
 }
 
 /** What is said to be of the project shows its own folder, or the worktree that is meant, wherever the tab has it. */
 export async function openProjectCommitPane(
   store: Store,
-  { id, name, path }: Project,
+  project: Project,
   envId = LOCAL_ENV_ID,
 ): Promise<void> {
+  const { id, name, path } = project
   const label = `Git · ${name}`
   const isThere = (tabId: string, paneId: string) => {
     const place = store.getPaneEnvLocation(tabId, paneId)
@@ -41,7 +39,7 @@ export async function openProjectCommitPane(
   }
   const pane = await store.openGitCommitPaneInDedicatedTab(id, path, label)
   if (!pane || isThere(pane.tabId, pane.paneId)) return
-  if (!pane.created && isHeld(store, pane.tabId, pane.paneId)) {
+  if (!pane.created && isHeld(store, project, pane.tabId, pane.paneId)) {
     for (const { id: tabId, root } of store.state.tabs)
       for (const { binding, id: paneId } of listLayoutPanes(root))
         if (binding?.kind === 'gitCommit' && isThere(tabId, paneId)) return store.focusPane(tabId, paneId)
