@@ -79,9 +79,17 @@ test('finds a git pane of the same project, first in the active tab and there th
     focused: string | null,
     binding: PaneBinding,
     reuseMode = 'sameProject',
+    isInHand = false,
   ) =>
     findReusableGitPane(
-      { tabs, activeTabId, focusedPaneByTab: { '2': focused }, binding, reuseMode },
+      {
+        tabs,
+        activeTabId,
+        focusedPaneByTab: { '2': focused },
+        binding,
+        reuseMode,
+        isInHand: () => isInHand,
+      },
       projects,
     )?.paneId
   expect(find('2', 'front', commit('a', '/a'))).toBe('front')
@@ -91,4 +99,7 @@ test('finds a git pane of the same project, first in the active tab and there th
   expect(find('1', null, commit('new', '/elsewhere'))).toBeUndefined()
   expect(find('1', null, commit('new', '/elsewhere'), 'focusedThenFirst')).toBe('first')
   expect(find('1', null, commit('a', '/a'), 'never')).toBeUndefined()
+  // A message that is being written keeps its pane in its folder.
+  expect(find('1', null, commit('a', '/a/other'), 'sameProject', true)).toBeUndefined()
+  expect(find('1', null, commit('a', '/a'), 'sameProject', true)).toBe('first')
 })

@@ -62,6 +62,8 @@ type GitRequest = {
   focusedPaneByTab: Record<string, string | null>
   binding: PaneBinding
   reuseMode: string
+  /** Somebody is in the middle of something there, which belongs to its folder. */
+  isInHand: (shown: PaneBinding) => boolean
 }
 function gitPlace(binding: PaneBinding): { projectId: string; folder: string } | null {
   return binding.kind.startsWith('git') && 'cwd' in binding && 'projectId' in binding
@@ -71,7 +73,7 @@ function gitPlace(binding: PaneBinding): { projectId: string; folder: string } |
 
 /** An open pane of the same kind that may show `binding` instead. */
 export function findReusableGitPane(
-  { tabs, activeTabId, focusedPaneByTab, binding, reuseMode }: GitRequest,
+  { tabs, activeTabId, focusedPaneByTab, binding, reuseMode, isInHand }: GitRequest,
   projects: Project[],
 ): { tabId: string; paneId: string } | null {
   const wanted = gitPlace(binding)
@@ -84,7 +86,7 @@ export function findReusableGitPane(
 
   function fits({ binding: shown }: LayoutLeaf): boolean {
     const place = shown?.kind === binding.kind ? gitPlace(shown) : null
-    if (!place) return false
+    if (!place || (place.folder !== wanted!.folder && isInHand(shown!))) return false
     if (reuseMode === 'focusedThenFirst' || place.projectId === wanted!.projectId) return true
     return project ? projectOf(place.folder) === project : place.folder === wanted!.folder
   }

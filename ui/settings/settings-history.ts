@@ -22,8 +22,12 @@ export interface SettingsChange {
 export interface SettingsHistory {
   /** The newest change first. */
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
-  canUndo: ComputedRef<boolean>
+  /** How many changes can be taken back. */
+  undoDepth: ComputedRef<number>
   canRedo: ComputedRef<boolean>
+  /** What a step back or forward leads to. */
+  nextUndo: ComputedRef<AppSettings | null>
+  nextRedo: ComputedRef<AppSettings | null>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void
   /** The record to go back to, with `current` kept for the way forward; null when there is none. */
   popUndo: (current: AppSettings) => AppSettings | null
@@ -55,8 +59,10 @@ export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): Set
   }
   return {
     log,
-    canUndo: computed(() => undo.value.length > 0),
+    undoDepth: computed(() => undo.value.length),
     canRedo: computed(() => redo.value.length > 0),
+    nextUndo: computed(() => undo.value.at(-1) ?? null),
+    nextRedo: computed(() => redo.value.at(-1) ?? null),
     recordTransition(before, after, source) {
       const keys = changedSettingsForHistory(before, after)
       if (!keys.length) return

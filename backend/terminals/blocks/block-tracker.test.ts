@@ -95,6 +95,28 @@ test.each([
   expect(tracker.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
 })
 
+test('who goes on elsewhere with a command of several lines gets all of them, but none that the shell refused', () => {
+  const takenBack: string[] = []
+  const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
+  const mark = (letter: string, rest = '') =>
+    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+  const prompt = () => {
+    mark('P')
+    tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [], 0)
+  }
+  prompt()
+  tracker.noteTyping('done\r')
+  prompt()
+  tracker.noteTyping('ls')
+  mark('L', 'ls')
+  expect([takenBack, tracker.snapshot(1, 0).shell.typedAhead?.text]).toEqual([[], 'ls'])
+  tracker.noteTyping('\x03')
+  prompt()
+  for (const keys of ['for i in 1 2; do', '\r', 'echo $i']) tracker.noteTyping(keys)
+  mark('L', 'echo $i')
+  expect(takenBack).toEqual(['for i in 1 2; do\necho $i'])
+})
+
 test('a line is taken back only while the shell wants more of it, however long its command takes to start', () => {
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })

@@ -121,6 +121,8 @@ export class BlockTracker {
   /** As the terminal has shown them when the last command ended. */
   private typedBeforeEnd = ''
   private added = ''
+  /** Those keys tell all that was written since the prompt. */
+  private isTypingKnown = true
   /** What the shell shows of the former, and where its prompt began. */
   private echoed = ''
   private promptAt = 0
@@ -359,8 +361,12 @@ export class BlockTracker {
     )
       return
     this.submitted = null
+    this.giveBack(text)
+  }
+  /** The shell gives up the line, and whoever writes goes on with it. */
+  private giveBack(text: string): void {
     this.enter('cancelled', this.offset)
-    this.changeShell({ unfinished: { text, at: this.offset } })
+    this.changeShell({ unfinished: { text, at: this.offset }, typedAhead: null })
     this.events.unfinished?.(text)
   }
 
@@ -378,7 +384,12 @@ export class BlockTracker {
   }
   /** What keys alone don't tell, such as a completed word. */
   private takeLine(text: string, at: number): void {
+    const before = Buffer.from(this.added.slice(0, this.added.lastIndexOf('\r') + 1), 'latin1').toString()
     this.forgetTyping()
+    const [first = '', ...others] = before.trimStart().split('\r')
+    // bash and zsh tell the last line of a command that goes on over several, and would take the next one for more of it.
+    if (first && this.isTypingKnown && !text.startsWith(first))
+      return this.giveBack([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
     this.changeShell({ typedAhead: { text, at } })
   }
@@ -452,6 +463,9 @@ export class BlockTracker {
     }
     this.submitted = this.piece = null
     this.isTyped = false
+    this.isTypingKnown = true
+    // What the shell neither ran nor kept, such as a line with a mistake.
+    if (this.phase === 'waiting') this.added = this.added.slice(this.added.lastIndexOf('\r') + 1)
     this.promptAt = end
     this.enter('ready', end)
     this.changeShell({ atPrompt: false })
@@ -536,8 +550,10 @@ export class BlockTracker {
       const keys = part.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
       for (const letter of Buffer.from(keys).toString('latin1')) {
         if (letter === '\r') this[line] += letter
-        else if (letter < ' ') this.forgetTyping()
-        else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
+        else if (letter < ' ') {
+          this.forgetTyping()
+          this.isTypingKnown = false
+        } else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
         else this[line] += letter
       }
     }

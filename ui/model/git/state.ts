@@ -197,6 +197,14 @@ export function defaultGitAreaState(): GitAreaState {
   }
 }
 
+/** What is written for the next commit of the checkout that a pane shows. */
+export const commitMessageOf = (
+  { commitMessageDrafts }: Pick<GitAreaState['git'], 'commitMessageDrafts'>,
+  { cwd, projectId }: { cwd: string; projectId: string },
+  projectPath: string | undefined,
+): string | undefined =>
+  commitMessageDrafts[cwd === projectPath ? projectId : linkedWorktreeKey(projectId, cwd)]
+
 export function writeCommitMessageDraft(
   { commitMessageDrafts: drafts }: Pick<GitAreaState['git'], 'commitMessageDrafts'>,
   key: string,

@@ -2,7 +2,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
-import { openPullRequestCreate } from '../pull-requests/open-create.ts'
+import { canCreateEnvPullRequest, openPullRequestCreate } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
@@ -266,7 +266,7 @@ export function useGitActions(): GitActions {
           // Another branch may be checked out by then.
           return { title: 'Pushed to origin', description: `${what}${branchOf(before ?? after)}.` }
         },
-        ...(store.state.pullRequests.forgeRepoByProjectId[projectId] !== null && {
+        ...(canCreateEnvPullRequest(store.state, projectId, { branch: branchOf(summaryOf(projectId)) }) && {
           actions: [
             {
               label: 'Create pull request',

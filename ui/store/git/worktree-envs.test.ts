@@ -210,6 +210,26 @@ test('two agents side by side stay where they are, and the rest shows the place 
   expect(where()).toEqual(['/shop', 'first'])
 })
 
+test('the changes of a worktree open beside those that somebody is at, not in their place', async () => {
+  const { openProjectCommitPane } = await import('./open-project-commit-pane.ts')
+  const open = async (envId?: string) => {
+    await openProjectCommitPane(store, project(), envId)
+    return place()[0]
+  }
+  expect([await open(), await open(fix), await open()]).toEqual(['/shop', '/trees/fix', '/shop'])
+  expect(store.state.tabs).toHaveLength(1)
+  const { commitMessageDrafts } = store.state.git
+  commitMessageDrafts[project().id] = 'Say goodbye'
+  expect([await open(fix), await open(), await open(fix)]).toEqual(['/trees/fix', '/shop', '/trees/fix'])
+  expect(store.state.tabs).toHaveLength(2)
+
+  commitMessageDrafts[project().id] = ''
+  await store.closeTab(store.state.activeTabId)
+  store.setActiveEnv(store.state.activeTabId, project().id, fix)
+  store.pinPaneEnv(store.state.activeTabId, store.activePaneId.value!, 'local')
+  expect([await open(fix), store.state.tabs.length]).toEqual(['/trees/fix', 2])
+})
+
 test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const open = (cwd: string, threadId: string) =>

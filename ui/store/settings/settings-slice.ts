@@ -44,7 +44,11 @@ export interface SettingsSlice {
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>
   canUndoSettings: ComputedRef<boolean>
+  settingsUndoDepth: ComputedRef<number>
   canRedoSettings: ComputedRef<boolean>
+  /** The settings as they would be after it. */
+  settingsAfterUndo: ComputedRef<AppSettings | null>
+  settingsAfterRedo: ComputedRef<AppSettings | null>
   settingsLog: ComputedRef<readonly SettingsChange[]>
   settingsSaveStatus: ComputedRef<SettingsSaveStatus>
   /** Forgets the history and every save under way; for when the whole state starts anew. */
@@ -224,8 +228,11 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     },
     undoSettings: () => step('Undo'),
     redoSettings: () => step('Redo'),
-    canUndoSettings: history.canUndo,
+    canUndoSettings: computed(() => history.undoDepth.value > 0),
+    settingsUndoDepth: history.undoDepth,
     canRedoSettings: history.canRedo,
+    settingsAfterUndo: history.nextUndo,
+    settingsAfterRedo: history.nextRedo,
     settingsLog: computed(() => history.log.value),
     settingsSaveStatus,
     resetSettingsSession() {

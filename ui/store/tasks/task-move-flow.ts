@@ -159,15 +159,27 @@ export function createTaskMoveFlow(
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
     const released = await findReleased(task)
-    for (const { id } of released) if (!(await mayLeaveWords(id, 'Start on'))) return null
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
     if (!(await mayGoWithout(task, released, preview))) return null
-    const warnings = [...preview.warnings, ...(warning ? [warning] : [])]
-    return completionPreviewHasEffect(preview)
-      ? ask({ number: task.number, preview: { ...preview, warnings }, mode })
-      : 'none'
+    for (const { id } of released) if (!(await mayLeaveWords(id, 'Start on'))) return null
+    const isAtWork = Object.values(task.workflow.threads)
+      .flat()
+      .some(id => state.aiThreadSummaries[id]?.busy)
+    const atWork = isAtWork && 'Its agent is still at work, and what it does from now on stays behind.'
+    if (completionPreviewHasEffect(preview)) {
+      const warnings = [...preview.warnings, warning, atWork].filter(text => typeof text === 'string')
+      return ask({ number: task.number, preview: { ...preview, warnings }, mode })
+    }
+    const mayGoOn =
+      !atWork ||
+      (await askConfirmation({
+        title: `Complete #${task.number} while its agent works?`,
+        description: atWork,
+        confirmLabel: 'Complete anyway',
+      }))
+    return mayGoOn === true ? 'none' : null
   }
 
   async function move(

@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -177,7 +178,11 @@ test('who completes a task hears that the next one starts without what is not me
     overrides: { stepModes: { planning: 'ai' } },
     facts: { blocked: true, openBlockerIds: ['a'] },
   }
-  const done = task('a', { envId: 'wt:/a', blockedBy: [] } as Partial<Task>)
+  const done = task('a', {
+    envId: 'wt:/a',
+    blockedBy: [],
+    workflow: { threads: { implementation: ['builder'] } },
+  } as unknown as Task)
   backend.answers.list_tasks = () => [done, task('b', waiting as unknown as Task)]
   backend.answers.list_task_statuses = () => ['todo', 'done'].map(id => ({ id, label: id, role: id }))
   backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
@@ -190,6 +195,9 @@ test('who completes a task hears that the next one starts without what is not me
   ])
   files = 0
   expect(await store.confirmTaskCompletion('a', 'complete')).toBe('none')
+  store.state.aiThreadSummaries.builder = { busy: true, pending: [] as unknown } as AiThreadSummary
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
+  expect(asked.splice(0)[0]).toContain('Complete #1 while its agent works?')
   store.state.paneDrafts = [{ paneId: 'p', path: ['task', 'b', 'id:/shop', 'body', 'text'], value: 'New' }]
   expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
   expect(asked).toEqual(["Start on #2 without your new description? You haven't saved or sent it yet."])

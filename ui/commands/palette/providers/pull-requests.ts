@@ -6,6 +6,7 @@ import {
   collectProjectPullRequests,
   type KnownPullRequest,
 } from '@/model/pull-requests/known-pull-requests.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { getPaletteDialogs, type PullRequestDialogs } from '../palette-dialogs.ts'
@@ -15,6 +16,9 @@ import type { PaneTargetPaletteContext } from './panes.ts'
 
 /** Of these there is more than to go there: a search through everything for thousands would be felt with every key. */
 const WITH_ACTIONS = 100
+
+/** Without these words somebody looks for the pull request itself. */
+const CHECK_OUT = 'check checkout'
 
 const loadEnvs = () => import('@/store/pull-requests/pull-request-envs.ts')
 async function open({ project, pullRequest }: KnownPullRequest, store: Velmora, tab?: 'changes') {
@@ -125,7 +129,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
     label: string,
     icon: string,
     purpose: string,
-    shown: Partial<CommandPaletteItem>,
+    { onlyFor, ...shown }: Partial<CommandPaletteItem> & { onlyFor?: string },
   ): CommandPaletteItem => {
     const { project, pullRequest, repoFullName } = one
     const { authorLogin, number } = pullRequest
@@ -140,6 +144,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
       icon: `i-lucide-${icon}`,
       search: {
         projectId: project.id,
+        onlyFor,
         fields: {
           project: project.name,
           cwd: project.path,
@@ -170,6 +175,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
         ? []
         : [
             itemOf(one, '-checkout', `Check out ${refOf(one)}`, 'git-branch', 'checkout branch', {
+              onlyFor: CHECK_OUT,
               onSelect: async () => (await loadEnvs()).checkoutPullRequest(project.id, number),
             }),
           ]),
@@ -179,7 +185,10 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
         envLabel,
         hasEnv ? 'split' : 'git-branch-plus',
         'checkout worktree environment env',
-        { onSelect: async () => (await loadEnvs()).checkoutPullRequestEnv(project.id, number) },
+        {
+          onlyFor: hasEnv ? undefined : `${CHECK_OUT} environment worktree`,
+          onSelect: async () => (await loadEnvs()).checkoutPullRequestEnv(project.id, number),
+        },
       ),
       itemOf(one, '-diff', `Review ${refOf(one)}`, 'file-diff', 'diff files changed review', {
         paneOpen: true,
@@ -194,12 +203,25 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
     return [
       draft
         ? itemOf(one, '-ready', `Mark ${name} ready for review`, 'git-pull-request', 'ready draft review', {
-            onSelect: act('markReady', one),
+            onlyFor: 'ready draft',
+            async onSelect() {
+              // Its page may not be in sight.
+              if (await act('markReady', one)())
+                useToastQueue().add({
+                  title: `${name} is ready for review`,
+                  description: one.project.name,
+                  color: 'success',
+                })
+            },
           })
         : itemOf(one, '-merge', `Merge ${name}`, 'git-merge', 'merge squash rebase', {
+            onlyFor: 'merge squash rebase',
             onSelect: act('merge', one),
           }),
-      itemOf(one, '-close', `Close ${name}`, 'circle-x', 'close abandon', { onSelect: act('close', one) }),
+      itemOf(one, '-close', `Close ${name}`, 'circle-x', 'close abandon', {
+        onlyFor: 'close abandon',
+        onSelect: act('close', one),
+      }),
     ]
   })
   return [...pages, ...checkouts, ...changes]

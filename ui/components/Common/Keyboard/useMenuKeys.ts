@@ -2,6 +2,12 @@ import { useEventListener } from '@vueuse/core'
 
 /** The key that an open menu names for one of its entries chooses it: it would act on something else once the menu is closed. */
 export function useMenuKeys(): void {
+  // Who has opened the entries beside one by a press goes on there by keys, too.
+  useEventListener(window, 'click', ({ detail, target }) => {
+    const opener = target instanceof Element && target.closest('[role="menuitem"][aria-haspopup="menu"]')
+    if (!opener || !detail) return
+    requestAnimationFrame(() => document.getElementById(opener.getAttribute('aria-controls') ?? '')?.focus())
+  })
   useEventListener(
     window,
     'keydown',

@@ -214,6 +214,12 @@ export function createPromptComposerModel({
   watch(
     stream.unfinished,
     line => {
+      if (line && asked !== null) {
+        const since = text.value.startsWith(asked) ? text.value.slice(asked.length) : ''
+        taken = asked = null
+        draftBefore = ''
+        return fill(line.text + since)
+      }
       if (!line || line.text !== sent) return
       const lines = [line.text, ...ahead, text.value]
       ahead = []

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
+let backend: FakeBackend
 beforeEach(async () => {
-  const backend = new FakeBackend()
+  backend = new FakeBackend()
   backend.answers.list_terminal_autocomplete_suggestions = () =>
     ['src/cart.js', 'src/prices.js'].map(value => ({ value, source: 'file' }))
   await backend.openPage()
@@ -11,7 +12,7 @@ beforeEach(async () => {
 test('Enter takes the file that was chosen, also in a line that the shell has, and else runs what is written', async () => {
   const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
   const applyEdit = vi.fn<(change: { insert: string }) => void>()
-  const suggest = useTerminalAutocomplete({
+  const options = {
     enabled: () => true,
     runtimeKey: () => 'shell',
     projectId: () => null,
@@ -19,7 +20,8 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
     readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
     isShellsOwn: true,
     applyEdit,
-  })
+  }
+  const suggest = useTerminalAutocomplete(options)
   const press = (key: string) => suggest.handleKeyEvent(new KeyboardEvent('keydown', { key }))
   const write = async (text: string) => {
     suggest.followLine({ text, cursor: text.length }, 'typed')
@@ -33,4 +35,14 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
   await write('rm -r src/c')
   expect([press('ArrowDown'), press('Enter')]).toEqual([true, true])
   expect(applyEdit).toHaveBeenCalledExactlyOnceWith({ from: 6, to: 11, insert: 'src/prices.js' })
+
+  // A slow answer is taken as soon as it comes, so that the next Enter runs the whole command.
+  const release = backend.hold('list_terminal_autocomplete_suggestions')
+  const other = useTerminalAutocomplete({ ...options, isShellsOwn: false })
+  const pressThere = (key: string) => other.handleKeyEvent(new KeyboardEvent('keydown', { key }))
+  other.followLine({ text: 'rm src/ca', cursor: 9 }, 'typed')
+  expect(pressThere('Tab')).toBe(true)
+  release()
+  await expect.poll(() => applyEdit.mock.lastCall?.[0].insert).toBe('src/cart.js')
+  expect(pressThere('Enter')).toBe(false)
 })

@@ -65,6 +65,10 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const isRecalled = ref(false)
   const isChosen = ref(false)
   let requests = 0
+  /** The request whose answer the list still waits for. */
+  let awaited = 0
+  /** Tab was pressed before it came, for what would stand first in it. */
+  let isTaken = false
 
   const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
   const prefix = () => line.value.text.slice(0, line.value.cursor)
@@ -86,6 +90,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
 
   function close(): void {
     requests++
+    isTaken = false
     items.value = []
     selectedIndex.value = 0
     isChosen.value = false
@@ -100,7 +105,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const runtimeKey = options.runtimeKey()
     const isLong = line.value.text.length > MAX_COMPLETED && !manual
     if (!options.enabled() || !runtimeKey || !hasBackend() || isLong) return close()
-    const request = ++requests
+    const request = (awaited = ++requests)
+    isTaken = false
     const asked = {
       sessionId: options.sessionId(),
       runtimeKey,
@@ -117,10 +123,13 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       },
     )
     if (request !== requests || !options.enabled()) return
+    awaited = 0
+    if (isTaken && !found.length) return query(true)
     items.value = found
     selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, found.length - 1))
     isChosen.value = manual
     place()
+    if (isTaken) acceptAt(0)
   }
   /** Until the answer comes, what still fits stays: the list doesn't flicker with each letter. */
   function narrow(): void {
@@ -180,6 +189,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
         const isAtEnd = line.value.cursor === line.value.text.length
         if (isOpen.value && (isAtEnd || !options.isShellsOwn)) acceptAt(selectedIndex.value)
         else if (options.isShellsOwn) return false
+        else if (awaited && awaited === requests) isTaken = true
         else void query(true)
         return true
       }

@@ -21,6 +21,8 @@ import { type TerminalSearch, useTerminalSearch } from '../useTerminalSearch.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
 
 const RECENT_ROWS = 200
+/** Who presses Ctrl+C again sooner wants to be sure of the copy. */
+const COPY_AGAIN_MS = 700
 
 export interface TerminalEmulatorOptions {
   paneId: string
@@ -159,12 +161,19 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   }
   /** What the person has selected since they typed. */
   let isSelected = false
-  /** As in what other commands have printed, the first Ctrl+C copies, and the second one stops the program. */
+  let copiedAt = -Infinity
+  /**
+   * As in what other commands have printed, the first Ctrl+C copies, and a later one stops the program. Two at once only
+   * mean that the text is wanted for sure.
+   */
   function copies(event: KeyboardEvent): boolean {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
     const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
-    if (!isMeant || !isSelected || getShortcutPlatform() === 'mac') return false
+    const isCopied = !isSelected && event.timeStamp - copiedAt < COPY_AGAIN_MS
+    if (!isMeant || !(isSelected || isCopied) || getShortcutPlatform() === 'mac') return false
     event.preventDefault()
+    if (isCopied) return true
+    copiedAt = event.timeStamp
     void copySelectionOfTerminal(terminal.value!).catch(onError)
     terminal.value!.clearSelection()
     return true

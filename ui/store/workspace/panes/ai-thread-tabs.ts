@@ -19,7 +19,7 @@ import {
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
-import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { commitMessageOf } from '@/model/git/state.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, findWorkspaceTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -119,9 +119,7 @@ export function createAiThreadTabs(
   function isInHand({ binding, id }: LayoutLeaf): boolean {
     if (isTerminalBinding(binding) || (id === findPaneWrittenIn() && binding?.kind !== 'ai')) return true
     if (binding?.kind !== 'gitCommit') return false
-    const { cwd, projectId } = binding
-    const isOwn = context.getProjectById(projectId)?.path === cwd
-    return !!state.git.commitMessageDrafts[isOwn ? projectId : linkedWorktreeKey(projectId, cwd)]
+    return !!commitMessageOf(state.git, binding, context.getProjectById(binding.projectId)?.path)
   }
   /** Where a tab was before a thread took it along by itself. */
   const cameFrom = new Map<AiBinding['threadId'], string>()

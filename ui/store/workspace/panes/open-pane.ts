@@ -5,6 +5,7 @@ import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { type AiBinding, findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
 import { findDedicatedPane, findPaneShowing } from '@/model/workspace/panes/pane-lookups.ts'
+import { commitMessageOf } from '@/model/git/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -102,8 +103,11 @@ export function createOpenPaneResolver(
     if (reuse.git && hooks.reuseFamily === 'git') {
       const { tabs, activeTabId, focusedPaneByTab, settings, data } = state
       const reuseMode = settings.gitReuseProjectPane
+      const isInHand = (shown: PaneBinding) =>
+        shown.kind === 'gitCommit' &&
+        !!commitMessageOf(state.git, shown, context.getProjectById(shown.projectId)?.path)
       const found = findReusableGitPane(
-        { tabs, activeTabId, focusedPaneByTab, binding, reuseMode },
+        { tabs, activeTabId, focusedPaneByTab, binding, reuseMode, isInHand },
         data.projects,
       )
       if (found) return { ...found, via: 'gitReuse' }
