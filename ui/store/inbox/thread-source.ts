@@ -31,7 +31,8 @@ export function createThreadSource(store: Velmora): InboxSource {
       const latest = summary?.lastPendingInputResolution
       return resolveThreadReason(item, {
         replacement,
-        isKnown: !!summary,
+        // What an archived thread asks isn't answered by that.
+        isKnown: !!summary && !summary.archived,
         wentOn: !summary || summary.busy || summary.archived,
         answers: latest ? [latest] : [],
       })

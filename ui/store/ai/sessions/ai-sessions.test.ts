@@ -389,7 +389,7 @@ test('a phone knows its own words again that the computer heard last, whatever i
   // A phone loads its page anew by itself.
   delete store.state.aiSessions[KEY]
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
-  expect(session().composer.text).toBe('half a thought')
+  expect(session().composer?.text).toBe('half a thought')
   await write('')
   const kept: { text: string; over: string[] }[] = []
   backend.answers.update_ai_session_composer = payload => (kept.push(payload as never), null)
