@@ -65,13 +65,13 @@ test('a question is answered where it waits, once, and the next key is not taken
   const detail = page.getByRole('region', { name: 'Inbox detail' })
   await detail.getByText('b.md').first().waitFor()
   await detail.getByRole('button', { name: /Allow$/ }).click()
-  await row('b.md').waitFor({ state: 'detached' })
-  // The other thread asks the same, and its question comes into view by itself.
-  await detail.getByRole('button', { name: /Allow$/ }).waitFor()
+  await detail.getByRole('button', { name: /Allow$/ }).waitFor({ state: 'detached' })
+  // The other thread asks the same: what is written now is for the one that was answered.
   await page.waitForTimeout(600)
-  await expect.poll(() => focused()).toBe('ai:three')
-  await page.keyboard.press('1')
-  await page.waitForTimeout(200)
+  await page.keyboard.type('every price, too', { delay: 20 })
+  await expect.poll(() => detail.locator('[contenteditable="true"]').innerText()).toBe('every price, too')
+  await row('c.md').click()
+  await detail.getByRole('button', { name: /Allow$/ }).waitFor()
   expect(await invoke('list_ai_thread_summaries')).toContainEqual(
     expect.objectContaining({ threadId: 'three', pending: [expect.anything()] }),
   )

@@ -1,4 +1,5 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
@@ -39,6 +40,27 @@ function write(key: string, value: unknown): void {
   try {
     localStorage.setItem(key, JSON.stringify(value))
   } catch {}
+}
+
+const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
+/** What was written for a thread and hasn't reached the computer, with what may stand there meanwhile. */
+export interface UnsavedDraft extends Pick<ComposerDraft, 'document' | 'text'> {
+  over: readonly string[]
+}
+const readUnsavedDrafts = (): Record<string, UnsavedDraft> => {
+  const stored = read(UNSAVED_DRAFTS)
+  return isPlainRecord(stored) ? (stored as Record<string, UnsavedDraft>) : {}
+}
+/** A phone loads its page anew by itself, also while the computer is out of reach. Null when that has it. */
+export function storeUnsavedDraft(threadId: string, draft: UnsavedDraft | null): void {
+  const { [threadId]: before, ...others } = readUnsavedDrafts()
+  if (draft) write(UNSAVED_DRAFTS, { ...others, [threadId]: draft })
+  else if (before) write(UNSAVED_DRAFTS, others)
+}
+export function takeUnsavedDraft(threadId: string): UnsavedDraft | null {
+  const { [threadId]: draft } = readUnsavedDrafts()
+  storeUnsavedDraft(threadId, null)
+  return draft ?? null
 }
 
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {

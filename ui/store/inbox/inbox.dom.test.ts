@@ -99,21 +99,20 @@ test('opened by its button, it shows who waits, whatever was looked at last', as
   expect(listed()).toEqual(['a'])
 })
 
-test('an item that was dealt with elsewhere leaves, and no key that was meant for it reaches the next', async () => {
+test('who has answered an agent is still at it, and the next one comes only when they go on', async () => {
   await tell('a', 'q')
   await tell('b', 'q')
   store.setInboxOpen(true)
   await nextTick()
   inbox.setSelectedInboxKey('ai:a')
   await nextTick()
-  expect(inbox.isInboxSelectionSettled()).toBe(true)
   await tell('a')
   await nextTick()
-  expect(inbox.selectedInboxKey.value).toBe('ai:b')
-  expect(inbox.isInboxSelectionSettled()).toBe(false)
-  vi.advanceTimersByTime(500)
-  expect(inbox.isInboxSelectionSettled()).toBe(true)
+  expect([inbox.selectedInboxKey.value, inbox.inboxListCounts.value.needsYou]).toEqual(['ai:a', 1])
   expect(inbox.triage.value.resolved['ai:a']).toMatchObject({ reason: 'answered', title: 'a' })
+  inbox.leaveInboxSelection()
+  await nextTick()
+  expect([listed(), inbox.selectedInboxKey.value]).toEqual([['b'], 'ai:b'])
 })
 
 test('who is at work in an item stays with it, and no row moves, until they go elsewhere', async () => {

@@ -121,7 +121,8 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const keptItem = computed<InboxItem | null>(before => {
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
-    if (item) return isKept.value ? item : null
+    // Who has answered an agent goes on writing to it, and the next one looks the same.
+    if (item) return isKept.value || item.source.kind === 'ai' ? item : null
     return before && before.key === key && !isDealtWith(before)
       ? (byKey(filtered.value, key) ?? before)
       : null

@@ -159,11 +159,11 @@ export function createTaskMoveFlow(
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
     const released = await findReleased(task)
-    for (const { id } of released) if (!(await mayLeaveWords(id, 'Start on'))) return null
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
     if (!(await mayGoWithout(task, released, preview))) return null
+    for (const { id } of released) if (!(await mayLeaveWords(id, 'Start on'))) return null
     const isAtWork = Object.values(task.workflow.threads)
       .flat()
       .some(id => state.aiThreadSummaries[id]?.busy)

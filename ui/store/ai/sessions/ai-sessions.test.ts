@@ -48,7 +48,10 @@ beforeEach(async () => {
   store = await backend.openPage()
   await store.init()
 })
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
 
 test('a prompt that is sent while the thread is on its way goes to the thread, once, and shows at once', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
@@ -367,6 +370,12 @@ test.each<[what: string, typed: string | null, text: string]>([
 test('a phone knows its own words again that the computer heard last, whatever it wrote since', async () => {
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
+  const stored = new Map<string, string>()
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  }
+  vi.stubGlobal('localStorage', storage)
   const composer = { text: 'half', document: null, attachments: [] }
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
   const write = async (text: string) => {
@@ -376,7 +385,12 @@ test('a phone knows its own words again that the computer heard last, whatever i
   backend.answers.update_ai_session_composer = () => {
     throw new Error('The computer is out of reach.')
   }
-  for (const text of ['half a thought', '']) await write(text)
+  await write('half a thought')
+  // A phone loads its page anew by itself.
+  delete store.state.aiSessions[KEY]
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
+  expect(session().composer.text).toBe('half a thought')
+  await write('')
   const kept: { text: string; over: string[] }[] = []
   backend.answers.update_ai_session_composer = payload => (kept.push(payload as never), null)
   for (const text of ['half a thought, next', 'next']) await write(text)

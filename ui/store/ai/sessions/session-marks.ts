@@ -9,7 +9,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
-import { loadAiPaneLastSettings } from '../ai-storage.ts'
+import { loadAiPaneLastSettings, storeUnsavedDraft } from '../ai-storage.ts'
 
 /** The message that offers the changes again; it says nothing true once they are back. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
@@ -89,6 +89,8 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       const saving = `composer:${threadId}`
       const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)
       unsavedDrafts.set(threadId, over)
+      // Of a prompt that was sent nobody knows yet whether it arrives.
+      if (isRemoteControlClient() && text.trim()) storeUnsavedDraft(threadId, { text, document, over })
       const run: Promise<unknown> = invokeBackend('update_ai_session_composer', {
         threadId,
         text,
@@ -99,7 +101,10 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
         .then(
           stands => {
             if (stands) return joinWithOther(key, stands, run)
-            if (inflight.get(saving) === run) return void unsavedDrafts.delete(threadId)
+            if (inflight.get(saving) === run) {
+              unsavedDrafts.delete(threadId)
+              return storeUnsavedDraft(threadId, null)
+            }
             const since = unsavedDrafts.get(threadId) ?? []
             unsavedDrafts.set(threadId, [text, ...since.slice(since.indexOf(text) + 1)])
           },

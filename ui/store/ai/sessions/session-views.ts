@@ -19,9 +19,10 @@ import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { aiThreadSessionKey, threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { newAttachmentId } from '@shared/ai/ids.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
+import { takeUnsavedDraft } from '../ai-storage.ts'
 import { holdSession } from './held-sessions.ts'
 import { registerRuntimeKey } from './runtime-keys.ts'
 import { aiSessionViewInterest } from './view-interest.ts'
@@ -122,8 +123,11 @@ export function createSessionViews(context: AiContext): SessionViews {
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
     const isFirst = !isAiSessionView(held)
-    const draft = held?.composer
-    const files = held?.pendingAttachments ?? []
+    // Written before the page was loaded anew.
+    const kept = isFirst && isRemoteControlClient() ? takeUnsavedDraft(view.threadId) : null
+    if (kept) unsavedDrafts.set(view.threadId, kept.over)
+    const draft = kept && held?.composer ? joinDrafts(kept, held.composer) : (kept ?? held?.composer)
+    const files = (kept ? next : held)?.pendingAttachments ?? []
     holdSession(state, key, answers.carry(key, held, next))
     // What was typed while no backend was there, or the thread on its way, is known to the page alone.
     const before = unsavedDrafts.get(view.threadId)

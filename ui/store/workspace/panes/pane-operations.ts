@@ -37,7 +37,7 @@ import {
   replaceNode,
   setStackIndex,
 } from '../base/layout-changes.ts'
-import { findPaneInDirection } from '@/model/workspace/panes/pane-directions.ts'
+import { findPaneInDirection, type PaneDirection } from '@/model/workspace/panes/pane-directions.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
@@ -79,8 +79,15 @@ export interface PaneOperations {
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
   /** Gives the pane a name of its own; the name of what it shows takes that away again. */
   renamePane: (paneId: string, name: string) => void
-  focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
+  focusPaneInDirection: (direction: PaneDirection) => boolean
   switchStackTab: (direction: 'left' | 'right') => boolean
+}
+
+const OPPOSITE: Record<PaneDirection, PaneDirection> = {
+  left: 'right',
+  right: 'left',
+  up: 'down',
+  down: 'up',
 }
 
 export function createPaneOperations(
@@ -90,6 +97,8 @@ export function createPaneOperations(
   { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
   { leaveClosedThreads }: Pick<AiThreadTabs, 'leaveClosedThreads'>,
 ): PaneOperations {
+  /** The last step from pane to pane. */
+  let lastStep: { from: string; to: string; back: PaneDirection } | null = null
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
   /** Changes the tree of one tab as a step, leaving the full screen; gives whether there was anything to change. */
@@ -315,9 +324,15 @@ export function createPaneOperations(
     },
     focusPaneInDirection(direction) {
       const tab = context.activeTab.value
-      const paneId = tab && findPaneInDirection(tab.root, getPreferredPaneId(state, tab), direction)
-      if (paneId) focusPane(tab.id, paneId)
-      return !!paneId
+      if (!tab) return false
+      const from = getPreferredPaneId(state, tab)
+      // The other way leads back, also where another pane is as near.
+      const isBack = lastStep?.to === from && lastStep.back === direction && findLeaf(tab.root, lastStep.from)
+      const to = isBack ? lastStep!.from : findPaneInDirection(tab.root, from, direction)
+      if (!to) return false
+      lastStep = from === null ? null : { from, to, back: OPPOSITE[direction] }
+      focusPane(tab.id, to)
+      return true
     },
     switchStackTab(direction) {
       const tab = context.activeTab.value
