@@ -15,6 +15,7 @@ export type AutomationIssueCode =
   | 'unknownProjectRef'
   | 'invalidSessionRef'
   | 'unknownVariable'
+  | 'openTemplate'
   | 'unusedOutputVariable'
   | 'unreachableNode'
   | 'forEachBodyEscapes'

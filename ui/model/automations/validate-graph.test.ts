@@ -35,6 +35,12 @@ it.each<[string, Step[], string, string[]]>([
     'start>a start>b',
     ['b unknownVariable value', 'b unknownVariable value'],
   ],
+  [
+    'one that was only begun',
+    [start, set('a', 'x', '{{ now }} {{ tri'), set('b', 'y', '{{ x }}{{ y }} {{ x }}')],
+    'start>a a>b',
+    ['a openTemplate value', 'b unknownVariable value'],
+  ],
   ['one that nobody reads', [start, set('a', 'x')], 'start>a', ['a unusedOutputVariable']],
   ['a reserved name', [start, set('a', 'now', '{{ now }}')], 'start>a', ['a missingRequiredField name']],
   [

@@ -72,6 +72,26 @@ function referencesOf(node: AutomationNode): Reference[] {
 
 export const readsVariable = (nodes: readonly AutomationNode[], name: string): boolean =>
   nodes.some(node => referencesOf(node).some(({ variableName }) => variableName === name))
+/** What follows goes out as it is written: the list of variables was closed before one was chosen. */
+function findOpenTemplate(text: string): string | null {
+  const last = templateSpans(text).at(-1)
+  const open = text.indexOf('{{', last && text.indexOf('}}', last.to) + 2)
+  return open < 0
+    ? null
+    : text
+        .slice(open, open + 30)
+        .split('\n')[0]!
+        .trimEnd()
+}
+function checkOpenTemplates({ data, id, type }: AutomationNode, issues: AutomationIssue[]): void {
+  for (const [field, shape] of Object.entries(AUTOMATION_NODES[type].fields)) {
+    const value = data[field]
+    const open = typeof value === 'string' && isRead(shape, data) && findOpenTemplate(value)
+    if (!open) continue
+    const message = `"${open}" has no end: a variable is written as {{ name }}.`
+    issues.push({ nodeId: id, severity: 'warning', code: 'openTemplate', message, field })
+  }
+}
 
 const givesSession = ({ node: { data, type } }: Producer, name: string) =>
   type === 'runAiPromptAction' && data.sessionVariable === name
@@ -89,6 +109,7 @@ export function checkVariables(
       const reaches = descendantsOf(node.id, edges)
       producers.set(name, [...(producers.get(name) ?? []), { node, reaches }])
     }
+  for (const node of nodes) checkOpenTemplates(node, issues)
   const references = nodes.flatMap(referencesOf)
   for (const { field, node, session, soft, variableName } of references) {
     const isGiven = given.has(variableName) || isReservedVariableName(variableName)
