@@ -1,5 +1,6 @@
 import type { aiNodes as known } from '@shared/automations/nodes/ai.ts'
 import { randomUUID } from 'node:crypto'
+import { resolve } from 'node:path'
 import { findJson } from '../find-json.ts'
 import { fromJSONSchema, prettifyError } from 'zod'
 import { formatValue } from '../expressions.ts'
@@ -78,6 +79,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   const text = textsOf(context)
   let cwd = node.data.target === 'path' ? text('cwd') : project.path
   if (!cwd) throw new Error('There is no directory for the agent.')
+  cwd = resolve(project.path, cwd)
   if (node.data.target === 'newWorktree') {
     const request = { cwd, threadId, nameHint: node.data.label, parentDir: null }
     cwd = (await invoke('create_git_worktree', request)).path

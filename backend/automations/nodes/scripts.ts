@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
@@ -38,7 +39,8 @@ const runScript: Steps['runScriptAction'] = context => {
     return runInTerminal(context, scriptBinding(context), 'start_terminal_panes')
   const { command, cwd, name } = customScript as Record<'command' | 'cwd' | 'name', string>
   if (!command || !cwd) throw new Error('The custom script has no command or no folder.')
-  const fields = { label: name || command, command, cwd }
+  const project = context.projects().find(({ id }) => id === context.automation.projectId)
+  const fields = { label: name || command, command, cwd: resolve(project?.path ?? '/', cwd) }
   const binding = createCustomScriptBinding(fields)
   return runInTerminal(context, binding, 'start_terminal_panes')
 }

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { basename, join, resolve } from 'node:path'
+import { basename, isAbsolute, join, resolve } from 'node:path'
 import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
@@ -166,6 +166,9 @@ export class LinkedWorktrees {
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, nameHint, targetBranch, parentDir } = request
+    // It would lie wherever the program was started.
+    if (parentDir && !isAbsolute(parentDir))
+      throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
     const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
     const name = slugify(nameHint ?? '')

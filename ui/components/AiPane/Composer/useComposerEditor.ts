@@ -6,6 +6,8 @@ import HardBreak from '@tiptap/extension-hard-break'
 import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { Placeholder, UndoRedo } from '@tiptap/extensions'
+import { closeHistory } from '@tiptap/pm/history'
+import type { EditorView } from '@tiptap/pm/view'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
@@ -85,6 +87,15 @@ export function useComposerEditor(options: {
   })
   const suggestions = [mentions, tasks, emoji, commands]
 
+  let wasDeleting = false
+  /** Ctrl+Z brings back what was taken away, however quickly that followed on what was written. */
+  function separateDeletion(view: EditorView, { key }: KeyboardEvent): void {
+    if (['Alt', 'Control', 'Meta', 'Shift'].includes(key)) return
+    const isDeleting = key === 'Backspace' || key === 'Delete'
+    if ((isDeleting && !wasDeleting) || !view.state.selection.empty)
+      view.dispatch(closeHistory(view.state.tr))
+    wasDeleting = isDeleting
+  }
   const editor = useEditor({
     extensions: [
       Document,
@@ -108,7 +119,8 @@ export function useComposerEditor(options: {
         'aria-multiline': 'true',
         'data-takes-words-back': '',
       },
-      handleKeyDown(_, event) {
+      handleKeyDown(view, event) {
+        separateDeletion(view, event)
         if (!isWordKey(event)) return options.handleKeyDown(event)
         if (editor.value?.isEditable) takeWordBack(editor.value)
         return true
