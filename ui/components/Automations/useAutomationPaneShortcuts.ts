@@ -109,12 +109,25 @@ export function useAutomationPaneShortcuts(options: {
     editor.performRedo()
   }
 
+  let isAtGraph = true
+  const isOnCanvas = (place: EventTarget | null) =>
+    place instanceof Element && place.closest('.automation-canvas') !== null
+  useEventListener(window, 'pointerdown', ({ target }) => (isAtGraph = isOnCanvas(target)), {
+    capture: true,
+    passive: true,
+  })
+  /** Beside the canvas that key is meant for what is there, such as a field that has just missed the press. */
+  function deleteSelected(): boolean {
+    const holder = document.activeElement
+    const isNowhere = isPageLevelTarget(holder) || holder!.matches('[data-shortcut-pane]')
+    return (isOnCanvas(holder) || (isNowhere && isAtGraph)) && editor.deleteSelected()
+  }
   const handleKeydown = useLocalShortcuts('automationPane', {
     undoAutomationGraph: did(undo),
     redoAutomationGraph: did(redo),
     redoAutomationGraphAlt: did(redo),
-    deleteAutomationNode: editor.deleteSelected,
-    deleteAutomationNodeAlt: editor.deleteSelected,
+    deleteAutomationNode: deleteSelected,
+    deleteAutomationNodeAlt: deleteSelected,
     openAutomationAddNodePalette: did(options.openAddNodePalette),
     modifyAutomationGraphWithAi: onEditable(did(options.askAssistant)),
   })
