@@ -16,7 +16,7 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
   }
   const handlers = {
     list_git_commit_message_drafts: read,
-    update_git_commit_message_draft({ key, text, over }: Record<'key' | 'text' | 'over', string>) {
+    update_git_commit_message_draft: ({ key, text, over }: Record<'key' | 'text' | 'over', string>) => {
       const { [key]: stands = '', ...others } = read()
       if (stands === text) return null
       if (stands !== over) return stands
@@ -28,7 +28,7 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
   return {
     handlers,
     /** The page that had it committed may hear of that much later, or never. */
-    settle(cwd: string, message: string): void {
+    settle: (cwd: string, message: string): void => {
       const keys = listProjects(backend.database.documents).flatMap(({ id, path }) =>
         path === cwd ? [id, `${id}:${cwd}`] : `${id}:${cwd}`,
       )

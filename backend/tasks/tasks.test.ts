@@ -22,7 +22,7 @@ const idleAgents: AgentWork = {
   ask: () => Promise.resolve(''),
   offerTools() {},
   onWaiting: () => () => {},
-    onTakenUp() {},
+  onTakenUp() {},
   say: () => new Promise(() => {}),
   end: () => new Promise(() => {}),
 }

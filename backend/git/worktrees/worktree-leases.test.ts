@@ -52,8 +52,8 @@ test('tells of files, branches and new folders, not of what is ignored or only r
   await noticesOf(async () => {
     await rm(join(repo.cwd, 'a'), { recursive: true })
     repo.write('a/b/c/file', '3')
-    await repo.git('branch', '-m', 'fix/one', 'other')
-    await repo.git('branch', 'fix/two')
+    repo.git('branch', '-m', 'fix/one', 'other')
+    repo.git('branch', 'fix/two')
   })
   expect(await noticesOf(() => repo.write('a/b/c/file', '4'))).toEqual([files])
   expect(await noticesOf(() => repo.git('branch', 'fix/three'))).toEqual([refs])
