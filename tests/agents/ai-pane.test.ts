@@ -110,7 +110,8 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   const sent = page.locator('[data-ai-transcript]').getByText('@src/main.ts', { exact: true })
   await expect.poll(() => sent.count()).toBe(1)
   await page.keyboard.press('ArrowUp')
-  await expect.poll(() => prompt().innerText()).toBe('say @src/main.ts')
+  // It is the mention again, not its text alone.
+  await prompt().locator('[contenteditable="false"]').getByText('main.ts').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => prompt().innerText()).toBe('\n')
 
@@ -380,7 +381,7 @@ test('who changes what steers an agent just as it is sent writes the sentence on
   await page.keyboard.type('say one')
   await page.keyboard.press('Enter')
   await page.getByText('say one', { exact: true }).hover()
-  await page.getByRole('button', { name: 'Edit steer' }).click()
+  await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
   const field = page.getByRole('textbox', { name: 'Steer text' })
   await field.and(page.locator(':focus')).waitFor()
   await page.keyboard.type(' and ')

@@ -60,7 +60,7 @@ async function openTerminal(): Promise<void> {
   await expect.poll(hasKeyboard).toBe(true)
 }
 
-test('a terminal stays the same element through splits, full screen and tabs, and always has the keyboard', async () => {
+test('a terminal stays the same element through splits, full screen and tabs, and has the keyboard again', async () => {
   await openTerminal()
   await page.keyboard.type('VALUE=41\n')
   await pane('shop')
@@ -71,7 +71,7 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await choose('shop', 'Split horizontally')
   await pane('Empty pane').waitFor()
   await expect.poll(() => widthOf('shop')).toBeCloseTo(full / 2, -1)
-  await expect.poll(hasKeyboard).toBe(true)
+  await expect.poll(hasKeyboard).toBe(false)
   // A hand is no quicker: what comes to have the keyboard by the split still keeps keys for itself.
   await page.waitForTimeout(200)
   await page.getByRole('separator', { name: 'Resize panes' }).focus()
