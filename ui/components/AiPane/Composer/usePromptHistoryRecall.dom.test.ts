@@ -4,13 +4,18 @@ import Document from '@tiptap/extension-document'
 import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { UndoRedo } from '@tiptap/extensions'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { composerText, takeWordBack } from './composer-document.ts'
 import { usePromptHistoryRecall } from './usePromptHistoryRecall.ts'
 
-const openEditor = (text: string) =>
-  new Editor({ extensions: [Document, Paragraph, Text, UndoRedo], content: plainTextDocument(text) })
+function openEditor(text: string): Editor {
+  const extensions = [Document, Paragraph, Text, UndoRedo]
+  const editor = new Editor({ extensions, content: plainTextDocument(text) })
+  // It would look for its page once that is gone.
+  onTestFinished(() => editor.destroy())
+  return editor
+}
 const file = (id: string) => ({ id }) as AiAttachment
 
 test('a prompt is called back with its files, and what was being written comes back with its own alone', () => {
