@@ -37,8 +37,8 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        // These stay where they are: a thread and a task where they work, a review at its worktree.
-        !['ai', 'gitWorktree', 'task'].includes(pane().binding?.kind ?? '') &&
+        // These stay where they are: a thread, a task and an automation where they work, a review at its worktree.
+        !['ai', 'automation', 'gitWorktree', 'task'].includes(pane().binding?.kind ?? '') &&
         (envs.value.length > 1 || !isLocalEnvId(effectiveEnvId.value)),
     ),
     switchTo(id) {
