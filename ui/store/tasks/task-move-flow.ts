@@ -1,5 +1,6 @@
 import type { Task, TaskCompletionPreview } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { roleOfStatus, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
@@ -19,6 +20,7 @@ export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
 export type TaskCompletionChoice = 'run' | 'skip' | null
 interface CompletionQuestion {
   number: number
+  place: { projectId: string; envId: string } | null
   preview: TaskCompletionPreview
   mode: TaskCompletionMode
 }
@@ -170,7 +172,9 @@ export function createTaskMoveFlow(
     const atWork = isAtWork && 'Its agent is still at work, and what it does from now on stays behind.'
     if (completionPreviewHasEffect(preview)) {
       const warnings = [...preview.warnings, warning, atWork].filter(text => typeof text === 'string')
-      return ask({ number: task.number, preview: { ...preview, warnings }, mode })
+      const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
+      const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
+      return ask({ number: task.number, place, preview: { ...preview, warnings }, mode })
     }
     const mayGoOn =
       !atWork ||
