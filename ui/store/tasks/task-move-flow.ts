@@ -1,5 +1,6 @@
 import type { Task, TaskCompletionPreview } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
@@ -21,6 +22,7 @@ export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
 export type TaskCompletionChoice = 'run' | 'skip' | null
 interface CompletionQuestion {
   number: number
+  place: { projectId: string; envId: string } | null
   preview: TaskCompletionPreview
   mode: TaskCompletionMode
 }
@@ -163,7 +165,9 @@ export function createTaskMoveFlow(
     ].filter(text => typeof text === 'string' && text !== '') as string[]
     if (completionPreviewHasEffect(preview)) {
       const warnings = [...preview.warnings, ...(warning ? [warning] : []), ...concerns]
-      return ask({ number: task.number, preview: { ...preview, warnings }, mode })
+      const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
+      const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
+      return ask({ number: task.number, place, preview: { ...preview, warnings }, mode })
     }
     const moment = isAtWork ? 'while its agent works' : 'before its sub-tasks'
     const mayGoOn =
