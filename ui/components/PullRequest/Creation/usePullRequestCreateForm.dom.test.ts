@@ -25,13 +25,13 @@ test("an agent's draft takes the place of its last one, never of what the person
   Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
   await nextTick()
   const { edit, draftWithAi, fields } = form
-  edit({ base: 'main', head: 'taps', body: 'My line.' })
+  edit({ base: 'main', head: 'taps', body: 'My line ' })
   fields.title = 'taps'
   await draftWithAi(() => true)
-  expect(fields).toMatchObject({ title: 'taps', body: 'First draft.\n\nMy line.' })
+  expect(fields).toMatchObject({ title: 'taps', body: 'First draft.\n\nMy line ' })
   written = { title: 'Add more taps', body: 'Second draft.' }
   await draftWithAi(() => false)
-  expect(fields).toMatchObject({ title: 'Add more taps', body: 'Second draft.\n\nMy line.' })
+  expect(fields).toMatchObject({ title: 'Add more taps', body: 'Second draft.\n\nMy line ' })
   edit({ title: 'Mine' })
   await draftWithAi(() => false)
   expect(fields.title).toBe('Mine')
