@@ -32,21 +32,24 @@ export function useFollowUpDraft(options: {
   const isFollowUp = ref(false)
   const asked = () => listAsked(session())
   let askedAt = -Infinity
-  watch(asked, (now, before) => {
-    if (!now.some(id => !before.includes(id))) return
-    askedAt = performance.now()
-    if (hasContent()) isFollowUp.value = true
-  })
-  watch([hasContent, rewrites], ([has]) => {
-    const isUnread = performance.now() - askedAt < UNREAD_MS
+  /** It may have been begun as an answer before, here or on another device. */
+  const wasBegunAsAnswer = () => {
+    const now = session()
+    return !!now && (now.composer?.begunAtMs ?? 0) - askedAtOf(now) > UNREAD_MS
+  }
+  /** What is written here is begun as it appears. */
+  const isFromElsewhere = () => Date.now() - (session()?.composer?.begunAtMs ?? Infinity) > UNREAD_MS
+  watch([asked, hasContent, rewrites], ([now, has, count], [before, had, countBefore]) => {
+    const isAsked = now.some(id => !before.includes(id))
+    if (isAsked) askedAt = performance.now()
+    if (isAsked && had && has) isFollowUp.value = true
+    if (has === had && count === countBefore) return
+    const isUnread = performance.now() - askedAt < UNREAD_MS && !(isFromElsewhere() && wasBegunAsAnswer())
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     isFollowUp.value = has && (isUnread || (!!session()?.pendingPermissions.length && hasContext()))
   })
-  // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {
-    const now = session()
-    const isAnswer = now && (now.composer?.begunAtMs ?? 0) - askedAtOf(now) > UNREAD_MS
-    if (hasContent() && asked().length && !isAnswer) isFollowUp.value = true
+    if (hasContent() && asked().length && !wasBegunAsAnswer()) isFollowUp.value = true
   })
   return readonly(isFollowUp)
 }
