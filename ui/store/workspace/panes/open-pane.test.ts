@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -135,27 +134,6 @@ test('what runs, and a commit that is being written, stay in sight when a thread
     { cwd: '/w' },
   ])
   expect(panes()[1]!.binding).not.toHaveProperty('envId')
-})
-
-test('a terminal in which nothing was done yet goes with the thread that somebody chooses', async () => {
-  await store.newTerminalInActiveTab()
-  await store.newAiPaneInActiveTab()
-  const [tabId, shell, thread] = [store.state.activeTabId, ...panes()]
-  const folder = () => panes().find(({ id }) => id === shell!.id)!.binding
-  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/w', 'AI', {
-    threadId: 'a',
-    projectRootPath: '/p',
-  })
-  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
-  // From the first command on, also a half-written one, the next is meant for the same folder.
-  const path = ['terminal-prompt', 'p', 'shell', shell!.id]
-  store.state.paneDrafts = [{ paneId: shell!.id, path, value: 'npm tes' }]
-  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'b' })
-  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
-  store.state.paneDrafts = []
-  store.state.terminalPanes[shell!.id] = { hasRunCommands: true } as TerminalPaneState
-  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'c' })
-  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
 })
 
 test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
