@@ -210,6 +210,24 @@ test('two agents side by side stay where they are, and the rest shows the place 
   expect(where()).toEqual(['/shop', 'first'])
 })
 
+test('a pane stays where its head says when a thread of a worktree is chosen beside it, and so does what opens there', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
+  const [tabId, shell] = [store.state.activeTabId, store.activePaneId.value!]
+  const thread = (await store.newAiPaneInActiveTab())!.paneId
+  const options = { threadId: 'a', projectRootPath: '/shop' }
+  store.reuseAiPaneForThread(tabId, thread, 'claude', '/trees/fix', 'AI', options)
+  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/trees/fix'], fix])
+  store.focusPane(tabId, shell)
+  await store.newTerminalInActiveTab()
+  expect(place().toSorted()).toEqual(['/shop', '/shop', '/trees/fix'])
+  // Without the thread the next script runs where the terminals are.
+  store.focusPane(tabId, thread)
+  await nextTick()
+  store.closeTabPane(tabId, thread)
+  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop'], 'local'])
+})
+
 test('the changes of a worktree open beside those that somebody is at, not in their place', async () => {
   const { openProjectCommitPane } = await import('./open-project-commit-pane.ts')
   const open = async (envId?: string) => {

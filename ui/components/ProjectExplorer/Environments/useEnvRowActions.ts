@@ -15,6 +15,7 @@ import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/s
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
+import { openEnvTerminal } from '@/store/workspace/panes/open-env-terminal.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { attempt } from '@/store/app/attempt.ts'
@@ -53,11 +54,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   const shellIn = (project: Project, env: WorktreeEnv) =>
     retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
 
-  function openTerminal(project: Project, env: WorktreeEnv): void {
-    const shell = createShellBindingInstance(createProjectShellBinding(project))
-    const binding = retargetBindingToEnv(shell, env, [project.path])
-    void attempt(store.state, store.openPane({ binding, placement: { mode: 'newTab' } }))
-  }
+  const openTerminal = (project: Project, env: WorktreeEnv) => openEnvTerminal(store, project.id, env.id)
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path, label))) return
     toasts.add({

@@ -37,7 +37,8 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        // These stay where they are: a thread, a task and an automation where they work, a review at its worktree.
+        // These stay where they are: a thread and a task where they work, a review at its worktree, and the steps of an
+        // automation in the folders that they name.
         !['ai', 'automation', 'gitWorktree', 'task'].includes(pane().binding?.kind ?? '') &&
         (envs.value.length > 1 || !isLocalEnvId(effectiveEnvId.value)),
     ),

@@ -28,13 +28,16 @@ export function isSameEnvLocation(a: EnvLocation | null, b: EnvLocation | null):
   return a !== null && b !== null && a.projectId === b.projectId && a.envId === b.envId
 }
 
+/** The environment in which a folder lies; several may lie in one another. */
+export const findEnvOfFolder = <E extends EnvPlace>(envs: readonly E[], folder: string): E | undefined =>
+  envs
+    .filter(({ rootPath }) => isPathInside(folder, rootPath))
+    .toSorted((a, b) => b.rootPath.length - a.rootPath.length)[0]
+
 /** The environment that a binding names itself; a thread tells it by its folder, if those of the project are given. */
 export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvPlace[] = []): string {
-  if (binding?.kind === 'ai' && binding.cwd && envs.length) {
-    const around = envs.filter(({ rootPath }) => isPathInside(binding.cwd, rootPath))
-    const nearest = around.toSorted((a, b) => b.rootPath.length - a.rootPath.length)[0]
-    return nearest?.id ?? worktreeEnvId(binding.cwd)
-  }
+  if (binding?.kind === 'ai' && binding.cwd && envs.length)
+    return findEnvOfFolder(envs, binding.cwd)?.id ?? worktreeEnvId(binding.cwd)
   if (binding?.kind === 'gitWorktree') return worktreeEnvId(binding.worktreePath)
   return (binding && 'envId' in binding && binding.envId) || LOCAL_ENV_ID
 }

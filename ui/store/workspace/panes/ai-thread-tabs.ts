@@ -1,10 +1,8 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { watch } from 'vue'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
@@ -19,13 +17,12 @@ import {
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
-import { commitMessageOf } from '@/model/git/state.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, findWorkspaceTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
-import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
+import type { AiLeaf } from '../base/env-ai-panes.ts'
 import { showUndoToastFor, tellUnfinished } from '../base/layout-undo-toast.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import { shownPane } from '../base/shown-pane.ts'
@@ -77,7 +74,7 @@ export interface AiThreadTabs {
 
 export function createAiThreadTabs(
   context: WorkspaceContext,
-  { pinPaneEnv, setActiveEnv }: Pick<EnvSwitching, 'pinPaneEnv' | 'setActiveEnv'>,
+  { setActiveEnv }: Pick<EnvSwitching, 'setActiveEnv'>,
   store: Pick<SessionLifecycle, 'ensureAiSession'>,
 ): AiThreadTabs {
   const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding, requestPaneFocus } =
@@ -105,68 +102,31 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  const isAtWork = ({ binding, id }: LayoutLeaf) =>
-    isTerminalBinding(binding) && context.isAtWork(getBindingRuntimeKey(binding, id)!)
-  const hasCommandBegun = (paneId: string) =>
-    state.paneDrafts.some(draft => draft.paneId === paneId && draft.path[0] === 'terminal-prompt')
-  /** The next command is meant for the folder of the last one, and what has failed is still to be looked at. */
-  const wasWorkedIn = ({ binding, id }: LayoutLeaf) =>
-    binding?.kind === 'shell'
-      ? state.terminalPanes[id]?.hasRunCommands === true || hasCommandBegun(id)
-      : isTerminalBinding(binding) &&
-        state.paneStatuses[getBindingRuntimeKey(binding, id)!]?.displayStatus === 'failed'
-  /** Somebody may be at something there. */
-  function isInHand({ binding, id }: LayoutLeaf): boolean {
-    if (isTerminalBinding(binding) || (id === findPaneWrittenIn() && binding?.kind !== 'ai')) return true
-    if (binding?.kind !== 'gitCommit') return false
-    return !!commitMessageOf(state.git, binding, context.getProjectById(binding.projectId)?.path)
-  }
-  /** Where a tab was before a thread took it along by itself. */
-  const cameFrom = new Map<AiBinding['threadId'], string>()
-  /**
-   * The tab shows the thread's environment. What runs stays in sight, as do terminals in which somebody works. Only a thread
-   * that is chosen for its pane takes the others along: beside one that somebody only turned to, or that went elsewhere by
-   * itself, all that is in hand stays.
-   */
-  function followShownThread(
-    tabId: string,
-    thread: AiBinding,
-    reason: 'chosen' | 'turnedTo' | 'moved' = 'chosen',
-  ): void {
+  /** The tab shows the thread's environment. */
+  function followShownThread(tabId: string, thread: AiBinding): void {
     const project = getProjectForBinding(thread)
     if (!project) return
-    const from = context.getActiveEnvId(tabId, project.id)
     // Beside a thread whose worktree is gone, another one's changes would look like its own.
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
-    if (envId === from) return
-    if (reason === 'moved') cameFrom.set(thread.threadId, from)
-    for (const pane of listLayoutPanes(getTab(state, tabId).root)) {
-      const { binding, id, isPinPassing, pinnedEnvId } = pane
-      if (getProjectForBinding(binding)?.id !== project.id) continue
-      const stays = isAtWork(pane) || wasWorkedIn(pane) || (reason !== 'chosen' && isInHand(pane))
-      if (stays && !pinnedEnvId) pinPaneEnv(tabId, id, from, true)
-      else if (!stays && isPinPassing) pinPaneEnv(tabId, id, null)
-    }
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
+  /** The tab goes on with another thread, or without one to where the pane in use has stayed. */
   function leaveClosedThreads(tabId: string, closed: readonly (PaneBinding | null)[]): void {
+    const focused = state.focusedPaneByTab[tabId]
     for (const binding of closed) {
       const project = getProjectForBinding(binding)
       if (!project) continue
       const left = context.listThreadPanes(tabId, project.id)
-      const inUse = left.find(({ id }) => id === state.focusedPaneByTab[tabId])
-      if (inUse) followShownThread(tabId, inUse.binding, 'turnedTo')
-      if (inUse || binding?.kind !== 'ai') continue
       const envs = context.getProjectEnvs(project.id)
-      const isHere = (thread: AiBinding) =>
-        getBindingEnvId(thread, envs) === context.getActiveEnvId(tabId, project.id)
-      const before = cameFrom.get(binding.threadId)
-      if (left[0] && !left.some(thread => isHere(thread.binding)))
-        followShownThread(tabId, left[0].binding, 'turnedTo')
-      // Nothing was begun there.
-      else if (!left.length && before && isHere(binding) && !isInUse(binding.threadId!))
-        setActiveEnv(tabId, project.id, before, { keepAiPanes: true })
+      const isHere = (thread: AiLeaf) =>
+        getBindingEnvId(thread.binding, envs) === context.getActiveEnvId(tabId, project.id)
+      const inUse = left.find(({ id }) => id === focused)
+      const next = inUse ?? (binding?.kind === 'ai' && !left.some(isHere) ? left[0] : null)
+      const stayed = findLeaf(getTab(state, tabId).root, focused ?? '')
+      if (next) followShownThread(tabId, next.binding)
+      else if (!left.length && stayed?.isPinPassing)
+        setActiveEnv(tabId, project.id, stayed.pinnedEnvId!, { keepAiPanes: true })
     }
   }
   const findShownThread = (shown = shownPane.value) => {
@@ -179,7 +139,7 @@ export function createAiThreadTabs(
     if (!shown || !binding) return
     // Its worktree is still being made.
     if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
-    context.changeWithoutStep(() => followShownThread(shown.tabId, binding, 'turnedTo'))
+    context.changeWithoutStep(() => followShownThread(shown.tabId, binding))
   })
   function preCreateFreshAiSession(paneId: string, binding: AiBinding): void {
     const { provider, cwd, label, threadId, target, projectRootPath } = binding
@@ -237,7 +197,10 @@ export function createAiThreadTabs(
       const agent = followsDefaultProvider ? { provider, followsDefaultProvider: true as const } : provider
       const made = createAiBinding(agent, cwd, label, threadId, { projectRootPath })
       const contextChanged = isElsewhere(former, made, isFresh)
-      const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, freshMint: isFresh })
+      const shown = former?.kind === 'ai' && former.threadId ? findSession(former.threadId) : undefined
+      // A thread in which nothing was begun leaves no tab behind.
+      const isReplaced = isFresh || (!!shown && !isSessionInUse(shown))
+      const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, isReplaced })
       const next = withThreadContexts(former?.kind === 'ai' ? former : null, {
         ...made,
         ...(threadTabs && { threadTabs }),
@@ -251,7 +214,7 @@ export function createAiThreadTabs(
       )
       followShownThread(tabId, next)
       const key = getBindingRuntimeKey(former, paneId)
-      if (key && (former?.kind !== 'ai' || isFresh))
+      if (key && (former?.kind !== 'ai' || isReplaced))
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
       if (isFresh) preCreateFreshAiSession(paneId, next)
       focusPane(tabId, paneId)
@@ -270,7 +233,7 @@ export function createAiThreadTabs(
       if (!binding || !project) return
       const isAlone = context.listThreadPanes(tabId, project.id).length === 1
       if (isAlone || state.focusedPaneByTab[tabId] === paneId)
-        commitHistoryMutation(() => followShownThread(tabId, binding, 'moved'))
+        commitHistoryMutation(() => followShownThread(tabId, binding))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,

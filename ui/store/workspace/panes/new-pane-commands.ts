@@ -9,6 +9,7 @@ import {
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { findTabFolder } from '@shared/workspace/tab-answers.ts'
+import { findEnvOfFolder } from '@/model/workspace/panes/pane-environments.ts'
 import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
@@ -86,8 +87,19 @@ export function createNewPaneCommands(
     const isThere = used && roots.includes(cwd) && roots.includes(used.rootPath)
     return { cwd: isThere ? used.rootPath : cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
   }
-  async function open(kind: NewPaneKind, tab: WorkspaceTab | null, placement: PanePlacement) {
-    const binding = newPaneBindings[kind](resolveWorkspaceOpenContext(tab), store)
+  async function open(
+    kind: NewPaneKind,
+    tab: WorkspaceTab | null,
+    placement: PanePlacement,
+    where = resolveWorkspaceOpenContext(tab),
+  ) {
+    const binding = newPaneBindings[kind](where, store)
+    const { cwd, project } = where
+    const env = project && findEnvOfFolder(context.getProjectEnvs(project.id), cwd)
+    const isBeside = placement.mode === 'activeTab' || placement.mode === 'paneTarget'
+    // What is named without a worktree would go where the tab shows the project, not where the pane in use does.
+    if (tab && env && isBeside && kind !== 'aiWorktree')
+      envs.setActiveEnv(tab.id, project.id, env.id, { keepAiPanes: true })
     return binding && openPane({ binding, placement })
   }
   /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
@@ -130,11 +142,8 @@ export function createNewPaneCommands(
       const place = context.getPaneEnvLocation(tabId, paneId)
       const project = place && context.getProjectById(place.projectId)
       if (!tab || !project) return inActiveTab('ai')()
-      const placement = placeInActiveTab(tab, 'ai')
-      if (placement.mode === 'activeTab')
-        envs.setActiveEnv(tab.id, project.id, place.envId, { keepAiPanes: true })
       const where = { project, cwd: place.rootPath, label: `AI · ${project.name}` }
-      return openPane({ binding: newPaneBindings.ai(where, store), placement })
+      return open('ai', tab, placeInActiveTab(tab, 'ai'), where)
     },
     newAiWorktreePaneInActiveTab: inActiveTab('aiWorktree'),
     newGitCommitPaneInActiveTab: inActiveTab('gitCommit'),

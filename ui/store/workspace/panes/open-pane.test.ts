@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -137,25 +137,20 @@ test('what runs, and a commit that is being written, stay in sight when a thread
   expect(panes()[1]!.binding).not.toHaveProperty('envId')
 })
 
-test('a terminal in which nothing was done yet goes with the thread that somebody chooses', async () => {
-  await store.newTerminalInActiveTab()
+test('a thread that is taken up again replaces one in which nothing was begun, and stands beside any other', async () => {
   await store.newAiPaneInActiveTab()
-  const [tabId, shell, thread] = [store.state.activeTabId, ...panes()]
-  const folder = () => panes().find(({ id }) => id === shell!.id)!.binding
-  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/w', 'AI', {
-    threadId: 'a',
-    projectRootPath: '/p',
-  })
-  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
-  // From the first command on, also a half-written one, the next is meant for the same folder.
-  const path = ['terminal-prompt', 'p', 'shell', shell!.id]
-  store.state.paneDrafts = [{ paneId: shell!.id, path, value: 'npm tes' }]
-  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'b' })
-  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
-  store.state.paneDrafts = []
-  store.state.terminalPanes[shell!.id] = { hasRunCommands: true } as TerminalPaneState
-  store.reuseAiPaneForThread(tabId, thread!.id, 'scripted', '/p', 'AI', { threadId: 'c' })
-  expect(folder()).toMatchObject({ kind: 'shell', cwd: '/w' })
+  const [tabId, { id }] = [store.state.activeTabId, panes()[0]!]
+  const take = (threadId: string) =>
+    store.reuseAiPaneForThread(tabId, id, 'scripted', '/p', 'AI', { threadId })
+  const show = (threadId: string) => store.ensureAiSession(`ai:${threadId}`, 'scripted', '/p', 'AI', threadId)
+  await show((panes()[0]!.binding as AiBinding).threadId!)
+  take('a')
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'a' })
+  expect(panes()[0]!.binding).not.toHaveProperty('threadTabs')
+  await show('a')
+  store.updateAiSessionComposer('ai:a', { text: 'half a thought' })
+  take('b')
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'b', threadTabs: ['a', 'b'] })
 })
 
 test('no terminal changes its folder because the thread beside it gets a worktree', async () => {

@@ -4,9 +4,11 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
+import { commitMessageOf } from '@/model/git/state.ts'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
 import { createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
 import type { WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -17,7 +19,10 @@ export interface EnvSwitching {
     tabId: string,
     projectId: string,
     envId: string,
-    options?: { /** A thread stays where it works; the tab only follows it. */ keepAiPanes?: boolean },
+    options?: {
+      /** Nobody has chosen it for the tab, which only follows a thread: each pane goes on where its head says it works. */
+      keepAiPanes?: boolean
+    },
   ) => void
   /** Lets the tab show what is only being made, unless the person chose another environment there meanwhile. */
   enterNewEnv: (
@@ -125,6 +130,12 @@ export function createEnvSwitching(
     editPanes(tab, pane => (pane.id === paneId ? next : pane))
   }
 
+  /** Changes for which no message is begun are there to be looked at beside the thread that makes them. */
+  const onlyShows = ({ binding, id }: LayoutLeaf) =>
+    binding?.kind === 'gitCommit' &&
+    id !== findPaneWrittenIn() &&
+    !commitMessageOf(state.git, binding, context.getProjectById(binding.projectId)?.path)
+
   function turnTo(tab: WorkspaceTab, { id }: LayoutLeaf): void {
     if (tab.id === state.activeTabId) context.focusPane(tab.id, id, { keepKeyboard: true })
     else state.focusedPaneByTab[tab.id] = id
@@ -158,9 +169,12 @@ export function createEnvSwitching(
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
           const { isPinPassing, pinnedEnvId } = leaf
-          if (!pinnedEnvId) return isOther ? switchLeafEnv(leaf, from, env, roots) : leaf
-          if (!isPinPassing || (keepAiPanes && pinnedEnvId !== env.id)) return leaf
-          return switchLeafEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, pinnedEnvId, env, roots)
+          if (pinnedEnvId && !isPinPassing) return leaf
+          const before = pinnedEnvId ?? from
+          if (!keepAiPanes || onlyShows(leaf))
+            return switchLeafEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, before, env, roots)
+          const isThere = before === env.id
+          return { ...leaf, pinnedEnvId: isThere ? null : before, isPinPassing: !isThere }
         })
         if (isOther) context.markDashboardDirty(tab)
       })
