@@ -32,6 +32,8 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
+/** One that fails every minute is told once in so long. */
+const FAILURE_MS = 60 * 60_000
 
 /** Steps that only another version knows aren't on the page, and so can't come back from it. */
 function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): AutomationGraph {
@@ -71,17 +73,29 @@ export function createAutomationsService(
     () => runs.count,
     ({ automation, seeds, trigger }) => {
       try {
-        void start(automation, trigger, seeds)
+        void start(automation, trigger, seeds).then(run => tellFailure(automation, run))
       } catch (error) {
         console.error('[automations]', error)
       }
     },
     ({ automation, trigger }, reason) => {
       runs.refuse(automation.id, trigger.id, reason)
-      const title = `“${automation.name}” wasn’t started`
-      backend.emit('automation:notification', { title, body: reason, urgency: 'normal' })
+      tell(automation, 'wasn’t started', reason)
     },
   )
+  function tell({ id: automationId, name }: Automation, what: string, body: string): void {
+    const title = `“${name}” ${what}`
+    backend.emit('automation:notification', { title, body, urgency: 'normal', automationId })
+  }
+  const toldAt = new Map<string, number>()
+  /** Nobody looks at what starts by itself. */
+  function tellFailure(automation: Automation, { error = '', status }: AutomationDebugRun): void {
+    const { id } = automation
+    if (status === 'succeeded') toldAt.delete(id)
+    if (status !== 'failed' || performance.now() - (toldAt.get(id) ?? -Infinity) < FAILURE_MS) return
+    toldAt.set(id, performance.now())
+    tell(automation, 'failed', error)
+  }
 
   const stored = () => readPart(backend.database.documents, 'automations')
   const projects = () => listProjects(backend.database.documents)

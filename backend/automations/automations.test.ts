@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -191,6 +191,39 @@ it('shows a run truly that the end of the program cut off, with the steps that i
     ['one', 'succeeded'],
     ['slow', 'canceled'],
   ])
+})
+
+it('tells once that what starts by itself fails, and anew after it went well', async () => {
+  const told: unknown[] = []
+  backend.onEvent('automation:notification', ({ automationId, title }) => told.push([automationId, title]))
+  const node = (id: string, type: AutomationNodeType, data: object) => {
+    const made = createAutomationNode(type, { x: 0, y: 0 }, id)
+    return { ...made, data: { ...made.data, ...data } }
+  }
+  const nodes = [
+    node('lint', 'scriptStatusTrigger', { scriptId: 's', status: 'failed' }),
+    node('check', 'runShellCommandAction', { command: 'test -e good' }),
+  ]
+  const edges = [{ id: 'e', source: 'lint', sourceHandle: null, target: 'check' }]
+  const graph = { nodes, edges, viewport: null }
+  run('add_automation', {
+    automation: { id: 'a', projectId: 'p', name: 'Backup', enabled: true, graph, updatedAt: '' },
+  })
+  run('notify_automation_frontend_ready', null)
+  const good = join(folder, 'shop', 'good')
+  let count = 0
+  for (const isGood of [false, false, true, false]) {
+    if (isGood) writeFileSync(good, '')
+    else rmSync(good, { force: true })
+    for (const displayStatus of ['running', 'failed'] as const)
+      backend.emit('pane-status:changed', { status: { key: 'script:s', displayStatus } } as never)
+    count++
+    await vi.waitFor(() => {
+      const runs = run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
+      expect(runs.map(({ status }) => status === 'running')).toEqual(Array(count).fill(false))
+    }, 10_000)
+  }
+  await vi.waitFor(() => expect(told).toEqual(Array(2).fill(['a', '“Backup” failed'])))
 })
 
 it('ends a run whose step doesn’t end when it is told to', async () => {

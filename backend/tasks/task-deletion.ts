@@ -1,6 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { withDescendants } from './task-relations.ts'
+import { isAtWork } from './workflow/task-workflow.ts'
 
 /** Nobody can undo a deletion any more that is as old as this. */
 const KEEP_MS = 24 * 60 * 60 * 1000
@@ -47,7 +48,14 @@ export class TaskDeletion {
     const ids = this.records.edit(projectId, edit => {
       const batch = store.restoreBatch(batchId)
       if (!batch) throw new Error(GONE)
-      for (const task of batch.tasks) edit.put(task)
+      for (const task of batch.tasks) {
+        edit.put(task)
+        const { state, step } = task.workflow
+        if (!isAtWork(task)) continue
+        // The deletion stopped its agent.
+        edit.update(task.id, { workflow: { ...task.workflow, state: 'stopped', reason: null } })
+        edit.event(task.id, 'user', { kind: 'stepStopped', step: step! })
+      }
       for (const { id, parentId } of batch.deleted.orphans)
         if (edit.tasks.has(id) && edit.tasks.get(id)!.parentId === edit.get(parentId).parentId)
           edit.update(id, { parentId })

@@ -1,17 +1,34 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { appendFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Backend } from '../service.ts'
 import { OutputRing } from './output-ring.ts'
 import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
+/** What somebody has read must still be there after a kill: what is printed between two savings follows in the file. */
+const FOLLOW_MS = 100
+/** Nobody reads along where more is printed. */
+const MAX_FOLLOWING = 256 * 1024
 /** A file without a record is from a program that was killed while it wrote. */
 const LEFT_OVER_MS = 60_000
 
+interface StoredRecord extends StoredSession {
+  /** How much output the record tells of: the file may hold more. */
+  outputSize?: number
+}
+interface SavedOutput {
+  file: string
+  ring: OutputRing
+  endOffset: number
+  /** What may still follow. */
+  room: number
+}
 interface LoadedSession {
   stored: StoredSession
+  /** How much was printed after the record was written. */
+  printedSince: number
   output: OutputRing | null
   savedAt: number
 }
@@ -30,6 +47,8 @@ export class TerminalRecords {
   private readonly leaving = new Set<string>()
   private last = Promise.resolve()
   private timer: NodeJS.Timeout | undefined
+  private followTimer: NodeJS.Timeout | undefined
+  private readonly saved = new WeakMap<TerminalSession, SavedOutput>()
 
   constructor(private readonly backend: Backend) {
     this.folder = join(backend.folder, 'terminals')
@@ -43,7 +62,7 @@ export class TerminalRecords {
   load(): LoadedSession[] {
     const files = new Map(this.listFiles().map(file => [basename(file.path), file]))
     const known = new Set<string>()
-    const sessions = this.backend.database.documents.list<StoredSession>('terminal').map(stored => {
+    const sessions = this.backend.database.documents.list<StoredRecord>('terminal').map(stored => {
       const name = this.nameOf(stored.key)
       const file = files.get(`${name}.${stored.epoch}`) ?? files.get(name)
       if (file) known.add(file.path)
@@ -51,6 +70,7 @@ export class TerminalRecords {
         stored,
         // It never printed anything, or the disk was full.
         output: file ? OutputRing.stored(file.path, file.size) : null,
+        printedSince: Math.max(0, (file?.size ?? 0) - (stored.outputSize ?? Infinity)),
         savedAt: file?.savedAt ?? 0,
       }
     })
@@ -76,6 +96,30 @@ export class TerminalRecords {
   note(session: TerminalSession): void {
     this.dirty.add(session)
     this.timer ??= setTimeout(() => void this.saveAll(), SAVE_MS).unref()
+    this.followTimer ??= setTimeout(() => this.followAll(), FOLLOW_MS).unref()
+  }
+  private followAll(): void {
+    this.followTimer = undefined
+    this.last = this.last.then(async () => {
+      for (const session of this.dirty) await this.follow(session)
+    })
+  }
+  private async follow(session: TerminalSession): Promise<void> {
+    const saved = this.saved.get(session)
+    if (!saved || saved.ring !== session.ring || this.forgotten.has(session)) return
+    const bytes = saved.ring.read(saved.endOffset, saved.room + 1)
+    if (!bytes?.length) return
+    // Without a piece in between, what comes later would stand in the wrong place.
+    this.saved.delete(session)
+    if (bytes.length > saved.room) return
+    try {
+      await appendFile(saved.file, bytes)
+      saved.endOffset += bytes.length
+      saved.room -= bytes.length
+      this.saved.set(session, saved)
+    } catch (error) {
+      console.error('[terminal] output not stored:', error)
+    }
   }
   save(session: TerminalSession): Promise<void> {
     this.note(session)
@@ -83,7 +127,8 @@ export class TerminalRecords {
   }
   saveAll(): Promise<void> {
     clearTimeout(this.timer)
-    this.timer = undefined
+    clearTimeout(this.followTimer)
+    this.timer = this.followTimer = undefined
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
@@ -92,12 +137,12 @@ export class TerminalRecords {
     }))
   }
   private async write(session: TerminalSession): Promise<void> {
-    const record = session.store()
+    const record: StoredRecord = session.store()
     const name = this.nameOf(record.key)
     const { ring } = session
     const file = ring.storedIn ?? join(this.folder, `${name}.${record.epoch}`)
     try {
-      if (!ring.storedIn) await this.writeOutput(session, file)
+      if (!ring.storedIn) record.outputSize = await this.writeOutput(session, file)
     } catch (error) {
       console.error('[terminal] output not stored:', error)
     }
@@ -111,14 +156,17 @@ export class TerminalRecords {
       this.note(session)
     }
   }
-  private async writeOutput({ ring, running }: TerminalSession, file: string): Promise<void> {
+  private async writeOutput(session: TerminalSession, file: string): Promise<number> {
+    const { ring, running } = session
     const { endOffset } = ring
     const output = ring.seed()
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     // Whoever is killed while writing keeps what was stored before.
     await writeFile(`${file}.part`, output, { mode: 0o600 })
     await rename(`${file}.part`, file)
-    if (!running) ring.leaveTo(file, endOffset)
+    if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_FOLLOWING })
+    else ring.leaveTo(file, endOffset)
+    return output.length
   }
   private removeFiles(name: string, except?: string): void {
     for (const found of readdirSync(this.folder)) {

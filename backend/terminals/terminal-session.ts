@@ -453,7 +453,8 @@ export class TerminalSession {
     this.frames.flush()
   }
 
-  restore(stored: StoredSession, output: OutputRing | null): void {
+  /** `printedSince` is the end of the output that came after the rest was stored. */
+  restore(stored: StoredSession, output: OutputRing | null, printedSince = 0): void {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
     if (lost && stored.run) void endRun(stored.run)
@@ -461,8 +462,8 @@ export class TerminalSession {
     this.exitCode = stored.exitCode
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
     if (output) this.ring = output
-    this.blocks?.restore(stored.blocks, this.ring)
-    this.links.restore(this.ring, stored.links)
+    this.blocks?.restore(stored.blocks, this.ring, printedSince)
+    this.links.restore(this.ring, printedSince ? undefined : stored.links)
     this.frames = this.newFrames()
     this.status = lost ? 'error' : wasRunning ? 'idle' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')

@@ -220,6 +220,27 @@ test('what a job has printed at the prompt is still there above the next shell',
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
 })
 
+test('what a command had printed until the backend was killed is still there', async () => {
+  await attach('a', shell())
+  const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
+  const printed = async () => {
+    const { blocks } = await handlers.terminal_attach(view)
+    const block = blocks!.blocks.find(({ command }) => command)
+    if (!block) return null
+    const output = await handlers.terminal_block_output({ paneId: 'a', blockId: block.id, endOffset: null })
+    return Buffer.from(output.dataBase64, 'base64').toString()
+  }
+  const data = 'for n in 1 2 3 4; do sleep 0.2; echo line $n; done; sleep 60\r'
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  await expect.poll(printed, { timeout: 5000 }).toContain('line 4')
+  await new Promise(resolve => setTimeout(resolve, 300))
+  const killed = service
+  onTestFinished(() => killed.close!())
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  expect(await printed()).toMatch(/line 1\s+line 2\s+line 3\s+line 4\s*$/)
+})
+
 test('the next shell goes on where the last one stood, and in the project when that folder is gone', async () => {
   const inside = join(folder, 'src')
   mkdirSync(inside)

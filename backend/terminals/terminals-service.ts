@@ -183,7 +183,7 @@ export function createTerminalsService(
         },
         commandRun(run) {
           // Were it lost with this program, the person would look for it.
-          if (run.status === 'running' && isKept(session)) void records.save(session)
+          if (isKept(session)) void records.save(session)
           listener?.commandRun?.(run)
         },
         blocksChanged() {
@@ -216,10 +216,10 @@ export function createTerminalsService(
     if (loaded) return
     loaded = true
     const newestFirst = records.load().toSorted((one, other) => other.savedAt - one.savedAt)
-    for (const { stored, output } of newestFirst.toReversed()) {
+    for (const { stored, output, printedSince } of newestFirst.toReversed()) {
       if (sessions.has(stored.key)) continue
       const session = create(stored.key, stored.binding, stored.cwd)
-      session.restore(stored, output)
+      session.restore(stored, output, printedSince)
       lastShown.set(session, whatShows(session))
     }
     for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(

@@ -77,5 +77,11 @@ export interface AutomationsEvents {
   'automation:execution:finished': { executionId: string }
   'automation:debug:run-updated': { run: AutomationDebugRun }
   'automation:action:request': AutomationActionRequest
-  'automation:notification': { title: string; body: string; urgency: 'low' | 'normal' | 'high' }
+  'automation:notification': {
+    title: string
+    body: string
+    urgency: 'low' | 'normal' | 'high'
+    /** The automation that it is about. */
+    automationId?: string
+  }
 }

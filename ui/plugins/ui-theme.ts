@@ -247,7 +247,7 @@ export const uiTheme = {
     slots: {
       root: 'gap-2 px-3 py-2.5',
       title: 'font-normal',
-      description: 'text-xs text-default opacity-100',
+      description: 'text-xs text-default opacity-100 select-text',
       icon: 'mt-px size-4',
     },
     variants: { title: { true: { description: 'mt-0.5' } } },

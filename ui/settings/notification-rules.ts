@@ -8,7 +8,7 @@ interface RuleRow {
 /** `field` is the row of the settings in which the rules for all projects stand. */
 export const notificationRuleTable: readonly { label: string; field: string; rows: readonly RuleRow[] }[] = [
   {
-    label: 'Scripts and scripts',
+    label: 'Scripts and commands',
     field: 'notifications.runs',
     rows: [
       { id: 'rules.script.success', label: 'Script succeeds' },

@@ -163,8 +163,13 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
 
 it('goes on with an agent whose question is answered only after a restart', async () => {
   const task = add('Notes', 'implementing')
-  const { threadId } = (await next()).work
+  const { end, work } = await next()
+  const { threadId } = work
   await expect.poll(() => stands(task)).toBe('implementing running implementation')
+  // The program ends: its agents go with it, which is no failure of theirs.
+  void service.close!()
+  end({ outcome: 'failed', error: 'The agent was closed.' })
+  await new Promise(done => setTimeout(done, 20))
   stop()
   start()
   await expect.poll(() => stands(task)).toBe('implementing stopped implementation')
@@ -201,9 +206,12 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   await next()
   run('retry_task_step', { taskId: task.id })
   expect(stands(task)).toBe('todo running planning')
-  run('delete_task', { taskId: task.id, deleteChildren: false })
+  const { batchId } = run('delete_task', { taskId: task.id, deleteChildren: false })
   await new Promise(done => setTimeout(done, 50))
   expect(asked).toHaveLength(1)
+  run('restore_task_batch', { batchId })
+  const { timeline } = run('get_task', { taskId: task.id })!
+  expect([stands(task), timeline.at(-1)?.event?.kind]).toEqual(['todo stopped planning', 'stepStopped'])
 })
 
 it('makes sub-tasks of an accepted slice plan, in their order, and reviews the whole at the end', async () => {

@@ -137,7 +137,7 @@ export class TaskEngine {
       if (this.runs.has(task.id)) continue
       const { state, step } = task.workflow
       if (isAtWork(task)) {
-        // Its agent went with the program, or with a deletion that was undone.
+        // Its agent went with the program.
         this.change(task, { state: 'stopped', reason: null }, edit =>
           edit.event(task.id, 'system', { kind: 'stepInterrupted', step: step! }),
         )
@@ -270,7 +270,9 @@ export class TaskEngine {
       run.log?.end('succeeded')
       this.finish(run, end, base)
     } catch (error) {
-      if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
+      // The program ends, and its agents with it: the next start finds the step interrupted.
+      if (!this.isAwake) run.log?.end('canceled')
+      else if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
       else {
         run.log?.end('failed', toErrorMessage(error))
         this.fail(run, toErrorMessage(error))

@@ -137,8 +137,10 @@ export class ShellBlocks {
   store(): StoredBlocks {
     return this.tracker.store()
   }
-  restore(stored: StoredBlocks | undefined, ring: OutputRing): void {
+  restore(stored: StoredBlocks | undefined, ring: OutputRing, printedSince: number): void {
     this.output.begin(ring.endOffset)
-    this.tracker.restore(stored ?? { blocks: [], endOffset: 0 }, ring.endOffset)
+    const { endOffset, ...rest } = stored ?? { blocks: [], endOffset: 0 }
+    // A command that ran has printed that, too.
+    this.tracker.restore({ ...rest, endOffset: endOffset + printedSince }, ring.endOffset)
   }
 }

@@ -39,13 +39,14 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-const earlier = ['git log', 'git status', 'npm run dev'].map(
-  command => ({ command, lastUsedAtMs: 1 }) as TerminalCommandHistoryEntry,
-)
+const earlier = [
+  { command: 'git lgo', exitCode: 1, useCount: 1 },
+  ...['git log', 'git status', 'npm run dev'].map(command => ({ command, exitCode: 0, useCount: 1 })),
+].map(entry => ({ ...entry, lastUsedAtMs: 1 }) as TerminalCommandHistoryEntry)
 
 test.each([
   ['git s', ['git status']],
-  ['cd app && git l', ['git log']],
+  ['cd app && git l', ['git log', 'git lgo']],
   ['npm run t', ['test']],
   ['cat m', ['main.ts', 'my\\ files/', 'Makefile']],
   ['cat .h', ['.hidden']],

@@ -3,6 +3,7 @@ import type {
   TerminalAutocompleteRequest,
   TerminalAutocompleteSuggestion,
   TerminalCommandHistory,
+  TerminalCommandHistoryEntry,
   TerminalCommandHistoryQuery,
 } from '@shared/contract/terminal-prompt.ts'
 import { findCommandReplacementStart, lastCommandWords } from '@shared/terminals/composer/shell-line.ts'
@@ -38,7 +39,11 @@ function recall(
   const query = { runtimeKey, projectId, includeGlobal: true, limitPerTier: 100, text: begun }
   const { globalEntries, projectEntries, runtimeEntries } = history(query)
   const near = [...runtimeEntries, ...projectEntries].toSorted((a, b) => b.lastUsedAtMs - a.lastUsedAtMs)
-  const commands = [...near, ...globalEntries].map(({ command }) => command)
+  // What failed and was never tried again was hardly meant.
+  const isSlip = ({ exitCode, useCount }: TerminalCommandHistoryEntry) => !!exitCode && useCount === 1
+  const commands = [...near, ...globalEntries]
+    .toSorted((a, b) => Number(isSlip(a)) - Number(isSlip(b)))
+    .map(({ command }) => command)
   return [...new Set(commands)]
     .filter(command => command.startsWith(begun) && command !== begun)
     .slice(0, FROM_HISTORY)

@@ -36,6 +36,7 @@ import {
 } from './key-events.ts'
 import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
+import { noteNewByKey } from './new-by-key.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
 import {
@@ -228,6 +229,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
     return false
   event.preventDefault()
+  noteNewByKey('thread')
   return dispatchShortcutAction(NEW_THREAD)
 }
 

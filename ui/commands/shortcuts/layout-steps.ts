@@ -43,6 +43,15 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
   return true
 }
 
+/** What the next step back would do where the person doesn't see it. */
+function describeStepElsewhere(store: Velmora): string | null {
+  const hiddenTab = store.getTabLabel(store.findHiddenStep() ?? '')
+  if (hiddenTab) return `The last change was in the tab “${hiddenTab}”.`
+  const closed = store.findReopeningElsewhere()
+  const project = store.getProjectById(closed?.projectId)
+  return closed && project ? `The last change closed “${closed.title}” in ${project.name}.` : null
+}
+
 /** Takes a change of the layout back, or makes it again, and tells what nobody might have meant. */
 export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<void> {
   const toasts = useToastQueue()
@@ -61,10 +70,9 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     note = { id: toasts.add({ title: end.title, description, icon: 'i-lucide-undo-2' }).id }
     return
   }
-  const hiddenTabId = step === 'undo' && !isOffered ? store.findHiddenStep() : null
-  if (hiddenTabId && store.getTabLabel(hiddenTabId)) {
+  const description = step === 'undo' && !isOffered && describeStepElsewhere(store)
+  if (description) {
     if (note) toasts.remove(note.id)
-    const description = `The last change was in the tab “${store.getTabLabel(hiddenTabId)}”.`
     note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }
     return
   }

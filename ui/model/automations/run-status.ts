@@ -5,14 +5,16 @@ import type {
   AutomationExecutionStatus,
   AutomationNode,
 } from '@shared/automations/records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { StatusFaceKind, StatusFaceMood } from '@/model/app/status-moods.ts'
 
-export type NodeRunStatus = AutomationExecutionStatus | 'pending'
+export type NodeRunStatus = AutomationExecutionStatus | 'pending' | 'waiting'
 
 export const RUN_STATUS_LOOKS: Readonly<
   Record<NodeRunStatus, { word: string; mood: StatusFaceMood; kind?: StatusFaceKind; text: string }>
 > = {
   running: { word: 'Running', mood: 'running', text: 'text-primary' },
+  waiting: { word: 'Needs you', mood: 'waiting', text: 'text-warning' },
   succeeded: { word: 'Done', mood: 'done', text: 'text-success' },
   failed: { word: 'Failed', mood: 'failed', text: 'text-error' },
   canceled: { word: 'Canceled', mood: 'idle', kind: 'cancelled', text: 'text-warning' },
@@ -40,6 +42,19 @@ export function nodeRunStatus(
   if (step) return step.status === 'running' && run.status === 'canceled' ? 'canceled' : step.status
   if (run.triggerNodeId === nodeId) return 'succeeded'
   return run.status === 'running' ? 'pending' : 'skipped'
+}
+/** The thread in which an agent works for the step. */
+export function stepThreadId({ output }: AutomationDebugStep): string | null {
+  const value = output?.value
+  if (!isPlainRecord(value)) return null
+  const id = (isPlainRecord(value.session) && value.session.threadId) || value.threadId
+  return typeof id === 'string' ? id : null
+}
+/** The thread whose question the step waits for, or has left open for those after it. */
+export function askingThreadId(step: AutomationDebugStep): string | null {
+  const value = step.output?.value
+  const isLeft = isPlainRecord(value) && value.status === 'needsInput'
+  return step.status === 'running' || isLeft ? stepThreadId(step) : null
 }
 export function formatRunDuration(ms: number): string {
   const whole = Math.max(0, Math.floor(ms))

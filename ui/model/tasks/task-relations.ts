@@ -37,6 +37,9 @@ function reach(task: Task, next: (task: Task) => readonly Task[]): Set<string> {
   for (const one of found) for (const further of next(one)) if (further !== task) found.add(further)
   return new Set([...found].map(({ id }) => id))
 }
+/** All sub-tasks, with theirs. */
+export const tasksBelow = (task: Task, tasks: TasksById): Set<string> =>
+  reach(task, one => childTasksOf(one, tasks))
 function others(task: Task, tasks: TasksById, without: ReadonlySet<string>): Task[] {
   return Object.values(tasks)
     .filter(({ id }) => id !== task.id && !without.has(id))
@@ -49,11 +52,7 @@ export function blockerCandidates(task: Task, tasks: TasksById): Task[] {
   return others(task, tasks, new Set([...above, ...waiting]))
 }
 export function parentCandidates(task: Task, tasks: TasksById): Task[] {
-  return others(
-    task,
-    tasks,
-    reach(task, one => childTasksOf(one, tasks)),
-  )
+  return others(task, tasks, tasksBelow(task, tasks))
 }
 
 export function hasTaskRelations({ facts, parentId, slice }: Task): boolean {

@@ -43,7 +43,10 @@ interface UndoEnd {
 }
 const lastEnds = new WeakMap<AppState, UndoEnd>()
 /** Something that changed at that moment doesn't come back (any more): who presses the key for it means nothing older. */
-export const noteUndoEnd = (state: AppState, end: UndoEnd): void => void lastEnds.set(state, end)
+export function noteUndoEnd(state: AppState, end: UndoEnd): void {
+  lastEnds.set(state, end)
+  if ((lastOffers.get(state)?.at ?? Infinity) < end.at) lastOffers.delete(state)
+}
 /** What ended since that moment; it is told once, and the next press goes on. */
 export function takeUndoEndSince(state: AppState, moment: number): UndoEnd | null {
   const end = lastEnds.get(state)

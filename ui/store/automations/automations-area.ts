@@ -25,10 +25,18 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       'automation:execution:finished': runs.noteFinished,
       'automation:debug:run-updated': ({ run }) => runs.accept(run),
       'automation:action:request': request => answerAutomationAction(request, store),
-      async 'automation:notification'({ title, body, urgency }) {
+      async 'automation:notification'({ automationId, title, body, urgency }) {
         const isAway = !createNotificationDispatcher(state).isAppForegrounded()
         if (isAway && (await showSystemNotification(title, body, { urgency }))) return
-        useToastQueue().add({ title, description: body || undefined, icon: 'i-lucide-bell' })
+        const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
+        useToastQueue().add({
+          title,
+          description: body || undefined,
+          icon: 'i-lucide-bell',
+          ...(automationId && {
+            actions: [{ label: 'Open', color: 'neutral', variant: 'soft', onClick: open }],
+          }),
+        })
       },
     },
     // Nothing starts by itself before there is a window that could show it.

@@ -12,7 +12,7 @@ type Store = Pick<
   | 'retryTaskPostCompletion'
   | 'withdrawTaskApproval'
 > &
-  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'mayLeaveWords' | 'moveTaskWithConfirmation'>
+  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'finishTask' | 'mayLeaveWords' | 'moveTaskWithConfirmation'>
 type Outcome = Promise<Task | null>
 
 /** Asks about the git work that follows; null when the person thought better of it. */
@@ -24,7 +24,9 @@ async function runWithCompletionConfirmation(
 ): Outcome {
   const choice = await store.confirmTaskCompletion(taskId, mode)
   if (!choice) return null
-  return choice === 'skip' ? store.completeTask(taskId, { runPostCompletion: false }) : run()
+  const complete = () =>
+    choice === 'skip' ? store.completeTask(taskId, { runPostCompletion: false }) : run()
+  return mode === 'retry' ? complete() : store.finishTask(taskId, choice, complete)
 }
 export async function retryTaskStep(store: Store, taskId: string): Outcome {
   return (await store.mayLeaveWords(taskId, 'Start on')) ? store.retryTaskStep(taskId) : null

@@ -8,9 +8,11 @@ import {
   removeLoadedTask,
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
+import { tasksBelow } from '@/model/tasks/task-relations.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { noteUndoEnd, type ShowUndoToast } from '../app/undo-toasts.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
+import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
 
 interface Deleted {
   batchId: string
@@ -37,10 +39,12 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
     description?: string
     batchId: string
     undo: () => unknown
+    /** What somebody was writing there comes back with it, so it goes only now. */
+    drafts?: readonly DraftPath[]
     /** What planning deleted can come back later, too. */
     keep?: boolean
   }
-  function offerDeletionUndo({ title, description = '', batchId, undo, keep }: Offer): void {
+  function offerDeletionUndo({ title, description = '', batchId, undo, drafts = [], keep }: Offer): void {
     const at = performance.now()
     showUndoToast({
       title,
@@ -51,34 +55,34 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
         if (keep) return
         const what = [title, description].filter(Boolean).join(': ')
         noteUndoEnd(state, { at, title: 'Too late to undo', description: `${what}.` })
+        drafts.forEach(clearWorkspaceDraftsForResource)
         void deletion.purgeDeletedTasks(batchId)
       },
     })
   }
-  const forgetComment = (taskId: string, projectId: string, entryId: string) =>
-    clearWorkspaceDraftsForResource(['task', taskId, projectId, 'comment', entryId])
-
   const deletion: TaskDeletion = {
     async deleteTask(taskId, { deleteChildren = false } = {}) {
       const task = findTaskById(tasks, taskId)
+      const { byId = {} } = (task && tasks.byProject[task.projectId]) ?? {}
+      const ids = [taskId, ...(task && deleteChildren ? tasksBelow(task, byId) : [])]
       const reply = await invokeBackend('delete_task', { taskId, deleteChildren })
-      clearWorkspaceDraftsForResource(['task', taskId])
       removeLoadedTask(tasks, taskId)
       const { batchId } = reply
       const undo = () => deletion.restoreTaskBatch(batchId)
-      offerDeletionUndo({ title: 'Task deleted', description: describe(task), batchId, undo })
+      const drafts = ids.map(id => ['task', id])
+      offerDeletionUndo({ title: 'Task deleted', description: describe(task), batchId, undo, drafts })
       return reply
     },
     async deleteTaskComment(entryId) {
+      const drafts = Object.entries(tasks.timelines).flatMap(([taskId, { entries }]) => {
+        const task = entries.some(({ id }) => id === entryId) && findTaskById(tasks, taskId)
+        return task ? [['task', taskId, task.projectId, 'comment', entryId]] : []
+      })
       const reply = await invokeBackend('delete_task_comment', { entryId })
-      for (const [taskId, { entries }] of Object.entries(tasks.timelines)) {
-        if (!entries.some(({ id }) => id === entryId)) continue
-        const task = findTaskById(tasks, taskId)
-        if (task) forgetComment(taskId, task.projectId, entryId)
+      for (const taskId of Object.keys(tasks.timelines))
         applyTaskTimelineChanges(tasks, { taskId, upserted: [], removedIds: [entryId] })
-      }
       const undo = () => deletion.restoreTaskComment(entryId)
-      offerDeletionUndo({ title: 'Comment deleted', batchId: reply.batchId, undo })
+      offerDeletionUndo({ title: 'Comment deleted', batchId: reply.batchId, undo, drafts })
       return reply
     },
     async restoreTaskBatch(batchId) {

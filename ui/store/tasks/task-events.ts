@@ -12,7 +12,6 @@ import {
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
-import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import { noteTaskWorktree } from './task-commands.ts'
 import type { TaskDeletion } from './task-deletion.ts'
@@ -67,15 +66,10 @@ export function createTaskEventHandlers(
   return {
     applyTasksChangedEvent(change) {
       for (const task of change.upserted) noteTaskWorktree(state, store, task)
-      for (const id of change.removedIds) clearWorkspaceDraftsForResource(['task', id])
       applyTaskChanges(tasks, change)
     },
     applyTaskTimelineChangedEvent(change) {
-      const { taskId, upserted, removedIds } = change
-      const task = findTaskById(tasks, taskId)
-      if (task)
-        for (const id of removedIds)
-          clearWorkspaceDraftsForResource(['task', taskId, task.projectId, 'comment', id])
+      const { taskId, upserted } = change
       applyTaskTimelineChanges(tasks, change)
       if (taskAccessCanWrite(resolveTaskAccess(state.settings)))
         deletion.offerSlicePlanDeletionUndo(taskId, upserted)

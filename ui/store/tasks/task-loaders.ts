@@ -8,7 +8,6 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
-import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { canReadTasks } from './task-access.ts'
 import { registerTaskInterest, whenTaskInterestIsTold } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
@@ -68,13 +67,9 @@ export function createTaskLoaders(state: AppState): TaskLoaders {
     async timeline(taskId) {
       const found = await invokeBackend('get_task', { taskId })
       return () => {
-        if (found) {
-          upsertLoadedTask(tasks, found.task)
-          setTaskTimeline(tasks, taskId, found.timeline, found.reviews)
-        } else {
-          clearWorkspaceDraftsForResource(['task', taskId])
-          removeLoadedTask(tasks, taskId)
-        }
+        if (!found) return removeLoadedTask(tasks, taskId)
+        upsertLoadedTask(tasks, found.task)
+        setTaskTimeline(tasks, taskId, found.timeline, found.reviews)
       }
     },
     async proposals(taskId) {

@@ -3,15 +3,17 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { roleOfStatus, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
 import { startsAgentIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
-import { placedTaskOf, tasksBlockedBy } from '@/model/tasks/task-relations.ts'
+import { childTasksOf, placedTaskOf, tasksBlockedBy } from '@/model/tasks/task-relations.ts'
 import { askConfirmation } from '../app/confirmation.ts'
+import { noteUndoEnd } from '../app/undo-toasts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
+import { listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
 /** For what a completion is asked. */
@@ -27,16 +29,6 @@ interface CompletionQuestion {
 type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionChoice>
 
 type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete' | 'Split'
-/** The fields of a task's page that take words. */
-const UNSAVED_WORDS: readonly (readonly [field: RegExp, words: string])[] = [
-  [/^title$/, 'new title'],
-  [/^body\.text$/, 'new description'],
-  [/^plan\.text$/, 'new plan'],
-  [/^(new-comment\.body|comment\..+\.text)$/, 'comment'],
-  [/^fix-instructions$/, 'instructions'],
-]
-const WORD_LIST = new Intl.ListFormat('en', { type: 'conjunction' })
-
 let prepareQuestion: (() => AskCompletion) | undefined
 /** The shell hands over the dialog: the store itself knows no components. It is told when the person asks for a completion. */
 export function setTaskCompletionPresenter(prepare: () => AskCompletion): void {
@@ -46,6 +38,12 @@ export function setTaskCompletionPresenter(prepare: () => AskCompletion): void {
 export interface TaskMoveFlow {
   /** "none" when there is nothing to ask. */
   confirmTaskCompletion: (taskId: string, mode: TaskCompletionMode) => Promise<TaskCompletionChoice | 'none'>
+  /** Completes a task as it was chosen, with the way back that there is. */
+  finishTask: (
+    taskId: string,
+    choice: TaskCompletionChoice | 'none',
+    complete: () => Promise<Task>,
+  ) => Promise<Task>
   /** Asks where somebody has written something on the task's page and neither saved nor sent it. */
   mayLeaveWords: (taskId: string, verb: UnsavedWordsVerb) => Promise<boolean>
   /** Null when the person thought better of it. */
@@ -86,27 +84,13 @@ export function createTaskMoveFlow(
     return `Needs ${missing.join(', ')}. Enable them in Settings → Remote control on the desktop.`
   }
 
-  /** What somebody has written on the task, in any pane, and neither saved nor sent. */
-  function findUnsavedWords(task: Task): string[] {
-    const saved: Record<string, string> = {
-      title: task.title,
-      'body.text': task.body,
-      'plan.text': task.plan?.markdown ?? '',
-    }
-    const words = state.paneDrafts.flatMap(({ path: [kind, id, , ...rest], value }) => {
-      const field = rest.join('.')
-      if (kind !== 'task' || id !== task.id || value === saved[field]) return []
-      return UNSAVED_WORDS.find(([pattern]) => pattern.test(field))?.[1] ?? []
-    })
-    return [...new Set(words)]
-  }
-  async function mayLeaveWords(taskId: string, verb: UnsavedWordsVerb): Promise<boolean> {
+  async function mayLeaveWords(taskId: string, verb: UnsavedWordsVerb, reason = ''): Promise<boolean> {
     const task = findTaskById(tasks, taskId)
-    const words = task ? findUnsavedWords(task) : []
-    if (!words.length) return true
+    const words = task && listUnsavedWords(state, task)
+    if (!words) return true
     const answer = await askConfirmation({
-      title: `${verb} #${task!.number} without your ${WORD_LIST.format(words)}?`,
-      description: `You haven't saved or sent ${words.length > 1 ? 'them' : 'it'} yet.`,
+      title: `${verb} #${task.number} without your ${words}?`,
+      description: `${reason}You haven't saved or sent ${/ and |s$/.test(words) ? 'them' : 'it'} yet.`,
       confirmLabel: `${verb === 'Start on' ? 'Start' : verb} anyway`,
     })
     return answer === true
@@ -165,25 +149,53 @@ export function createTaskMoveFlow(
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
     if (!(await mayGoWithout(task, released, preview))) return null
-    for (const { id } of released) if (!(await mayLeaveWords(id, 'Start on'))) return null
+    for (const { id } of released)
+      if (!(await mayLeaveWords(id, 'Start on', `An agent starts on it once #${task.number} is done. `)))
+        return null
     const isAtWork = Object.values(task.workflow.threads)
       .flat()
       .some(id => state.aiThreadSummaries[id]?.busy)
-    const atWork = isAtWork && 'Its agent is still at work, and what it does from now on stays behind.'
+    const parts = childTasksOf(task, tasks.byProject[task.projectId]!.byId).filter(
+      ({ status }) => !isDoneStatus(tasks.statuses, status),
+    )
+    const names = WORD_LIST.format(parts.map(({ number }) => `#${number}`))
+    const concerns = [
+      isAtWork && 'Its agent is still at work, and what it does from now on stays behind.',
+      names && `${names} ${parts.length > 1 ? 'belong to it and aren' : 'belongs to it and isn'}'t done.`,
+    ].filter(text => typeof text === 'string' && text !== '') as string[]
     if (completionPreviewHasEffect(preview)) {
-      const warnings = [...preview.warnings, warning, atWork].filter(text => typeof text === 'string')
+      const warnings = [...preview.warnings, ...(warning ? [warning] : []), ...concerns]
       const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
       const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
       return ask({ number: task.number, place, preview: { ...preview, warnings }, mode })
     }
+    const moment = isAtWork ? 'while its agent works' : 'before its sub-tasks'
     const mayGoOn =
-      !atWork ||
+      !concerns.length ||
       (await askConfirmation({
-        title: `Complete #${task.number} while its agent works?`,
-        description: atWork,
+        title: `Complete #${task.number} ${moment}?`,
+        description: concerns.join(' '),
         confirmLabel: 'Complete anyway',
       }))
     return mayGoOn === true ? 'none' : null
+  }
+
+  /** Completes a task. The same key takes it back as a card's way to Done, unless git changed with it. */
+  async function finish(
+    taskId: string,
+    choice: TaskCompletionChoice | 'none',
+    complete: () => Promise<Task>,
+  ): Promise<Task> {
+    const task = findTaskById(tasks, taskId)
+    const done = statusOfRole(tasks.statuses, 'done')?.id
+    if (task && done && choice !== 'run')
+      return moveWithWayBack(state, task, done, complete, ({ status, ...place }) =>
+        move(taskId, status, place, { isWayBack: true }),
+      )
+    const completed = await complete()
+    const title = `Completing #${completed.number} can't be undone`
+    noteUndoEnd(state, { at: performance.now(), title, description: 'It changed something in git.' })
+    return completed
   }
 
   async function move(
@@ -199,7 +211,7 @@ export function createTaskMoveFlow(
         roleOfStatus(tasks.statuses, status) === 'done'
       const choice = isCompletion ? await confirmTaskCompletion(taskId, 'move', warning) : 'none'
       if (!choice || (warning && choice === 'none')) return null
-      if (choice === 'run') return commands.completeTask(taskId)
+      if (choice === 'run') return finish(taskId, choice, () => commands.completeTask(taskId))
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
       if (!(await mayStartAgent(task, status))) return null
@@ -228,7 +240,8 @@ export function createTaskMoveFlow(
   }
 
   return {
-    mayLeaveWords,
+    finishTask: finish,
+    mayLeaveWords: (taskId, verb) => mayLeaveWords(taskId, verb),
     confirmTaskCompletion: (taskId, mode) => confirmTaskCompletion(taskId, mode),
     moveTaskWithConfirmation: (taskId, status, options, warning) =>
       move(taskId, status, options, { warning }),

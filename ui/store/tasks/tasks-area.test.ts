@@ -1,15 +1,20 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { shallowRef } from 'vue'
 import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 import { findLeftTaskDraft } from './left-task-draft.ts'
 
-vi.mock('@/platform/toast-queue.ts', async () => {
-  const { ref } = await import('vue')
-  return { useToastQueue: () => ({ toasts: ref([]), add: () => ({}) }) }
-})
+const toasts = shallowRef<{ id: string }[]>([])
+vi.mock('@/platform/toast-queue.ts', () => ({
+  useToastQueue: () => ({
+    toasts,
+    add: (toast: { id: string }) => (toasts.value = [...toasts.value, toast]),
+    remove: (id: string) => (toasts.value = toasts.value.filter(toast => toast.id !== id)),
+  }),
+}))
 
 const task = (id: string, more: Partial<Task> = {}) =>
   ({
@@ -133,6 +138,40 @@ test('Ctrl+Z takes back a move, also one that is still on its way, and then the 
   expect(cached('a')?.status).toBe('backlog')
 })
 
+test('a completed task comes back like a moved one, unless git changed with it', async () => {
+  const { takeUndoEndSince } = await import('../app/undo-toasts.ts')
+  const complete = () => Promise.resolve(task('a', { status: 'done' }))
+  await store.ensureProjectTasks('id:/shop')
+  backend.answers.move_task = ({ status }: { status: string }) => task('a', { status })
+  backend.answers.complete_task = complete
+  await store.finishTask('a', 'none', () => store.completeTask('a'))
+  await store.undo()
+  expect(cached('a')?.status).toBe('backlog')
+  await store.finishTask('a', 'run', () => store.completeTask('a'))
+  expect(takeUndoEndSince(store.state, store.lastStepAt())?.title).toBe("Completing #1 can't be undone")
+  await store.undo()
+  expect(cached('a')?.status).toBe('done')
+})
+
+test('what somebody was writing comes back with a deleted task, and goes when it is too late', async () => {
+  const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
+  const path = ['task', 'a', 'id:/shop', 'new-comment', 'body']
+  await store.ensureProjectTasks('id:/shop')
+  useSharedDrafts().set({ paneId: 'p', path, value: 'Ask about Easter and', lifetime: {} })
+  backend.answers.delete_task = () => {
+    backend.emit('tasks:changed', { upserted: [], removedIds: ['a'] })
+    return { batchId: 'b' }
+  }
+  backend.answers.purge_deleted_tasks = () => null
+  backend.answers.restore_task_batch = () => [task('a')]
+  await store.deleteTask('a')
+  await store.undo()
+  expect(useSharedDrafts().get('p', path)?.value).toBe('Ask about Easter and')
+  await store.deleteTask('a')
+  toasts.value = []
+  await expect.poll(() => useSharedDrafts().get('p', path)).toBeUndefined()
+})
+
 test('no agent starts unasked while somebody has unsaved words on its task', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []
@@ -200,7 +239,16 @@ test('who completes a task hears that the next one starts without what is not me
   expect(asked.splice(0)[0]).toContain('Complete #1 while its agent works?')
   store.state.paneDrafts = [{ paneId: 'p', path: ['task', 'b', 'id:/shop', 'body', 'text'], value: 'New' }]
   expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
-  expect(asked).toEqual(["Start on #2 without your new description? You haven't saved or sent it yet."])
+  expect(asked.splice(0)).toEqual([
+    "Start on #2 without your new description? An agent starts on it once #1 is done. You haven't saved or sent it yet.",
+  ])
+  store.state.aiThreadSummaries = {}
+  backend.emit('tasks:changed', {
+    upserted: [task('b', { number: 2, status: 'todo', blockedBy: [], parentId: 'a' })],
+    removedIds: [],
+  })
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
+  expect(asked).toEqual(["Complete #1 before its sub-tasks? #2 belongs to it and isn't done."])
 })
 
 test('summaries follow the changes in their order and are read anew after a gap', async () => {

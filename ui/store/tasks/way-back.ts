@@ -28,13 +28,14 @@ export function moveWithWayBack(
   const next = before[before.findIndex(task => task.id === id) + 1]
   const pane = shownPane.value?.paneId
   let isTaken = false
-  const moving = move()
+  let isMoving = true
+  const moving = move().finally(() => (isMoving = false))
   noteUndoOffer(state, {
     isOpen: () =>
       !isTaken &&
       !state.inbox?.open &&
       shownPane.value?.paneId === pane &&
-      findTaskById(tasks, id)?.status === to,
+      (isMoving || findTaskById(tasks, id)?.status === to),
     async takeBack() {
       isTaken = true
       // Before it is there, the backend would hear of the way back first.

@@ -37,16 +37,19 @@ export function useFollowUpDraft(options: {
     askedAt = performance.now()
     if (hasContent()) isFollowUp.value = true
   })
+  let isRestored = false
   watch([hasContent, rewrites], ([has]) => {
+    if (!isRestored) return
     const isUnread = performance.now() - askedAt < UNREAD_MS
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     isFollowUp.value = has && (isUnread || (!!session()?.pendingPermissions.length && hasContext()))
   })
   // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {
+    isRestored = true
     const now = session()
     const isAnswer = now && (now.composer?.begunAtMs ?? 0) - askedAtOf(now) > UNREAD_MS
-    if (hasContent() && asked().length && !isAnswer) isFollowUp.value = true
+    isFollowUp.value = hasContent() && asked().length > 0 && !isAnswer
   })
   return readonly(isFollowUp)
 }

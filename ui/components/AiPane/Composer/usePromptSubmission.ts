@@ -2,6 +2,7 @@ import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { ref, type Ref } from 'vue'
+import { askWhatWasBegun, writeTaskInstead } from '@/commands/shortcuts/new-by-key.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import {
   documentAfter,
@@ -164,8 +165,12 @@ export function usePromptSubmission(options: {
     const editor = options.editor()
     if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
       return options.openGoalEditor()
-    const payload = consumePromptPayload()
+    const isFirst = action !== 'steer' && !options.session()?.promptHistory.length
+    const question = isFirst && hasContent() && askWhatWasBegun()
+    const begun = question ? await question : 'thread'
+    const payload = begun && consumePromptPayload()
     if (!payload) return
+    if (begun === 'task') return writeTaskInstead(store, options.cwd(), payload.text)
     notice.value = null
     failed = null
     const unread = options.takeUnread()

@@ -1,13 +1,10 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type {
-  PullRequestCommit,
-  PullRequestEdit,
-  PullRequestMergeRequest,
-} from '@shared/pull-requests/records.ts'
+import type { PullRequestCommit, PullRequestEdit } from '@shared/pull-requests/records.ts'
 import { untilTypingRests } from '@/components/AppRoot/useTypingGuard.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
+import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
@@ -19,7 +16,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
-import { unsentText } from './unsent-texts.ts'
+import { unsentText, type WrittenMerge } from './unsent-texts.ts'
 
 /** Answers whether it was done. What kept it from being done is told. */
 type Act<Extra extends unknown[] = []> = (
@@ -90,7 +87,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       (await store.loadPullRequestCommits(projectId, number))
     await untilTypingRests()
     const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
-    const unsent = unsentText<PullRequestMergeRequest>('merge', projectId, number)
+    const unsent = unsentText<WrittenMerge>('merge', projectId, number)
     const choice = await dialog.open({
       pullRequest,
       commits,
@@ -140,6 +137,16 @@ export function usePullRequestActions(): PullRequestActionCalls {
             icon: 'i-lucide-git-merge',
             color: 'warning',
           })
+        else if (reply) {
+          const { summary } = reply.pullRequest
+          const name = formatPullRequestNumber(reply.pullRequest, number)
+          toasts.add({
+            title: summary.merged ? `Merged ${name}` : `${name} waits in the merge queue`,
+            description: summary.title,
+            icon: 'i-lucide-git-merge',
+            color: 'success',
+          })
+        }
         if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
           const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
           if (path)

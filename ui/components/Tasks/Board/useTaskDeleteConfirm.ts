@@ -1,13 +1,22 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import type { Task } from '@shared/contract/task-records.ts'
+import { listUnsavedWords } from '@/store/tasks/unsaved-words.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import TaskDeleteModal, { type TaskDeleteDecision } from './TaskDeleteModal.vue'
 
 export function useTaskDeleteConfirm(): (task: Task) => Promise<TaskDeleteDecision> {
   const overlay = useOverlay()
-  return async ({ number, title, facts }) => {
+  const { state } = useVelmora()
+  return async task => {
+    const { number, title, facts, workflow } = task
+    const words = listUnsavedWords(state, task)
+    const warnings = [
+      ...(['running', 'awaitingInput'].includes(workflow.state) ? ['Its agent is at work and stops.'] : []),
+      ...(words ? [`Not saved or sent yet: your ${words}.`] : []),
+    ]
     const decision = await overlay
       .create(TaskDeleteModal, { destroyOnClose: true })
-      .open({ number, title, childTotal: facts.childTotal }).result
+      .open({ number, title, childTotal: facts.childTotal, warnings }).result
     return decision ?? null
   }
 }

@@ -3,7 +3,13 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { watchThrottled } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, ref, shallowRef } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
-import { type BlockMatch, findBlockMatches, isSameMatch } from '@/model/terminals/blocks/block-search.ts'
+import {
+  type BlockMatch,
+  COMMAND_ROW,
+  findBlockMatches,
+  findCommandMatches,
+  isSameMatch,
+} from '@/model/terminals/blocks/block-search.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { type BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import type { TerminalSearch, TerminalSearchState } from '../useTerminalSearch.ts'
@@ -28,7 +34,7 @@ export interface BlockSearch
   active: ComputedRef<BlockMatch | undefined>
 }
 
-/** Searches what all commands have printed, the newest first. */
+/** Searches all commands and what they have printed, the newest first. */
 export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   const { model } = options
   const scope = usePaneScope()
@@ -51,7 +57,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   function reveal(): void {
     const match = active.value
     if (!match) return
-    const wasFolded = model.reveal(match.blockId)
+    const wasFolded = match.row !== COMMAND_ROW && model.reveal(match.blockId)
     void nextTick(() => options.reveal(match))
     if (wasFolded) void nextTick(() => nextTick(() => options.reveal(match)))
   }
@@ -82,12 +88,11 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
     if (pattern.value)
       for (const block of model.blocks.value) {
         const rows = model.rowsOf(block)
+        const own = findCommandMatches(block.id, block.command, pattern.value)
         const isMissing = rows === NO_ROWS && block.status !== 'running' && block.lineCount > 0
         if (isMissing && !known.has(block.id)) {
           if (!failed.has(block.id)) pending = block
-          continue
-        }
-        const own = isMissing ? known.get(block.id)!.matches : search(block, rows)
+        } else own.push(...(isMissing ? known.get(block.id)!.matches : search(block, rows)))
         if (own.length) next.set(block.id, own)
       }
     found.value = next

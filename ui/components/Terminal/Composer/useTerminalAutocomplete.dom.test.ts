@@ -46,3 +46,41 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
   await expect.poll(() => applyEdit.mock.lastCall?.[0].insert).toBe('src/cart.js')
   expect(pressThere('Enter')).toBe(false)
 })
+
+test('Tab ends the word as a shell would, and the shown rest of an old line comes by the arrow', async () => {
+  backend.answers.list_terminal_autocomplete_suggestions = ({ request }) => {
+    const all = [
+      { value: 'rm docs/a.md; git commit -qam "Less"', source: 'history' },
+      { value: 'git push', source: 'history' },
+      { value: 'docs/', source: 'file' },
+      { value: 'src/', source: 'file' },
+    ] as const
+    return all.filter(({ source, value }) =>
+      value.startsWith(source === 'history' ? request.prefix : request.currentWord),
+    )
+  }
+  const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
+  let written = ''
+  const suggest = useTerminalAutocomplete({
+    enabled: () => true,
+    runtimeKey: () => 'shell',
+    projectId: () => null,
+    sessionId: () => null,
+    readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+    applyEdit: ({ from, insert, to }) => (written = written.slice(0, from) + insert + written.slice(to)),
+  })
+  const complete = async (text: string, ...keys: string[]) => {
+    written = text
+    suggest.followLine({ text: '', cursor: 0 }, 'recalled')
+    suggest.followLine({ text, cursor: text.length }, 'typed')
+    await expect.poll(() => suggest.isOpen.value).toBe(true)
+    for (const key of keys) suggest.handleKeyEvent(new KeyboardEvent('keydown', { key }))
+    return written
+  }
+  expect(await complete('rm d', 'Tab')).toBe('rm docs/')
+  expect(await complete('rm d', 'ArrowRight')).toBe('rm docs/a.md; git commit -qam "Less"')
+  expect(await complete('git pu', 'Tab')).toBe('git push')
+  // Nothing was begun: as in a shell, the first press only offers.
+  expect(await complete('git ', 'Tab')).toBe('git ')
+  expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
+})

@@ -38,9 +38,12 @@ export interface TerminalAutocomplete {
   line: Readonly<Ref<PromptLine>>
   isOpen: ComputedRef<boolean>
   items: Ref<readonly TerminalAutocompleteSuggestion[]>
+  /** -1 while nothing is marked: then Tab marks the first, as a shell does where several names fit. */
   selectedIndex: Ref<number>
   anchor: Ref<AutocompleteAnchor | null>
   ghostText: ComputedRef<string>
+  /** It is the rest of what is marked, and not of an old command. */
+  isGhostMarked: ComputedRef<boolean>
   /** The person moved in the list or asked for it: Enter takes what is marked. Else it runs what is written. */
   isChosen: Readonly<Ref<boolean>>
   /** Nothing is guessed for an old command until somebody writes on. */
@@ -67,7 +70,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   let requests = 0
   /** The request whose answer the list still waits for. */
   let awaited = 0
-  /** Tab was pressed before it came, for what would stand first in it. */
+  /** Tab was pressed before it came. */
   let isTaken = false
 
   const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
@@ -79,13 +82,26 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const start = findCommandReplacementStart(prefix())
     return cursor === text.length && start > 0 ? { from: start, to: cursor } : { from: 0, to: text.length }
   }
-  const ghostText = computed(() => {
-    const item = items.value[selectedIndex.value]
-    const { cursor, text } = line.value
-    if (!isOpen.value || !item || cursor < text.length) return ''
-    const written = text.slice(replacedBy(item).from)
+  function restOf(item: TerminalAutocompleteSuggestion): string {
+    const { from, to } = replacedBy(item)
+    const written = line.value.text.slice(from, to)
     const fits = written !== '' && item.value.toLowerCase().startsWith(written.toLowerCase())
     return fits ? item.value.slice(written.length) : ''
+  }
+  /** Old commands may hold much more than the word that Tab is pressed for. */
+  function endsWord(item: TerminalAutocompleteSuggestion): boolean {
+    if (!currentShellWord(prefix())) return false
+    return item.source !== 'history' || /^[^\s;|&/]+$/.test(restOf(item))
+  }
+  const isOldLine = (item: TerminalAutocompleteSuggestion) => item.source === 'history' && !endsWord(item)
+  const ghostItem = computed(() => {
+    const marked = items.value[selectedIndex.value]
+    if (isChosen.value) return marked
+    return items.value.find(item => item.source === 'history' && restOf(item)) ?? marked
+  })
+  const ghostText = computed(() => {
+    const { cursor, text } = line.value
+    return isOpen.value && ghostItem.value && cursor === text.length ? restOf(ghostItem.value) : ''
   })
 
   function close(): void {
@@ -101,7 +117,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const flipUp = caret.bottom + ROOM_BELOW > visibleViewportBox().bottom
     anchor.value = { x: caret.left, y: flipUp ? caret.top : caret.bottom, flipUp }
   }
-  async function query(manual = false): Promise<void> {
+  async function query(manual?: 'keys' | 'tab'): Promise<void> {
     const runtimeKey = options.runtimeKey()
     const isLong = line.value.text.length > MAX_COMPLETED && !manual
     if (!options.enabled() || !runtimeKey || !hasBackend() || isLong) return close()
@@ -114,9 +130,9 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       prefix: prefix(),
       currentWord: currentShellWord(prefix()),
       limit: LIMIT,
-      ...(manual && { manual }),
+      ...(manual && { manual: true }),
     } as const
-    const found = await invokeBackend('list_terminal_autocomplete_suggestions', { request: asked }).catch(
+    const answer = await invokeBackend('list_terminal_autocomplete_suggestions', { request: asked }).catch(
       (error: unknown) => {
         console.warn('[terminal-autocomplete] backend aggregate failed:', error)
         return []
@@ -124,25 +140,47 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     )
     if (request !== requests || !options.enabled()) return
     awaited = 0
-    if (isTaken && !found.length) return query(true)
-    items.value = found
-    selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, found.length - 1))
-    isChosen.value = manual
+    if (isTaken && !answer.length) return query('tab')
+    show(answer)
     place()
-    if (isTaken) acceptAt(0)
+    if (manual === 'keys' && answer.length) mark(0)
+    else if (manual) markName()
+    else if (isTaken) complete()
+  }
+  function show(found: readonly TerminalAutocompleteSuggestion[]): void {
+    const words = found.filter(endsWord)
+    items.value = [...words, ...found.filter(item => !words.includes(item))]
+    selectedIndex.value = words.length ? 0 : -1
+    isChosen.value = false
+  }
+  function mark(index: number): void {
+    // An answer still on its way would put something else under the mark.
+    requests++
+    selectedIndex.value = index
+    isChosen.value = true
+  }
+  function markName(): void {
+    const index = items.value.findIndex(item => !isOldLine(item))
+    if (index >= 0) mark(index)
+  }
+  /** Tab as in a shell: it ends the word, or lets choose between names. An old line comes only to who has gone to it. */
+  function complete(): void {
+    const [name, other] = items.value.filter(item => !isOldLine(item))
+    if (selectedIndex.value >= 0) acceptAt(selectedIndex.value)
+    else if (name && !other) accept(name)
+    else markName()
   }
   /** Until the answer comes, what still fits stays: the list doesn't flicker with each letter. */
   function narrow(): void {
-    items.value = items.value.filter(item => {
+    const fitting = items.value.filter(item => {
       const { from, to } = replacedBy(item)
       const written = line.value.text.slice(from, to)
       return item.value !== written && item.value.startsWith(written)
     })
-    selectedIndex.value = 0
-    isChosen.value = false
+    show(fitting)
   }
-  function acceptAt(index: number): void {
-    const item = items.value[index]
+  const acceptAt = (index: number) => accept(items.value[index])
+  function accept(item: TerminalAutocompleteSuggestion | undefined): void {
     if (!item) return
     const place = replacedBy(item)
     close()
@@ -150,11 +188,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     if (item.source === 'file' && item.value.endsWith('/')) void query()
   }
   function move(step: number): void {
-    // An answer still on its way would put something else under the mark.
-    requests++
     const { length } = items.value
-    selectedIndex.value = (selectedIndex.value + step + length) % length
-    isChosen.value = true
+    mark((selectedIndex.value + step + length) % length)
   }
 
   function followLine(next: PromptLine, change: LineChange): void {
@@ -173,6 +208,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     selectedIndex,
     anchor,
     ghostText,
+    isGhostMarked: computed(() => ghostItem.value === items.value[selectedIndex.value]),
     isChosen,
     isRecalled,
     followEditor({ docChanged, selectionSet, state, transactions }) {
@@ -187,10 +223,10 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       if (ctrlKey || metaKey || altKey || shiftKey) return false
       if (key === 'Tab') {
         const isAtEnd = line.value.cursor === line.value.text.length
-        if (isOpen.value && (isAtEnd || !options.isShellsOwn)) acceptAt(selectedIndex.value)
-        else if (options.isShellsOwn) return false
+        if (options.isShellsOwn && !(isOpen.value && isAtEnd && selectedIndex.value >= 0)) return false
+        if (isOpen.value) complete()
         else if (awaited && awaited === requests) isTaken = true
-        else void query(true)
+        else void query('tab')
         return true
       }
       if (!isOpen.value) return false
@@ -201,8 +237,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       }
       if (key === 'ArrowDown' || key === 'ArrowUp') move(key === 'ArrowDown' ? 1 : -1)
       else if (key === 'Escape') close()
-      else if ((key === 'Enter' && isChosen.value) || (key === 'ArrowRight' && ghostText.value))
-        acceptAt(selectedIndex.value)
+      else if (key === 'Enter' && isChosen.value) acceptAt(selectedIndex.value)
+      else if (key === 'ArrowRight' && ghostText.value) accept(ghostItem.value)
       else {
         if (key === 'Enter') close()
         return false
@@ -211,7 +247,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     },
     openManually() {
       isRecalled.value = false
-      void query(true)
+      void query('keys')
     },
     setSelectedIndex: index => void (selectedIndex.value = index),
     acceptAt,

@@ -178,6 +178,14 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     terminal.value!.clearSelection()
     return true
   }
+  /**
+   * Pastes as in the line for commands: the page does it when the widget leaves the key alone. A program that fills the screen
+   * has a use of its own for it.
+   */
+  function pastes({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
+    const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'v'
+    return isMeant && getShortcutPlatform() !== 'mac' && terminal.value?.buffer.active.type === 'normal'
+  }
   /** Programs undo or comment by Ctrl+/, which the widget doesn't know. */
   function sendsSlash(event: KeyboardEvent): boolean {
     if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false
@@ -194,7 +202,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       event.preventDefault()
     }
     if (event.type !== 'keydown') return false
-    if (!handleShortcutEvent(event, { inTerminal: true })) return sendsSlash(event)
+    if (!handleShortcutEvent(event, { inTerminal: true })) return pastes(event) || sendsSlash(event)
     event.stopPropagation()
     return true
   }

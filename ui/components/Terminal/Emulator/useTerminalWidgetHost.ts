@@ -200,7 +200,10 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     event.preventDefault()
     event.stopPropagation()
     const text = cleanPastedText(event.clipboardData?.getData('text/plain') ?? '')
-    if (text && !readOnly) terminal.value?.paste(text)
+    if (readOnly) return
+    if (text) terminal.value?.paste(text)
+    // A program that takes pictures reads them by itself once it hears the key.
+    else if (event.clipboardData?.files.length) terminal.value?.input('\x16')
   }
 
   watch(

@@ -1,8 +1,11 @@
 import type { BlockRows } from './packed-rows.ts'
 
+/** The line with the command itself, above what it has printed. */
+export const COMMAND_ROW = -1
 /** Where a match begins and ends, by rows of its block and letters within them. */
 export interface BlockMatch {
   blockId: string
+  /** Or `COMMAND_ROW`. */
   row: number
   start: number
   endRow: number
@@ -38,6 +41,14 @@ export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegE
     first = next
   }
   return matches
+}
+
+/** As a header shows it. */
+export const commandOnOneLine = (command: string): string => command.replace(/\s*\n\s*/g, ' ↵ ')
+export function findCommandMatches(blockId: string, command: string, pattern: RegExp): BlockMatch[] {
+  return [...commandOnOneLine(command).matchAll(pattern)].flatMap(({ index, 0: found }) =>
+    found ? { blockId, row: COMMAND_ROW, endRow: COMMAND_ROW, start: index, end: index + found.length } : [],
+  )
 }
 
 export function isSameMatch(one: BlockMatch | undefined, other: BlockMatch | undefined): boolean {

@@ -279,6 +279,17 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         return true
       }
       const { text: all, ...sent } = withGivenAnswers(session.pendingQuestions, text, options)
+      const { pendingPermissions, pendingPlan, pendingQuestions } = session
+      const isAgentThere =
+        isAiSessionView(session) &&
+        session.status === 'awaiting-input' &&
+        ![...pendingPermissions, ...pendingQuestions, pendingPlan].some(pending => pending?.recovered)
+      if (isAgentThere) {
+        const asking = { ...session }
+        if (!(await ai.steerAiPrompt(key, all, attachments, { ...sent, isAnswer: true }))) return false
+        await attempt(state, Promise.all(refuseAll(key, asking)))
+        return true
+      }
       const refusals = refuseAll(key, session)
       if (!refusals.length) return false
       await Promise.all(refusals)

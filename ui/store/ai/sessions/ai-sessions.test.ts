@@ -149,6 +149,11 @@ test('a text in place of the answers says what was answered already, but not wha
   expect(await store.redirectPendingInput(KEY, { text: 'Ask Ada.', attachments: [] })).toBe(true)
   const prompt = 'Which colour? Red\nSize: small\n\nAsk Ada.'
   expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.' }])
+  // The refusal may end the turn, and then another prompt that waited would be the next.
+  const order = backend.calls
+    .map(([command]) => command)
+    .filter(command => /^(send|respond)_ai_/.test(command))
+  expect(order).toEqual(['send_ai_session_prompt', 'respond_ai_pending_input'])
 })
 
 test('a failed send keeps the text within reach, and a lost backend stops what it was doing', async () => {

@@ -10,6 +10,7 @@ import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { getPaneBindingMap, listRuntimeKeys } from '@/model/workspace/panes/pane-runtime-entries.ts'
+import { paneTitle } from '@/model/workspace/panes/pane-titles.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findPaneNode, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
@@ -18,6 +19,7 @@ import type { DashboardSaves } from './dashboard-saves.ts'
 import { closeLayoutDialogs } from './layout-dialogs.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
+import type { SpaceTabs } from './space-tabs.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -61,6 +63,8 @@ export interface LayoutHistory {
   lastStepAt: () => number
   /** The tab that the next step back would change or close though another one is in front. What it brings back is seen. */
   findHiddenStep: () => string | null
+  /** What the next step back would only bring back in the space of another project, and that project. */
+  findReopeningElsewhere: () => { title: string; projectId: string } | null
   /** Whether the next step back only brings back what was closed after that moment. */
   isReopeningSince: (moment: number) => boolean
 }
@@ -97,7 +101,8 @@ export function createLayoutHistory(
   focus: TabFocus,
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
-  { isInUse }: Pick<WorkspaceSelectors, 'isInUse'>,
+  { getScriptById, isInUse }: Pick<WorkspaceSelectors, 'getScriptById' | 'isInUse'>,
+  { findSpaceElsewhere }: Pick<SpaceTabs, 'findSpaceElsewhere'>,
 ): LayoutHistory {
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
@@ -247,6 +252,16 @@ export function createLayoutHistory(
         roots.has(id) && equal(roots.get(id), toRaw(root)) ? [] : [id],
       )
       return changed.includes(state.activeTabId) ? null : (changed[0] ?? null)
+    },
+    findReopeningElsewhere() {
+      const isClosed = ({ id }: LayoutLeaf) => !findPaneNode(state, id)
+      const closed = (undoStack.value.at(-1)?.tabs ?? []).flatMap(tab => {
+        const pane = listLayoutPanes(tab.root).find(isClosed)
+        return pane ? [{ pane, projectId: findSpaceElsewhere(tab) }] : []
+      })
+      const [first] = closed
+      if (!first?.projectId || closed.some(({ projectId }) => !projectId)) return null
+      return { title: paneTitle(state, first.pane, getScriptById), projectId: first.projectId }
     },
     isReopeningSince(moment) {
       const before = undoStack.value.at(-1)

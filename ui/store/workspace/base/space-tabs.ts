@@ -31,6 +31,8 @@ export interface SpaceTabs {
   /** The tabs that the open space shows. */
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
+  /** The project to whose space one must go for a tab that the open one wouldn't show, also for one that is closed. */
+  findSpaceElsewhere: (tab: WorkspaceTab) => string | null
   /** The tabs that belong to a project's space, or with null all. */
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
   /** Whether a tab shows nothing but a project, or waits in its space for a first pane. */
@@ -84,10 +86,11 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   const projectsByTab = computed(() => new Map(state.tabs.map(tab => [tab.id, listProjects(tab)])))
   const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? []
 
+  const shownSpace = () => (spaceFiltersTabs.value ? openSpaceKey() : null)
   const tabsOfSpace = (projectId: string | null) =>
     state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
   const visibleTabs = computed<WorkspaceTab[]>(before => {
-    const tabs = tabsOfSpace(spaceFiltersTabs.value ? openSpaceKey() : null)
+    const tabs = tabsOfSpace(shownSpace())
     // The whole strip is drawn and measured anew when the list is another one.
     return before && sameList(before, tabs) ? before : tabs
   })
@@ -114,6 +117,10 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     openSpaceKey,
     visibleTabs,
     isTabVisible,
+    findSpaceElsewhere(tab) {
+      const projects = listProjects(tab)
+      return isProjectInSpace(tab, projects, shownSpace()) ? null : primarySpaceProjectId(tab, projects)
+    },
     tabsOfSpace,
     isTabOfOneProject({ root, spaceProjectId }, projectId) {
       const shown = listLayoutPanes(root).flatMap(({ binding }) => binding ?? [])

@@ -20,7 +20,10 @@ export interface WorkspaceBase
     ProjectEnvs,
     ShellNames,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
-    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'findHiddenStep' | 'lastStepAt' | 'undo' | 'redo'>,
+    Pick<
+      LayoutHistory,
+      'canUndo' | 'canRedo' | 'findHiddenStep' | 'findReopeningElsewhere' | 'lastStepAt' | 'undo' | 'redo'
+    >,
     Pick<
       SpaceTabs,
       | 'activeSpace'
@@ -52,13 +55,13 @@ export function createWorkspaceBase(
   const runtimes = createPaneRuntimeRelease(state, store)
   const navigation = createNavigationHistory(state)
   const focus = createTabFocus(state, saves, navigation, spaces)
-  const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors)
+  const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors, spaces)
   const shells = createShellNames(state)
 
   const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
   const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
-  const { canRedo, canUndo, findHiddenStep, lastStepAt, redo } = history
+  const { canRedo, canUndo, findHiddenStep, findReopeningElsewhere, lastStepAt, redo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -94,6 +97,7 @@ export function createWorkspaceBase(
       canRedo,
       canUndo,
       findHiddenStep,
+      findReopeningElsewhere,
       lastStepAt,
       redo,
       // An archived thread has closed its pane, too, and comes back as a whole.

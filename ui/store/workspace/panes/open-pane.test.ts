@@ -4,6 +4,7 @@ import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -134,6 +135,22 @@ test('what runs, and a commit that is being written, stay in sight when a thread
     { cwd: '/w' },
   ])
   expect(panes()[1]!.binding).not.toHaveProperty('envId')
+})
+
+test('a thread that is taken up again replaces one in which nothing was begun, and stands beside any other', async () => {
+  await store.newAiPaneInActiveTab()
+  const [tabId, { id }] = [store.state.activeTabId, panes()[0]!]
+  const take = (threadId: string) =>
+    store.reuseAiPaneForThread(tabId, id, 'scripted', '/p', 'AI', { threadId })
+  const show = (threadId: string) => store.ensureAiSession(`ai:${threadId}`, 'scripted', '/p', 'AI', threadId)
+  await show((panes()[0]!.binding as AiBinding).threadId!)
+  take('a')
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'a' })
+  expect(panes()[0]!.binding).not.toHaveProperty('threadTabs')
+  await show('a')
+  store.updateAiSessionComposer('ai:a', { text: 'half a thought' })
+  take('b')
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'b', threadTabs: ['a', 'b'] })
 })
 
 test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
