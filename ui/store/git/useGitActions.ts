@@ -126,7 +126,7 @@ export function useGitActions(): GitActions {
   function push(projectId: string): Promise<boolean> {
     const path = store.getProjectById(projectId)?.path
     const branch = branchOf(summaryOf(projectId))
-    if (path) void askBranchPullRequest(projectId, path, branch)
+    if (path && branch !== 'HEAD') void askBranchPullRequest(projectId, path, branch)
     return runRemote(projectId, store.pushGitProject, 'upload', {
       failed: 'Push failed',
       nothing: {

@@ -152,7 +152,8 @@ export function usePullRequestCreateForm() {
       if (!isOwnTitle && !isWritingTitle()) edit({ title: written.title })
       if (written.body) {
         const isRedrafted = !!drafted.body && fields.body.startsWith(drafted.body)
-        const own = edited.body ? fields.body.slice(isRedrafted ? drafted.body.length : 0).trim() : ''
+        const rest = isRedrafted ? fields.body.slice(drafted.body.length).trimStart() : fields.body
+        const own = edited.body && rest.trim() ? rest : ''
         edit({ body: [written.body, own].filter(Boolean).join('\n\n') })
       }
       drafted = written

@@ -104,6 +104,17 @@ export function usePullRequestActions(): PullRequestActionCalls {
     return choice && { ...choice, forget: () => unsent.keep(null) }
   }
 
+  /** In a list nothing else shows how it ended, and a forge may take its time. */
+  function tellDone(projectId: string, number: number, what: string): void {
+    const pull = store.getPullRequest(projectId, number)
+    toasts.add({
+      title: `${what} ${formatPullRequestNumber(pull ?? {}, number)}`,
+      description: pull?.summary.title,
+      icon: 'i-lucide-git-pull-request',
+      color: 'success',
+    })
+  }
+
   /** Those that ask nothing. */
   const plain =
     <Extra extends unknown[]>(
@@ -137,16 +148,8 @@ export function usePullRequestActions(): PullRequestActionCalls {
             icon: 'i-lucide-git-merge',
             color: 'warning',
           })
-        else if (reply) {
-          const { summary } = reply.pullRequest
-          const name = formatPullRequestNumber(reply.pullRequest, number)
-          toasts.add({
-            title: summary.merged ? `Merged ${name}` : `${name} waits in the merge queue`,
-            description: summary.title,
-            icon: 'i-lucide-git-merge',
-            color: 'success',
-          })
-        }
+        else if (reply)
+          tellDone(projectId, number, reply.pullRequest.summary.merged ? 'Merged' : 'In the merge queue:')
         if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
           const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
           if (path)
@@ -161,6 +164,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         return run('autoMerge', projectId, number, async () => {
           await store.enablePullRequestAutoMerge(projectId, number, choice.request)
           choice.forget()
+          tellDone(projectId, number, 'Auto-merge enabled for')
         })
       }),
     disableAutoMerge: plain('disableAutoMerge', store.disablePullRequestAutoMerge),
@@ -173,7 +177,10 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if (!actions.canClose)
           return refuse(`This ${nounOf(projectId)} is not open, so there is nothing to close.`)
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
-        return run('close', projectId, number, () => store.closePullRequest(projectId, number))
+        return run('close', projectId, number, async () => {
+          await store.closePullRequest(projectId, number)
+          tellDone(projectId, number, 'Closed')
+        })
       }),
     reopen: plain('reopen', store.reopenPullRequest),
     edit: (projectId, number, branches) =>
