@@ -82,6 +82,8 @@ export function useAutomationGraphPersistence(options: {
   )
   onScopeDispose(() => void flush())
   useEventListener(window, 'pagehide', () => void flush())
+  // Whoever leaves a field has written what they wanted to.
+  useEventListener(window, 'focusout', () => void flush())
   // What couldn't be saved while the backend was away.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     if (draft.value.value) persist(draft.value.value)
