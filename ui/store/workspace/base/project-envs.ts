@@ -144,8 +144,9 @@ export function createProjectEnvs(
     },
     tabSeenFrom(tab, paneId) {
       const place = paneId && getPaneEnvLocation(tab.id, paneId)
-      const activeEnvByProject = place && { ...tab.activeEnvByProject, [place.projectId]: place.envId }
-      return activeEnvByProject ? { ...tab, activeEnvByProject } : tab
+      // A thread can still be read when its worktree is gone, and nothing opens there.
+      if (!place || !findEnv(getProjectEnvs(place.projectId), place.envId)) return tab
+      return { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [place.projectId]: place.envId } }
     },
     followTab,
     moveLeafToTab(leaf, source, target) {
