@@ -127,6 +127,25 @@ test('commits what is staged, or everything when nothing is; a hook that refuses
   expect(status()).toEqual(['A  a', 'A  b'])
 })
 
+test("a merge isn't undone when that would lose what was changed since", async () => {
+  repo.write('file', 'base')
+  repo.write('notes', 'base')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('file', 'theirs')
+  repo.write('notes', 'theirs')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'ours')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'refs/heads/other', noFf: false })
+  repo.write('notes', 'theirs and mine')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
+  repo.write('notes', 'theirs')
+  expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect(status()).toEqual([])
+})
+
 test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
   repo.write('file', 'base\r\n')
   repo.commit('base')

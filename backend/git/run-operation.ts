@@ -86,6 +86,18 @@ const COMMANDS = {
   bisect: 'bisect',
 }
 
+/** Git refuses to lose what was changed after it had begun. */
+async function undoOperation(root: string, command: string): Promise<void> {
+  // It takes a file for changed that was only written anew.
+  await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
+  await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
+    const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
+    if (!changed) throw error
+    throw new GitError(
+      `${changed} was changed since, and that would be lost. Take that change back or copy it elsewhere, then abort.`,
+    )
+  })
+}
 async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result {
   const repository = await requireRepository(cwd)
   const { operation, conflicted } = await readState(repository)
@@ -94,7 +106,9 @@ async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result
   const { kind } = operation
   if (kind === 'bisect')
     return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
-  return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
+  if (step !== 'abort') return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
+  await undoOperation(repository.root, COMMANDS[kind])
+  return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }
 export const continueOperation = ({ cwd }: InFolder) => control(cwd, 'continue')
 export const skipOperation = ({ cwd }: InFolder) => control(cwd, 'skip')
