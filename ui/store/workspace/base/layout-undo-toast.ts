@@ -67,5 +67,5 @@ export function showUndoToastFor(
     // What has no place any more mustn't run on unseen.
     return finalize()
   }
-  context.showUndoToast({ ...toast, finalize, undo })
+  context.showUndoToast({ ...toast, finalize, undo, isLayoutStep: true })
 }

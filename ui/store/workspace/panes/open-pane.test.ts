@@ -234,7 +234,8 @@ test('a worktree that is gone takes its rights along, and nothing new opens ther
   // The old thread is opened again, to be read.
   store.updateLeaf(paneId, leaf => ({ ...leaf, binding }))
   await store.newTerminalInActiveTab()
-  expect(panes().find(pane => pane.binding?.kind === 'shell')!.binding).toMatchObject({ cwd: '/p' })
+  const shell = panes().find(pane => pane.binding?.kind === 'shell')
+  expect(shell).toMatchObject({ binding: { cwd: '/p' }, pinnedEnvId: null })
 })
 
 test('no thread has the rights of the one beside it, not even after a restart or in a copy', async () => {
