@@ -2,6 +2,7 @@ import { nextTick, watch } from 'vue'
 import { takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
 import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { focusField } from '@/components/Common/Keyboard/editor-focus.ts'
 import { ignoreNextEnter } from '@/components/Common/Keyboard/haste.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
@@ -24,6 +25,10 @@ export interface ThreadKeys {
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
 const isTextForPrompt = (event: KeyboardEvent) =>
   isOnRequest(event) && !isEditableElement(event.target) && !/[\d ]/.test(event.key)
+
+/** Its answer is on its way, and what is typed is meant for what comes then. */
+const isAnswered = ({ target }: Event) =>
+  (target as Element).closest(REQUEST)?.querySelector('[data-dock-answer]:disabled') != null
 
 /** Moves the keyboard between a thread, its prompt and what its agent asks. */
 export function useThreadKeys(options: {
@@ -51,7 +56,7 @@ export function useThreadKeys(options: {
     const leave = takeWayBack(session.value?.threadId)
     if (!place && !leave) return false
     ignoreNextEnter()
-    if (place) place.focus({ preventScroll: true })
+    if (place) focusField(place)
     else leave?.()
     return true
   }
@@ -107,7 +112,8 @@ export function useThreadKeys(options: {
       if (MODIFIER_KEYS.has(key)) return
       const isAtRequest = isOnRequest(event)
       const isAnswer = key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target))
-      const isSecond = !isAtRequest && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
+      const isOver = !isAtRequest || isAnswered(event)
+      const isSecond = isOver && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
       answer = (isAtRequest && isAnswer) || (isSecond && repeat) ? { key, at } : { key: '', at }
       if (!isSecond) return
       event.preventDefault()
@@ -124,6 +130,10 @@ export function useThreadKeys(options: {
       if (keyEventMatchesBinding(event, 'Mod+F')) return tellNoSearch()
       if (altKey || ctrlKey || metaKey) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
+      if (pressed.length === 1 && isAnswered(event) && !isEditableElement(target)) {
+        if (!goBack()) focusPrompt()
+        return
+      }
       const isInPane = surface() === 'pane'
       const isOnAnswers = isInPane && (target === root() || target === transcript())
       // No text begins with a space, which scrolls on.

@@ -3,6 +3,7 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
+import { focusField } from './editor-focus.ts'
 import { canHoldFocus, CONTROLS, RAIL, useReturnAtOnce, useReturnToPane } from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
@@ -63,7 +64,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     const holder = awaited
     if (!holder || !canHoldFocus(holder)) return
     forget()
-    holder.focus({ preventScroll: true })
+    focusField(holder)
   })
   let awaited: HTMLElement | null = null
   function forget(): void {
@@ -85,7 +86,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   function recover({ around, gap, holder, isInRail }: Loss): void {
     lost = null
     const meant = (holder.matches('button') && findSentence()) || holder
-    if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
+    if (canHoldFocus(meant)) return focusField(meant)
     const place = around.find(canHoldFocus)
     if (!place && isInRail && isRailViewShown('ai')) return void (railComposerFocusPending.value = true)
     if (!place) return returnAtOnce()

@@ -3,6 +3,7 @@ import { nextTick, onScopeDispose, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isInPane, mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { focusField } from './editor-focus.ts'
 import { onGuestFocus } from './guest-focus.ts'
 import { canHoldFocus } from './menu-focus.ts'
 
@@ -25,7 +26,7 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
     const isLeft = isGuest
       ? last?.isConnected
       : last && isEditableElement(last) && hasWords(last) && canHoldFocus(last)
-    if (last && isLeft) last.focus({ preventScroll: true })
+    if (last && isLeft) focusField(last)
     else options.focus()
   }
   watch(

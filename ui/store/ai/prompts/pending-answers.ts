@@ -5,6 +5,8 @@ import type { AiAreaState } from '@/model/ai/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 const SEND_DELAY_MS = 250
+/** Who writes on without a pause loses no more than that when everything ends at once. */
+const LONGEST_UNSENT_MS = 1000
 
 export interface PendingAnswerSync {
   record: (sessionKey: string, questionKey: string, answers: QuestionAnswers) => void
@@ -13,12 +15,14 @@ export interface PendingAnswerSync {
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
-/** Answers that are being typed survive the views that arrive meanwhile, and reach the backend after a pause. */
+/** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
 export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSessions'>): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
     /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null
+    /** When the first of what isn't sent was typed. */
+    sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
 
@@ -38,14 +42,16 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)
       if (former?.timer) clearTimeout(former.timer)
-      const entry: Typed = { answers, timer: null }
+      const now = performance.now()
+      const entry: Typed = { answers, timer: null, sinceMs: former?.timer ? former.sinceMs : now }
+      const delay = Math.min(SEND_DELAY_MS, entry.sinceMs + LONGEST_UNSENT_MS - now)
       entry.timer = setTimeout(() => {
         entry.timer = null
         const request = { threadId: session.threadId, requestId: questionKey, answers: entry.answers }
         invokeBackend('update_ai_pending_question_answers', request).catch((error: unknown) =>
           console.error('[ai-session] update question answers failed:', error),
         )
-      }, SEND_DELAY_MS)
+      }, delay)
       entries.set(questionKey, entry)
     },
     carry(sessionKey, held, incoming) {
