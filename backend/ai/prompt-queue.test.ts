@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeQueue, enqueue, toQueuedPrompt } from './prompt-queue.ts'
+import { changeQueue, enqueue, holdBack, leaveQueue, toQueuedPrompt } from './prompt-queue.ts'
 
 test('what is said into a turn reaches the agent in the order in which it was said', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>
@@ -19,4 +19,16 @@ test('a waiting prompt is put before another one or at the end, and is the next 
   expect(move('a', null)).toEqual(['b', 'c', 'a'])
   expect(move('c', 'sent')).toEqual(['c', 'a', 'b'])
   expect(() => move('gone', 'a')).toThrow('already sent')
+})
+
+test('what could not be said into a turn waits as any other prompt once the next turn begins', () => {
+  const say = (prompt: string) => ({
+    ...toQueuedPrompt({ prompt, queuePolicy: 'steer' }, () => []),
+    id: prompt,
+  })
+  const queue = [...holdBack([say('late')], 'It failed.'), say('next'), say('then')]
+  expect(leaveQueue(queue, 'next').map(({ id, kind }) => [id, kind])).toEqual([
+    ['late', 'queue'],
+    ['then', 'steer'],
+  ])
 })

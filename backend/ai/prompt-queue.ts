@@ -38,6 +38,15 @@ export function enqueue(
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({ ...prompt, dispatchError: prompt.dispatchError ?? why }))
 
+/**
+ * What is left when a prompt begins its turn. A prompt that couldn't be said into the turn before waits as any other from
+ * then on: it would stand below each new answer.
+ */
+export const leaveQueue = (queue: readonly QueuedPrompt[], begun: string): QueuedPrompt[] =>
+  queue
+    .filter(({ id }) => id !== begun)
+    .map(prompt => (prompt.dispatchError ? { ...prompt, kind: 'queue' } : prompt))
+
 /** The queue after what the person did to one of its prompts. */
 export function changeQueue(
   queue: readonly QueuedPrompt[],

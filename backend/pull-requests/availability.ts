@@ -56,9 +56,24 @@ export class AvailabilityBook {
         retryAtMs: fault?.retryAtMs ?? null,
         fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
       }
-      this.known.set(key, now)
-      this.backend.emit('git:pull-request-availability', now)
+      this.tell(key, now)
     }
+    if (problem === 'ok') this.noteReached(repo)
+  }
+  private tell(key: string, now: ForgeAvailability): void {
+    this.known.set(key, now)
+    this.backend.emit('git:pull-request-availability', now)
+  }
+  /** One answer shows that a forge is there again, also for what wasn't asked since. */
+  private noteReached(repo: ForgeRepo): void {
+    for (const [key, known] of this.known)
+      if (known.kind === 'offline' && isSameForge(known, repo))
+        this.tell(key, {
+          ...known,
+          kind: 'ok',
+          message: '',
+          fetchedAtMs: Math.max(Date.now(), known.fetchedAtMs + 1),
+        })
   }
   list(cwd: string | null): ForgeAvailability[] {
     const ids = new Set(this.projectIds(cwd))

@@ -50,8 +50,8 @@ export class TaskDeletion {
       if (!batch) throw new Error(GONE)
       for (const task of batch.tasks) {
         edit.put(task)
-        const { state, step } = task.workflow
         if (!isAtWork(task)) continue
+        const { step } = task.workflow
         // The deletion stopped its agent.
         edit.update(task.id, { workflow: { ...task.workflow, state: 'stopped', reason: null } })
         edit.event(task.id, 'user', { kind: 'stepStopped', step: step! })

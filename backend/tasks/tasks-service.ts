@@ -248,6 +248,9 @@ export function createTasksService(
           completion.requireReview(edit.get(taskId))
           const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
           edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
+          // What the agents found stands in their reports; the person's own words are kept here.
+          for (const { body, severity } of findings)
+            if (!severity) edit.entry(taskId, 'user', { kind: 'comment', body, attachments: [] })
           putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
         })
       },

@@ -8,7 +8,7 @@ import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
 /** What somebody has read must still be there after a kill: what is printed between two savings follows in the file. */
-const FOLLOW_MS = 100
+const FOLLOW_MS = 30
 /** Nobody reads along where more is printed. */
 const MAX_FOLLOWING = 256 * 1024
 /** A file without a record is from a program that was killed while it wrote. */

@@ -120,6 +120,9 @@ describe('reading', () => {
     }
     await expect.poll(read).toEqual(['Say twenty in words', true])
     seeded.forge.interfere = undefined
+    // Any answer shows that it is there again.
+    await backend.invoke('list_pull_requests', { cwd: seeded.app, filter: 'yours', forceRefresh: true })
+    await backend.event('git:pull-request-availability', ({ kind, number }) => kind === 'ok' && number === 1)
   })
 })
 

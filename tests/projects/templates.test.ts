@@ -55,7 +55,7 @@ test('the layout of a tab is saved, made anew for another project and set around
   await pane('blog').waitFor()
   await pane('Missing: serve').getByRole('button', { name: 'Pick a script…' }).click()
   await page.getByPlaceholder('Search scripts…').fill('st')
-  await page.getByRole('button', { name: /^start/ }).click()
+  await page.keyboard.press('Enter')
   await pane('start').waitFor()
 
   await chooseForTab('Manage templates')

@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
@@ -35,6 +36,39 @@ export async function focusOpenedRequest(
     if (isInRail ? focusInRail() : paneId && useAiPaneRegistry().get(paneId)?.focusAiPendingInput()) return
     await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
   }
+}
+
+let wayBack: { threadId: string; go: () => void } | null = null
+/** To be called before a key leads from a pane to what a thread asks elsewhere, which may hide that pane. */
+export function noteWayBack(
+  store: Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'state' | 'togglePaneFullscreen'>,
+  threadId: string,
+  { paneId, tabId }: PaneAddress,
+): void {
+  const { fullscreenPane } = store.state
+  const go = () => {
+    store.focusPane(tabId, paneId)
+    if (fullscreenPane && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)
+    store.requestPaneFocus(paneId)
+  }
+  const way = { threadId, go }
+  wayBack = way
+  let hasArrived = false
+  // Who turns to something else on the way has left for good.
+  const follow = ({ target }: FocusEvent) => {
+    const isOnRequest = target instanceof Element && target.closest(REQUEST) !== null
+    hasArrived ||= isOnRequest
+    if (wayBack === way && (isOnRequest || !hasArrived)) return
+    if (wayBack === way) wayBack = null
+    document.removeEventListener('focusin', follow)
+  }
+  document.addEventListener('focusin', follow)
+}
+/** How to go on where the person was before they answered the thread, once. */
+export function takeWayBack(threadId: string | undefined): (() => void) | null {
+  const way = wayBack?.threadId === threadId ? wayBack : null
+  if (way) wayBack = null
+  return way?.go ?? null
 }
 
 /** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */

@@ -1,6 +1,6 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
+import { isLayoutOffered, takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
@@ -44,8 +44,8 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
 }
 
 /** What the next step back would do where the person doesn't see it. */
-function describeStepElsewhere(store: Velmora): string | null {
-  const hiddenTab = store.getTabLabel(store.findHiddenStep() ?? '')
+function describeStepElsewhere(store: Velmora, isOffered: boolean): string | null {
+  const hiddenTab = !isOffered && store.getTabLabel(store.findHiddenStep() ?? '')
   if (hiddenTab) return `The last change was in the tab “${hiddenTab}”.`
   const closed = store.findReopeningElsewhere()
   const project = store.getProjectById(closed?.projectId)
@@ -70,7 +70,8 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     note = { id: toasts.add({ title: end.title, description, icon: 'i-lucide-undo-2' }).id }
     return
   }
-  const description = step === 'undo' && !isOffered && describeStepElsewhere(store)
+  const isOfLayout = !isOffered || isLayoutOffered(store.state)
+  const description = step === 'undo' && isOfLayout && describeStepElsewhere(store, isOffered)
   if (description) {
     if (note) toasts.remove(note.id)
     note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }

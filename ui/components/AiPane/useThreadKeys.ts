@@ -1,4 +1,5 @@
 import { nextTick, watch } from 'vue'
+import { takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
 import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { ignoreNextEnter } from '@/components/Common/Keyboard/haste.ts'
@@ -46,9 +47,12 @@ export function useThreadKeys(options: {
   /** In another pane, for who came to a request by its key and goes on there once it is answered. */
   let origin: HTMLElement | null = null
   function goBack(): boolean {
-    if (!origin || !canHoldFocus(origin)) return false
+    const place = origin && canHoldFocus(origin) ? origin : null
+    const leave = takeWayBack(session.value?.threadId)
+    if (!place && !leave) return false
     ignoreNextEnter()
-    origin.focus({ preventScroll: true })
+    if (place) place.focus({ preventScroll: true })
+    else leave?.()
     return true
   }
   /** For when the button that was pressed has gone, and the keyboard with it. One on the screen comes when it is wanted. */

@@ -2,6 +2,7 @@ import { type ForgeFields, isSameForge } from '@shared/forge-refs.ts'
 import type {
   PullRequestDetail,
   PullRequestLabel,
+  PullRequestList,
   PullRequestMetadataOptions,
   PullRequestSummary,
 } from '@shared/pull-requests/records.ts'
@@ -48,6 +49,18 @@ export function keepPullRequestDetail({ pullRequests }: State, key: string, deta
         : list.pullRequests.toSpliced(index, 1),
     })
   }
+}
+/** Keeps a list, and in it what is only told of a pull request that was opened. */
+export function keepPullRequestList({ pullRequests }: State, key: string, list: PullRequestList): void {
+  const before = pullRequests.listsByKey[key]?.pullRequests ?? []
+  const known = new Map(before.map(({ number, unresolvedThreads }) => [number, unresolvedThreads]))
+  keepNewer(pullRequests.listsByKey, key, {
+    ...list,
+    pullRequests: list.pullRequests.map(one => ({
+      ...one,
+      unresolvedThreads: one.unresolvedThreads ?? known.get(one.number),
+    })),
+  })
 }
 export function patchPullRequestDetail(
   { pullRequests }: State,

@@ -1,4 +1,5 @@
 import type { StoredUiState, UiStateSave } from '@shared/contract/app.ts'
+import { useDebounceFn } from '@vueuse/core'
 import { computed, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/ui-state.ts'
@@ -11,6 +12,8 @@ import { createRetryLadder } from './retry-ladder.ts'
 import { onAppStateReset } from './state-reset.ts'
 
 const SAVE_DELAY_MS = 150
+/** Who writes on without a pause loses no more than that when everything ends at once. */
+const LONGEST_UNSAVED_MS = 1000
 
 export interface UiStateSlice {
   restorePersistedState: (stored: StoredUiState, projectIds: ReadonlySet<string>) => void
@@ -33,7 +36,6 @@ const isSame = (one: ArrangementText, other: ArrangementText) =>
 
 /** Saves how the person has arranged the window shortly after each change, and brings it back. */
 export function createUiStateSlice(state: AppState): UiStateSlice {
-  let timer: ReturnType<typeof setTimeout> | undefined
   /** What was sent last, and hasn't failed. */
   let stored: { text: ArrangementText; inbox: string; stamp?: string } | null = null
   let isFailing = false
@@ -104,7 +106,6 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     }
   }
   function flush(isWhole: boolean): void {
-    clearTimeout(timer)
     if (!state.ready || !hasBackend()) return
     const { value: text } = current
     if (!stored || !isSame(text, stored.text) || inbox.value !== stored.inbox) void save(text, isWhole)
@@ -114,10 +115,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   }
   watch(
     () => [state.ready && current.value, state.inbox, isDesktop.value],
-    () => {
-      clearTimeout(timer)
-      timer = setTimeout(flushUiState, SAVE_DELAY_MS)
-    },
+    useDebounceFn(flushUiState, SAVE_DELAY_MS, { maxWait: LONGEST_UNSAVED_MS }),
   )
   // Nobody will be there to hear that something is missing.
   if (typeof window !== 'undefined') window.addEventListener('pagehide', () => flush(true))

@@ -14,6 +14,8 @@ export interface UndoToast {
   description: string
   icon?: string
   undo: () => unknown
+  /** It takes back a step of the layout. */
+  isLayoutStep?: boolean
   /** Makes the change final when the toast has gone without being used. */
   finalize: () => void
 }
@@ -23,6 +25,7 @@ interface Offer {
   at: number
   isOpen: () => boolean
   takeBack: () => Promise<void>
+  isLayoutStep?: boolean
 }
 const lastOffers = new WeakMap<AppState, Offer>()
 
@@ -35,6 +38,8 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   const last = lastOffers.get(state)
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
+/** Whether that is a step of the layout, which may lie where the person isn't any more. */
+export const isLayoutOffered = (state: AppState): boolean => lastOffers.get(state)?.isLayoutStep === true
 
 interface UndoEnd {
   at: number
@@ -82,7 +87,15 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     })
   }
 
-  return ({ id = crypto.randomUUID(), title, description, icon = 'lucide:undo-2', undo, finalize }) => {
+  return ({
+    id = crypto.randomUUID(),
+    title,
+    description,
+    icon = 'lucide:undo-2',
+    undo,
+    isLayoutStep,
+    finalize,
+  }) => {
     async function takeBack(): Promise<void> {
       const isPending = pending.delete(id)
       toasts().remove(id)
@@ -105,7 +118,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
     })
     pending.set(id, finalize)
-    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack })
+    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack, isLayoutStep })
     watchToasts()
   }
 }

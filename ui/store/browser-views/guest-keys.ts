@@ -2,6 +2,7 @@ import type { GuestKeys } from '@shared/browser-views.ts'
 import { onScopeDispose } from 'vue'
 import { getBrowserViewApi } from './browser-views.ts'
 
+/** False when there is nothing to do: then the key means what it does in any pane. */
 interface BrowserCommands {
   reload: () => unknown
   back: () => unknown
@@ -26,7 +27,7 @@ export function takeGuestKeys(browserId: () => string, commands: Partial<Browser
     if (id !== browserId()) return
     const name = commandOf(keys)
     const command = name && commands[name]
-    if (command) return void command()
+    if (command && (command() !== false || keys.repeat)) return
     const pane = document.querySelector(`[data-browser-id="${CSS.escape(id)}"]`)
     pane?.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }))
   })

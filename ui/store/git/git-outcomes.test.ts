@@ -35,3 +35,31 @@ test('a push that works at last leaves no word of the one that failed, and a che
   await checkoutPullRequest('id:/shop', 7)
   expect(told()).toEqual(['Switched to cards', 'Already on cards'])
 })
+
+test('a push counts the commits that came just before it, and a fetch says what is only here', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/pub')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { fetch, push } = useGitActions()
+  const commits = (...shas: string[]) => shas.map(sha => ({ sha }))
+  const summary = { branch: 'taps', upstream: 'origin/taps' as string | null, ahead: 2, headSha: 'b' }
+  let snapshot = { summary, recentCommits: commits('b', 'a') }
+  backend.answers.get_git_repo_snapshot = () => snapshot
+  await store.refreshGitProject('id:/pub')
+  snapshot = { summary: { ...summary, ahead: 0, headSha: 'c' }, recentCommits: commits('c', 'b', 'a') }
+  backend.answers.push_git_repository = () => snapshot
+  toasts.value = []
+  await push('id:/pub')
+  expect(toasts.value[0]!.description).toBe('3 commits pushed from taps.')
+
+  snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
+  backend.answers.fetch_git_repository = () => snapshot
+  await store.refreshGitProject('id:/pub')
+  await fetch('id:/pub')
+  expect(toasts.value.at(-1)).toMatchObject({
+    title: 'Not published yet',
+    actions: [{ label: 'Publish' }],
+  })
+})

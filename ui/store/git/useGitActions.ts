@@ -2,7 +2,11 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
-import { canCreateEnvPullRequest, openPullRequestCreate } from '../pull-requests/open-create.ts'
+import {
+  askBranchPullRequest,
+  canCreateEnvPullRequest,
+  openPullRequestCreate,
+} from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
@@ -67,9 +71,10 @@ export function useGitActions(): GitActions {
     icon: string,
     texts: {
       failed: string
-      nothing: Told
+      nothing: Told & { actions?: Toast['actions'] }
       done: (before: GitRepoSummary | undefined, after: GitRepoSummary | undefined) => Told | null
-      actions?: Toast['actions']
+      /** What may come next, as it is known by then. */
+      actions?: () => Toast['actions']
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
@@ -99,7 +104,7 @@ export function useGitActions(): GitActions {
     const done = texts.done(before, after)
     const { title, description: told } = done ?? texts.nothing
     const description = hasMoved(before, after) ? addAgentAtWork(projectId, told) : told
-    const actions = done ? texts.actions : undefined
+    const actions = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, actions)
     return done !== null
   }
@@ -111,6 +116,44 @@ export function useGitActions(): GitActions {
     })
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const branchOf = (summary?: GitRepoSummary) => summary?.branch ?? 'HEAD'
+  /** With the commits that came in just before the push, and without those that came since. */
+  function countPushed(projectId: string, before: GitRepoSummary): number {
+    const { recentCommits = [], summary } = store.getGitRepoSnapshot(projectId) ?? {}
+    const late = recentCommits.findIndex(({ sha }) => sha === before.headSha)
+    return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
+  }
+
+  function push(projectId: string): Promise<boolean> {
+    const path = store.getProjectById(projectId)?.path
+    const branch = branchOf(summaryOf(projectId))
+    if (path && branch !== 'HEAD') void askBranchPullRequest(projectId, path, branch)
+    return runRemote(projectId, store.pushGitProject, 'upload', {
+      failed: 'Push failed',
+      nothing: {
+        title: 'Nothing to push',
+        description: `${nameOf(projectId)} is already in sync with origin.`,
+      },
+      done(before, after) {
+        if (!before?.ahead && before?.upstream) return null
+        const what = before?.ahead
+          ? `${pluralizeCount(countPushed(projectId, before), 'commit')} pushed from `
+          : 'Published '
+        // Another branch may be checked out by then.
+        return { title: 'Pushed to origin', description: `${what}${branchOf(before ?? after)}.` }
+      },
+      actions: () =>
+        canCreateEnvPullRequest(store.state, projectId, { branch })
+          ? [
+              {
+                label: 'Create pull request',
+                icon: 'i-lucide-git-pull-request',
+                color: 'neutral',
+                onClick: () => void openPullRequestCreate(projectId, path),
+              },
+            ]
+          : undefined,
+    })
+  }
 
   return {
     async initRepository(projectId: string): Promise<void> {
@@ -253,30 +296,7 @@ export function useGitActions(): GitActions {
               }
             : null,
       }),
-    push: (projectId: string) =>
-      runRemote(projectId, store.pushGitProject, 'upload', {
-        failed: 'Push failed',
-        nothing: {
-          title: 'Nothing to push',
-          description: `${nameOf(projectId)} is already in sync with origin.`,
-        },
-        done(before, after) {
-          if (!before?.ahead && before?.upstream) return null
-          const what = before?.ahead ? `${pluralizeCount(before.ahead, 'commit')} pushed from ` : 'Published '
-          // Another branch may be checked out by then.
-          return { title: 'Pushed to origin', description: `${what}${branchOf(before ?? after)}.` }
-        },
-        ...(canCreateEnvPullRequest(store.state, projectId, { branch: branchOf(summaryOf(projectId)) }) && {
-          actions: [
-            {
-              label: 'Create pull request',
-              icon: 'i-lucide-git-pull-request',
-              color: 'neutral',
-              onClick: () => void openPullRequestCreate(projectId, store.getProjectById(projectId)?.path),
-            },
-          ],
-        }),
-      }),
+    push,
     async pushWorktree(projectId: string, path: string): Promise<void> {
       const {
         ahead = 0,
@@ -314,14 +334,23 @@ export function useGitActions(): GitActions {
           return parts.length ? { title: 'Synced with origin', description: parts.join(' · ') } : null
         },
       }),
-    fetch: (projectId: string) =>
-      runRemote(projectId, store.fetchGitProject, 'download', {
+    fetch(projectId: string) {
+      const { branch, upstream } = summaryOf(projectId) ?? {}
+      const publish = { label: 'Publish', color: 'neutral', onClick: () => void push(projectId) } as const
+      return runRemote(projectId, store.fetchGitProject, 'download', {
         failed: 'Fetch failed',
-        // Other branches may have some: their rows tell.
-        nothing: {
-          title: 'Up to date',
-          description: `${branchOf(summaryOf(projectId))} has no new commits on origin.`,
-        },
+        nothing:
+          branch && upstream === null
+            ? {
+                title: 'Not published yet',
+                description: `${branch} is only on this computer.`,
+                actions: [publish],
+              }
+            : // Other branches may have some: their rows tell.
+              {
+                title: 'Up to date',
+                description: `${branch ?? 'HEAD'} has no new commits on origin.`,
+              },
         done(before, after) {
           const count = Math.max(0, (after?.behind ?? 0) - (before?.behind ?? 0))
           return count
@@ -331,6 +360,7 @@ export function useGitActions(): GitActions {
               }
             : null
         },
-      }),
+      })
+    },
   }
 }

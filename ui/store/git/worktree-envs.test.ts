@@ -220,12 +220,32 @@ test('a pane stays where its head says when a thread of a worktree is chosen bes
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/trees/fix'], fix])
   store.focusPane(tabId, shell)
   await store.newTerminalInActiveTab()
-  expect(place().toSorted()).toEqual(['/shop', '/shop', '/trees/fix'])
+  store.dropScriptOnTab(tabId, shell, 'right', store.createFreshProjectShellBinding(project(), '/shop'))
+  expect(place().toSorted()).toEqual(['/shop', '/shop', '/shop', '/trees/fix'])
+  expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
   // Without the thread the next script runs where the terminals are.
   store.focusPane(tabId, thread)
   await nextTick()
   store.closeTabPane(tabId, thread)
-  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop'], 'local'])
+  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop', '/shop'], 'local'])
+})
+
+test('what is moved to another tab works on where it did, and its head says where that is', async () => {
+  worktrees.push(worktree('/trees/two'))
+  await store.refreshProjectEnvs(project().id)
+  await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
+  const target = store.state.activeTabId
+  store.setActiveEnv(target, project().id, worktreeEnvId('/trees/two'))
+  const source = await openCommand()
+  const command = store.activePaneId.value!
+  store.setActiveEnv(source, project().id, fix)
+  await store.movePaneToTab(source, command, target)
+  expect(place()).toEqual(['/trees/two', '/trees/fix/web'])
+  expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
+  worktrees.shift()
+  await store.refreshProjectEnvs(project().id)
+  expect(place()).toEqual(['/trees/two', '/shop/web'])
+  expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: 'local' })
 })
 
 test('the changes of a worktree open beside those that somebody is at, not in their place', async () => {
@@ -284,8 +304,7 @@ test('an agent that is asked about a pane works where that pane does', async () 
 
 test('a command that was never anywhere else leaves its worktree too, and what was pinned elsewhere stays so', async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
-  const tabId = store.activeTab.value!.id
-  store.pinPaneEnv(tabId, store.activePaneId.value!, 'local')
+  const [tabId, shell] = [store.activeTab.value!.id, store.activePaneId.value!]
   store.setActiveEnv(tabId, project().id, fix)
   const binding = { kind: 'customScript', command: 'make', cwd: '/shop/web' } as const
   await store.openPane({
@@ -293,6 +312,7 @@ test('a command that was never anywhere else leaves its worktree too, and what w
     placement: { mode: 'activeTab' },
     effects: { autoRunCommand: 'never' },
   })
+  store.pinPaneEnv(tabId, shell, 'local')
   expect(place()).toEqual(['/shop', '/trees/fix/web'])
   worktrees = []
   await store.refreshProjectEnvs(project().id)

@@ -9,6 +9,12 @@ export async function openPullRequestCreate(projectId: string, cwd?: string): Pr
   usePullRequests().openPullRequestCreate(projectId, cwd)
 }
 
+/** Finds out whether the branch has one already. */
+export async function askBranchPullRequest(projectId: string, cwd: string, branch: string): Promise<void> {
+  const { usePullRequests } = await import('./pull-requests-area.ts')
+  await usePullRequests().refreshBranchPrStatus(projectId, cwd, branch)
+}
+
 /** False where one is open, or no forge to open it on; what isn't known yet keeps nobody from trying. */
 export function canCreateEnvPullRequest(
   state: Pick<AppState, 'data' | 'pullRequests'>,

@@ -61,8 +61,12 @@ test('one repository in two projects: a change shows in all lists of both, and w
     await store.loadPullRequest(project, 7)
   }
   const shown = () => [shop, copy].map(project => store.getPullRequests(project, 'allOpen')!.pullRequests)
-  backend.emit('git:pull-request', detail(3, { summary: summary({ title: 'Pay by phone' }) }))
+  const told = summary({ title: 'Pay by phone', unresolvedThreads: 4 })
+  backend.emit('git:pull-request', detail(3, { summary: told }))
   for (const [entry] of shown()) expect(entry).toMatchObject({ title: 'Pay by phone', checks: 'passing' })
+  // No forge tells these in its lists.
+  backend.emit('git:pull-requests', list(3) as never)
+  for (const [entry] of shown()) expect(entry!.unresolvedThreads).toBe(4)
   backend.emit('git:pull-request', detail(2, { summary: summary({ title: 'Too late' }) }))
   expect(store.getPullRequest(copy, 7)!.summary.title).toBe('Pay by phone')
   backend.emit('git:pull-request', detail(3, { summary: summary({ merged: true, state: 'closed' }) }))

@@ -3,6 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { markRaw } from 'vue'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
+import { keepPullRequestList } from '@/model/pull-requests/cache-updates.ts'
 import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { whileLoading } from '../app/while-loading.ts'
@@ -146,7 +147,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
           context.read<CommandResult<'list_pull_requests'>>(projectId, 'list', [filter], {
             forceRefresh,
             read: cwd => invokeBackend('list_pull_requests', { cwd, filter, forceRefresh }),
-            publish: list => list && keepNewer(pullRequests.listsByKey, key, list),
+            publish: list => list && keepPullRequestList(state, key, list),
           }),
         ).catch(error => console.error('[pull-requests] list lookup failed', error))
       return pullRequests.listsByKey[key] ?? null

@@ -6,6 +6,7 @@ import {
   applyPullRequestPart,
   isSameRepo,
   keepPullRequestDetail,
+  keepPullRequestList,
   projectsOfRepo,
 } from '@/model/pull-requests/cache-updates.ts'
 import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
@@ -79,6 +80,9 @@ export function createPullRequestUpdates(
         ? projectScopedKey(projectId, filter)
         : projectId
     keepNewer(availabilityByKey, key, availability)
+    // What a forge didn't tell while it was away is asked for once more.
+    const isMissing = filter && !listsByKey[key] && !pullRequests.loadingListKeys.has(key)
+    if (availability.kind === 'ok' && isMissing) void store.loadPullRequests(projectId, filter)
   }
 
   const loaders: Record<PullRequestDataFamily, (projectId: string, number: number) => Promise<unknown>> = {
@@ -157,7 +161,7 @@ export function createPullRequestUpdates(
         const read = projectsOfRepo(state, list)
           .map(id => projectScopedKey(id, list.filter))
           .filter(key => pullRequests.loadingListKeys.has(key))
-        for (const key of new Set([...kept, ...read])) keepNewer(listsByKey, key, list)
+        for (const key of new Set([...kept, ...read])) keepPullRequestList(state, key, list)
       },
       'git:pull-request': applyDetail,
       'git:pull-request-checks': checks =>

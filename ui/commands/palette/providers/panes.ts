@@ -19,6 +19,7 @@ import { scriptGroupIcon } from '@/model/explorer/script-group-order.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
+import { findEnvHere, findWorktreeHere } from '@/store/workspace/panes/bind-here.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
@@ -52,12 +53,16 @@ function buildBrowserItem(source: PaneTargetPaletteContext): CommandPaletteItem 
 }
 export function buildCreateItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store, target } = source
+  const placeOf = (project: Project) => {
+    const worktree = findWorktreeHere(store, project)
+    return worktree ? `${project.name}, worktree ${worktree}` : project.name
+  }
   const inProjects = listPresentProjects(store).flatMap((project): CommandPaletteItem[] => [
     {
       id: `empty-pane:create:terminal:${project.id}`,
       kind: 'system',
       label: 'Project terminal',
-      description: `Open a shell in ${project.name}`,
+      description: `Open a shell in ${placeOf(project)}`,
       suffix: project.name,
       icon: 'i-lucide-terminal',
       paneOpen: true,
@@ -69,7 +74,7 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
       id: `empty-pane:create:custom-script:${project.id}`,
       kind: 'script',
       label: 'Custom script',
-      description: `Create a script in ${project.name}`,
+      description: `Create a script in ${placeOf(project)}`,
       suffix: project.name,
       icon: 'i-lucide-square-terminal',
       search: createPaletteSearchInfo(project, 'custom script command shell'),
@@ -79,7 +84,7 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
       id: `empty-pane:create:ai:${project.id}`,
       kind: 'ai',
       label: 'AI agent',
-      description: `Start an AI agent in ${project.name}`,
+      description: `Start an AI agent in ${placeOf(project)}`,
       suffix: project.name,
       icon: 'i-lucide-sparkles',
       paneOpen: true,
@@ -87,14 +92,18 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
       onSelect: () =>
         openBindingInPaneTarget(
           source,
-          createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`),
+          createAiBinding(
+            store.getPreferredAiPaneAgent(),
+            findEnvHere(store, project)?.rootPath ?? project.path,
+            `AI · ${project.name}`,
+          ),
         ),
     },
     {
       id: `empty-pane:create:git-commit:${project.id}`,
       kind: 'git',
       label: 'Git commit pane',
-      description: `Stage and commit changes in ${project.name}`,
+      description: `Stage and commit changes in ${placeOf(project)}`,
       suffix: project.name,
       icon: 'i-lucide-git-commit-vertical',
       paneOpen: true,
@@ -109,7 +118,7 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
       id: `empty-pane:create:git-tree:${project.id}`,
       kind: 'git',
       label: 'Git tree pane',
-      description: `Browse commit history for ${project.name}`,
+      description: `Browse commit history for ${placeOf(project)}`,
       suffix: project.name,
       icon: 'i-lucide-git-graph',
       paneOpen: true,

@@ -15,7 +15,7 @@ import {
   isAiRailThreadFocused,
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
-import { focusOpenedRequest, ignoreAnswersUntilRead } from '../focus-opened-request.ts'
+import { focusOpenedRequest, ignoreAnswersUntilRead, noteWayBack } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -45,6 +45,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
       return true
     }
+    const from = document.activeElement?.closest('[data-pane-id]') ? target.getVisiblePane() : null
+    if (from) noteWayBack(store, first.id, { tabId: from.tab.id, paneId: from.paneId })
     return openingAction(store, async () => {
       await focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
       // The person may have waited for what the thread before them is about to ask.

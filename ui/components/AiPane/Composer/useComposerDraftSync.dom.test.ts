@@ -7,7 +7,7 @@ import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { UndoRedo } from '@tiptap/extensions'
 import { effectScope, nextTick } from 'vue'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { composerText } from './composer-document.ts'
@@ -81,4 +81,18 @@ test.each([
   expect(prompt.text()).toBe(both)
   expect(store.state.aiSessions[KEY]!.composer!.text).toBe(both)
   arrive()
+})
+
+test('who writes without a pause loses no more than the last second when everything ends', async () => {
+  comes('')
+  const prompt = await openPrompt()
+  await prompt.whenRestored
+  vi.useFakeTimers()
+  for (let letter = 0; letter < 30; letter++) {
+    prompt.type('a')
+    vi.advanceTimersByTime(100)
+  }
+  vi.useRealTimers()
+  const [, saved] = backend.calls.findLast(([command]) => command === 'update_ai_session_composer')!
+  expect((saved as ComposerDraft).text.length).toBeGreaterThanOrEqual(20)
 })

@@ -1,6 +1,6 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { Editor } from '@tiptap/core'
-import { useEventListener } from '@vueuse/core'
+import { useDebounceFn, useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { joinDocuments, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
@@ -15,6 +15,8 @@ import {
 } from './composer-document.ts'
 
 const SAVE_DELAY_MS = 250
+/** Who writes on without a pause loses no more than that when everything ends at once. */
+const LONGEST_UNSAVED_MS = 1000
 const RESTORE_LIMIT_MS = 3000
 
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
@@ -40,7 +42,6 @@ export function useComposerDraftSync(options: {
   whenRestored: Promise<void>
 } {
   const store = useVelmora()
-  let timer: ReturnType<typeof setTimeout> | undefined
   let save: (() => void) | null = null
   /** What the thread and this prompt had in common last. */
   let shared: Draft | null = null
@@ -52,12 +53,12 @@ export function useComposerDraftSync(options: {
   onScopeDispose(() => clearTimeout(limit))
 
   function flush(): void {
-    clearTimeout(timer)
     // A thread that is still to come takes it then.
     if (!options.session()) return
     save?.()
     save = null
   }
+  const flushSoon = useDebounceFn(flush, SAVE_DELAY_MS, { maxWait: LONGEST_UNSAVED_MS })
   function remember({ state }: Editor): void {
     const key = options.sessionKey()
     // A long text isn't gone through at each letter.
@@ -79,10 +80,9 @@ export function useComposerDraftSync(options: {
       const update = () => {
         options.onEdited()
         remember(editor)
-        clearTimeout(timer)
         // When a thread comes, what was kept and all that was typed until then meet in it.
         if (!isAiSessionView(options.session())) flush()
-        else timer = setTimeout(flush, SAVE_DELAY_MS)
+        else void flushSoon()
       }
       editor.on('update', update)
       editor.on('blur', flush)

@@ -50,21 +50,28 @@ test.each([
 test.each([
   ['before the request', 1000, true],
   ['as an answer to it, elsewhere', 9000, false],
-])('a draft that was kept, begun %s', async (_, begunAtMs, expected) => {
-  const session = {
+])('a draft that comes with its thread, begun %s', async (_, begunAtMs, expected) => {
+  const session = shallowRef<PageAiSession>()
+  const hasContent = ref(false)
+  let settle = () => {}
+  const options = {
+    session: () => session.value,
+    hasContent: () => hasContent.value,
+    rewrites: () => 0,
+    hasContext: () => false,
+    whenRestored: new Promise<void>(resolve => (settle = resolve)),
+  }
+  const scope = effectScope()
+  const isFollowUp = scope.run(() => useFollowUpDraft(options))!
+  session.value = {
     pendingPermissions: [{ requestId: 'one', createdAtMs: 5000 }],
     pendingQuestions: [],
     composer: { text: 'say with', begunAtMs },
   } as unknown as PageAiSession
-  const options = {
-    session: () => session,
-    hasContent: () => true,
-    rewrites: () => 0,
-    hasContext: () => false,
-    whenRestored: Promise.resolve(),
-  }
-  const scope = effectScope()
-  const isFollowUp = scope.run(() => useFollowUpDraft(options))!
+  await nextTick()
+  hasContent.value = true
+  await nextTick()
+  settle()
   await nextTick()
   expect(isFollowUp.value).toBe(expected)
   scope.stop()

@@ -32,6 +32,11 @@ export function useFollowUpDraft(options: {
   const isFollowUp = ref(false)
   const asked = () => listAsked(session())
   let askedAt = -Infinity
+  watch(asked, (now, before) => {
+    if (!now.some(id => !before.includes(id))) return
+    askedAt = performance.now()
+    if (hasContent()) isFollowUp.value = true
+  })
   /** It may have been begun as an answer before, here or on another device. */
   const wasBegunAsAnswer = () => {
     const now = session()
@@ -39,17 +44,17 @@ export function useFollowUpDraft(options: {
   }
   /** What is written here is begun as it appears. */
   const isFromElsewhere = () => Date.now() - (session()?.composer?.begunAtMs ?? Infinity) > UNREAD_MS
-  watch([asked, hasContent, rewrites], ([now, has, count], [before, had, countBefore]) => {
-    const isAsked = now.some(id => !before.includes(id))
-    if (isAsked) askedAt = performance.now()
-    if (isAsked && had && has) isFollowUp.value = true
-    if (has === had && count === countBefore) return
+  let isRestored = false
+  watch([hasContent, rewrites], ([has]) => {
+    if (!isRestored) return
     const isUnread = performance.now() - askedAt < UNREAD_MS && !(isFromElsewhere() && wasBegunAsAnswer())
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     isFollowUp.value = has && (isUnread || (!!session()?.pendingPermissions.length && hasContext()))
   })
+  // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {
-    if (hasContent() && asked().length && !wasBegunAsAnswer()) isFollowUp.value = true
+    isRestored = true
+    isFollowUp.value = hasContent() && asked().length > 0 && !wasBegunAsAnswer()
   })
   return readonly(isFollowUp)
 }

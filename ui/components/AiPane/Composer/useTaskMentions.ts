@@ -16,17 +16,17 @@ import type { PromptContexts } from './usePromptContexts.ts'
 const MAX_SHOWN = 8
 
 /** The tasks that answer a query, the last changed first where they do it equally well. */
-export function rankTaskMentions(tasks: readonly Task[], query: string): Task[] {
+export function rankTaskMentions(tasks: readonly Task[], query: string, limit = MAX_SHOWN): Task[] {
   const byId = new Map(tasks.map(task => [task.id, task]))
   const recent = tasks.toSorted((a, b) => b.updatedAt - a.updatedAt)
-  if (!query) return recent.slice(0, MAX_SHOWN)
+  if (!query) return recent.slice(0, limit)
   const items = recent.map((task): CommandPaletteItem => ({
     id: task.id,
     kind: 'task',
     label: formatTaskLabel(task),
     search: { fields: { context: String(task.number) } },
   }))
-  return searchPaletteItems(items, query, { limit: MAX_SHOWN }).map(({ item }) => byId.get(item.id)!)
+  return searchPaletteItems(items, query, { limit }).map(({ item }) => byId.get(item.id)!)
 }
 
 /** Who writes a word of a task's title means the task. “#12” may be anything's number, and “#fff” a colour. */

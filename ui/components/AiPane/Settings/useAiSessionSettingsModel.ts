@@ -1,6 +1,7 @@
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { type AiMode, DEFAULT_AI_MODE, isFullAccessModeValue, nextAiMode } from '@shared/ai-modes.ts'
+import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { computed, type ComputedRef, watch, type WritableComputedRef } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
@@ -51,7 +52,10 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
   watch(
     () => {
       const level = chosen.value?.permissionMode ?? null
-      if (level === null) return null
+      // Until its turn is over it would be told as a change that nobody made.
+      const isWorking =
+        !!session.value && (isSessionBusy(session.value) || session.value.status === 'awaiting-input')
+      if (level === null || isWorking) return null
       const known = permissionModeOptions(sessionConfigOptions.value)
       const mayBeKnown = isFullAccessModeValue(level) || !sessionConfigOptions.value.length
       const isUnknown = isOmp() || (!mayBeKnown && !known.some(({ value }) => value === level))

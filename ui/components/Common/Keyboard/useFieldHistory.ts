@@ -48,10 +48,13 @@ export function keepReplacedText(before: string, after: string): void {
   const shown = [...document.querySelectorAll('input, textarea')]
     .flatMap(element => asField(element) ?? [])
     .filter(({ value }) => value === before)
-    .map(field => [field, historyOf(field)] as const)
+    .map(field => [field, historyOf(field), before.slice(field.selectionEnd!)] as const)
   void nextTick(() => {
-    for (const [field, { past }] of shown) {
+    for (const [field, { past }, tail] of shown) {
       if (field.value !== after) continue
+      // Who writes in the middle of what stays goes on there.
+      const caret = after.length - tail.length
+      if (tail && after.endsWith(tail)) field.setSelectionRange(caret, caret)
       past.push({ text: before, start: before.length, end: before.length })
       histories.set(field, { past, future: [], now: read(field), kind: null })
     }

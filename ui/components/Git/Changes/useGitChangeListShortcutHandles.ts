@@ -20,6 +20,8 @@ export function useGitChangeListShortcutHandles(list: {
   folder: () => string | null
   /** Acts on the change that has the keyboard in the diff; false when there is none. */
   toggleHunk: () => boolean
+  /** Leaves the row that has the keyboard for the next one. */
+  goOn: () => void
   stagePath: (path: string) => void
   unstagePath: (path: string) => void
   revertPath: (path: string) => void
@@ -58,6 +60,7 @@ export function useGitChangeListShortcutHandles(list: {
       if (list.toggleHunk()) return true
       if (section === 'staged') list.unstagePath(path)
       else list.stagePath(path)
+      list.goOn()
       return true
     }),
     discard: onTarget(({ section, path }) => {

@@ -1,7 +1,7 @@
 import { useIntervalFn } from '@vueuse/core'
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
 import { hasOpenLayer } from '@/components/Common/Kit/open-layers.ts'
-import type { OnboardingHint } from '@/model/onboarding/hints.ts'
+import { ONBOARDING_HINT_COPY, type OnboardingHint } from '@/model/onboarding/hints.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { heightAbove, hintTargetElements, roomBeside, visibleHintRect } from './hint-anchors.ts'
 
@@ -77,7 +77,8 @@ export function useOnboardingHintQueue(): OnboardingHints {
     const above = place ? heightAbove(place) : null
     gap.value = above ?? 0
     shift.value = found && hint.id === 'firstScriptFailure' ? roomBeside(found.element, found.paneId) : 0
-    const next = rect && (above === null || rect.top - above > ROOM) ? rect : null
+    const isAbove = ONBOARDING_HINT_COPY[hint.id].side === 'top'
+    const next = rect && (!isAbove || rect.top - (above ?? 0) > ROOM) ? rect : null
     requestId.value ??= place?.getAttribute('data-onboarding-request-id') ?? null
     const now = bounds.value
     const isSame =

@@ -2,10 +2,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import {
-  createProjectShellBinding,
-  createShellBindingInstance,
-} from '@shared/workspace/pane-binding-factories.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'

@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { resolveForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef, ref } from 'vue'
@@ -30,6 +31,9 @@ export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
   openOnForge: () => boolean
   diff: PullRequestDiffVerbs & PullRequestReviewVerbs
 }
+
+/** On these nobody approves what they wrote themselves. */
+const NO_OWN_VERDICT = new Set(['github', 'gitea', 'forgejo'])
 
 /** Finds the field in which a thread is answered, once it is drawn. */
 async function focusReply(find: () => HTMLElement | null | undefined): Promise<void> {
@@ -68,6 +72,11 @@ export function usePullRequestChangesReview(source: {
     number: () => binding.value?.number ?? null,
   })
   const viewerLogin = computed(() => data.reviewThreads.value?.viewerLogin ?? null)
+  const isOwn = computed(() => {
+    const pull = data.pullRequest.value
+    const isAuthor = !!pull && pull.summary.authorLogin === viewerLogin.value
+    return isAuthor && NO_OWN_VERDICT.has(resolveForgeRef(pull).forge)
+  })
   const scope = requirePaneScope()
   const ai = usePullRequestAiReview({
     place: () =>
@@ -96,6 +105,7 @@ export function usePullRequestChangesReview(source: {
     review,
     comments,
     viewerLogin,
+    isOwn,
     ready: computed(() => data.diff.value !== null),
     sendToAi,
   })

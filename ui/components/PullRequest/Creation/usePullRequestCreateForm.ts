@@ -139,7 +139,7 @@ export function usePullRequestCreateForm() {
   }
 
   /** The person's own words stay, whenever they were written; a new description then stands above theirs. */
-  async function draftWithAi(): Promise<boolean> {
+  async function draftWithAi(isWritingTitle: () => boolean): Promise<boolean> {
     const { cwd, projectId } = modal.value
     const { base, head } = fields
     if (!projectId || !cwd || !base || !head || drafting.value) return false
@@ -147,11 +147,15 @@ export function usePullRequestCreateForm() {
     try {
       const written = await generatePullRequestDescription({ projectId, cwd, base, head })
       if (!written || modal.value.cwd !== cwd || fields.head !== head) return false
-      const isOwn = (field: 'title' | 'body') =>
-        edited[field] && !!fields[field].trim() && fields[field] !== drafted[field]
       const before = { ...fields }
-      if (!isOwn('title')) edit({ title: written.title })
-      if (written.body) edit({ body: isOwn('body') ? `${written.body}\n\n${fields.body}` : written.body })
+      const isOwnTitle = edited.title && !!fields.title.trim() && fields.title !== drafted.title
+      if (!isOwnTitle && !isWritingTitle()) edit({ title: written.title })
+      if (written.body) {
+        const isRedrafted = !!drafted.body && fields.body.startsWith(drafted.body)
+        const rest = isRedrafted ? fields.body.slice(drafted.body.length).trimStart() : fields.body
+        const own = edited.body && rest.trim() ? rest : ''
+        edit({ body: [written.body, own].filter(Boolean).join('\n\n') })
+      }
       drafted = written
       for (const field of ['title', 'body'] as const) keepReplacedText(before[field], fields[field])
       return true

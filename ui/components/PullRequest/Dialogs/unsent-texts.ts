@@ -1,3 +1,5 @@
+import type { PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
+
 /**
  * What was written in a dialog about a pull request and isn't at its forge: closed by mistake, refused, or not confirmed.
  * It stands there again when the dialog is opened the next time.
@@ -17,4 +19,9 @@ export function unsentText<T>(dialog: string, projectId: string, number: number)
       else texts.delete(key)
     },
   }
+}
+
+/** A merge as it was asked for, with what goes here afterwards. */
+export interface WrittenMerge extends PullRequestMergeRequest {
+  deleteLocalEnv: boolean
 }

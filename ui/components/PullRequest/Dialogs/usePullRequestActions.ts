@@ -1,13 +1,10 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type {
-  PullRequestCommit,
-  PullRequestEdit,
-  PullRequestMergeRequest,
-} from '@shared/pull-requests/records.ts'
+import type { PullRequestCommit, PullRequestEdit } from '@shared/pull-requests/records.ts'
 import { untilTypingRests } from '@/components/AppRoot/useTypingGuard.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
+import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
@@ -19,7 +16,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
-import { unsentText } from './unsent-texts.ts'
+import { unsentText, type WrittenMerge } from './unsent-texts.ts'
 
 /** Answers whether it was done. What kept it from being done is told. */
 type Act<Extra extends unknown[] = []> = (
@@ -90,7 +87,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       (await store.loadPullRequestCommits(projectId, number))
     await untilTypingRests()
     const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
-    const unsent = unsentText<PullRequestMergeRequest>('merge', projectId, number)
+    const unsent = unsentText<WrittenMerge>('merge', projectId, number)
     const choice = await dialog.open({
       pullRequest,
       commits,
@@ -105,6 +102,17 @@ export function usePullRequestActions(): PullRequestActionCalls {
         (await askConfirmation(pickConfirmationProps(actions.mergeConfirmation))) === true,
     }).result
     return choice && { ...choice, forget: () => unsent.keep(null) }
+  }
+
+  /** In a list nothing else shows how it ended, and a forge may take its time. */
+  function tellDone(projectId: string, number: number, what: string): void {
+    const pull = store.getPullRequest(projectId, number)
+    toasts.add({
+      title: `${what} ${formatPullRequestNumber(pull ?? {}, number)}`,
+      description: pull?.summary.title,
+      icon: 'i-lucide-git-pull-request',
+      color: 'success',
+    })
   }
 
   /** Those that ask nothing. */
@@ -140,6 +148,8 @@ export function usePullRequestActions(): PullRequestActionCalls {
             icon: 'i-lucide-git-merge',
             color: 'warning',
           })
+        else if (reply)
+          tellDone(projectId, number, reply.pullRequest.summary.merged ? 'Merged' : 'In the merge queue:')
         if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
           const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
           if (path)
@@ -154,6 +164,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         return run('autoMerge', projectId, number, async () => {
           await store.enablePullRequestAutoMerge(projectId, number, choice.request)
           choice.forget()
+          tellDone(projectId, number, 'Auto-merge enabled for')
         })
       }),
     disableAutoMerge: plain('disableAutoMerge', store.disablePullRequestAutoMerge),
@@ -166,7 +177,10 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if (!actions.canClose)
           return refuse(`This ${nounOf(projectId)} is not open, so there is nothing to close.`)
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
-        return run('close', projectId, number, () => store.closePullRequest(projectId, number))
+        return run('close', projectId, number, async () => {
+          await store.closePullRequest(projectId, number)
+          tellDone(projectId, number, 'Closed')
+        })
       }),
     reopen: plain('reopen', store.reopenPullRequest),
     edit: (projectId, number, branches) =>

@@ -8,6 +8,8 @@ export interface ReviewSurface {
   review: PullRequestReview
   comments: PullRequestCommentActions
   viewerLogin: ComputedRef<string | null>
+  /** The viewer wrote it, and may only comment. */
+  isOwn: ComputedRef<boolean>
   /** The diff's commit is known. */
   ready: ComputedRef<boolean>
   sendToAi: (thread: ReviewThread) => unknown

@@ -58,10 +58,16 @@ export function usePullRequestAiReview(
     const at = place()
     return at && worktreePathOfEnvId(findPullRequestEnvId(at.projectId, at.number))
   }
+  /** Git has a branch in one folder only: an agent goes on where the person checked it out. */
+  function findProjectCheckout(): string | null {
+    const [at, pull] = [place(), pullRequest()]
+    if (!at || !pull || pull.isCrossRepository) return null
+    const branch = store.getGitRepoSnapshot(at.projectId)?.summary.branch
+    return (branch && branch === pull.headRef && store.getProjectById(at.projectId)?.path) || null
+  }
   async function checkOut(): Promise<string | null> {
     const at = place()
     if (!at) return null
-    // Git has a branch in one folder only: an agent goes on where the person checked it out.
     const known = await readCheckouts(at.projectId, at.number)
     const there = known?.checkouts.find(({ kind }) => kind === 'project')
     return there?.path ?? worktreePathOfEnvId(await checkoutPullRequestEnv(at.projectId, at.number))
@@ -95,7 +101,7 @@ export function usePullRequestAiReview(
       // While the person decides, and while it is checked out.
       const loading = ensureData()
       loading.catch(() => {})
-      let folder = findFolder()
+      let folder = findFolder() ?? findProjectCheckout()
       if (!folder && !diffOnly) {
         const answer = await askConfirmation({
           title: `Check out pull request #${at.number} first?`,

@@ -17,6 +17,7 @@ import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts
 import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { assignTaskEnv, createTaskEnv } from '@/store/tasks/change-task-env.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
 import { retryTaskStep, runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -150,9 +151,9 @@ export function useTaskBoardActions(of: {
       case 'setSize':
         return run(() => store.updateTask(taskId, { size: action.size }))
       case 'createEnv':
-        return run(() => store.createTaskEnv(taskId))
+        return run(async () => task && (await createTaskEnv(store, task)))
       case 'setEnv':
-        return run(() => store.setTaskEnv(taskId, action.envId))
+        return run(async () => task && (await assignTaskEnv(store, task, action.envId)))
       case 'stopStep':
         return run(() => store.stopTaskStep(taskId))
       case 'retryStep':

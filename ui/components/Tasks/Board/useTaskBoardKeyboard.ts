@@ -82,6 +82,14 @@ export function useTaskBoardKeyboard({
     const row = columns()[column]?.tasks.findIndex(({ id }) => id === taskId) ?? -1
     return column < 0 ? null : { column, row }
   }
+  /** The card that has come into its place, or else the nearest. */
+  function findNeighbour({ column, row }: { column: number; row: number }): string | undefined {
+    const near = columns()
+      .map(({ tasks }, index) => ({ tasks, distance: Math.abs(index - column) }))
+      .filter(({ tasks }) => tasks.length)
+      .toSorted((a, b) => a.distance - b.distance)[0]
+    return (near?.tasks[row] ?? near?.tasks.at(-1))?.id
+  }
   // Moved by its menu or deleted, the card takes the keyboard with it into nowhere.
   watch(
     () => [keptCardId.value, placeOf(keptCardId.value)] as const,
@@ -92,7 +100,9 @@ export function useTaskBoardKeyboard({
       const number = place && column?.tasks[place.row]?.number
       if (place && place.column !== before.column && column)
         announce(`#${number} moved to ${column.status.label}.`)
-      const next = place ? taskId : (column?.tasks[before.row] ?? column?.tasks.at(-1))?.id
+      const next = place ? taskId : findNeighbour(before)
+      // Whoever asks for the last card meanwhile means its neighbour, too.
+      keptCardId.value = next ?? null
       // The menu or the question that led to it first gives the keyboard back by itself.
       setTimeout(() => isKeyboardFree() && void focusCard(next), SETTLE_MS)
     },

@@ -178,6 +178,11 @@ test('a command that never arrived is written there again, before what came sinc
   composer.takeBack()
   startShell()
   expect(composer.text.value).toBe('make\nls')
+  // Nobody types at the end of what has only just come.
+  composer.text.value += '-'
+  expect(composer.text.value).toBe('make\nls\n-')
+  composer.text.value += 'l'
+  expect(composer.text.value).toBe('make\nls\n-l')
 })
 
 test('a command that had begun when the backend went is not there to be run once more', () => {

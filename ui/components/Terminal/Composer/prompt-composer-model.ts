@@ -8,6 +8,7 @@ import {
 } from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
+import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { readClipboardText } from '@/platform/clipboard.ts'
@@ -106,7 +107,19 @@ export function createPromptComposerModel({
   /** What was written before the command began: it is meant for the shell and for no program. */
   let standing = ''
 
+  /** A line that has come back by itself: a hand that types on means the next one. */
+  let returned: { text: string; at: number } | null = null
+
   watch(text, now => now || (standing = ''), { flush: 'sync' })
+  watch(
+    text,
+    (now, before) => {
+      const isNext = returned?.text === before && performance.now() - returned.at < SETTLE_MS
+      returned = null
+      if (isNext && before && now.startsWith(before)) text.value = `${before}\n${now.slice(before.length)}`
+    },
+    { flush: 'sync' },
+  )
 
   function fill(next: string): void {
     text.value = next
@@ -207,6 +220,7 @@ export function createPromptComposerModel({
     const last = stream.blocks.value.findLast(({ command }) => command)
     const hasBegun = last?.command.trim() === sent.trim()
     text.value = [hasBegun ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
+    returned = { text: text.value, at: performance.now() }
     ahead = []
     sent = null
   }

@@ -1,3 +1,4 @@
+import type { TerminalAutocompleteRequest } from '@shared/contract/terminal-prompt.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
@@ -41,14 +42,21 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
   const other = useTerminalAutocomplete({ ...options, isShellsOwn: false })
   const pressThere = (key: string) => other.handleKeyEvent(new KeyboardEvent('keydown', { key }))
   other.followLine({ text: 'rm src/ca', cursor: 9 }, 'typed')
+  expect(other.whenCompleted()).toBe(null)
   expect(pressThere('Tab')).toBe(true)
+  const completed = other.whenCompleted()
   release()
+  expect(await completed).toBe(true)
   await expect.poll(() => applyEdit.mock.lastCall?.[0].insert).toBe('src/cart.js')
   expect(pressThere('Enter')).toBe(false)
 })
 
 test('Tab ends the word as a shell would, and the shown rest of an old line comes by the arrow', async () => {
-  backend.answers.list_terminal_autocomplete_suggestions = ({ request }) => {
+  backend.answers.list_terminal_autocomplete_suggestions = ({
+    request,
+  }: {
+    request: TerminalAutocompleteRequest
+  }) => {
     const all = [
       { value: 'rm docs/a.md; git commit -qam "Less"', source: 'history' },
       { value: 'git push', source: 'history' },

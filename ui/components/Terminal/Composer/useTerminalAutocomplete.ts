@@ -53,6 +53,8 @@ export interface TerminalAutocomplete {
   /** Whether the key was for the menu. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
   openManually: () => void
+  /** What Tab still waits for; it tells whether nothing was typed meanwhile. Null when it waits for nothing. */
+  whenCompleted: () => Promise<boolean> | null
   /** Choosing by pointer doesn't make Enter accept. */
   setSelectedIndex: (index: number) => void
   acceptAt: (index: number) => void
@@ -68,6 +70,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const isRecalled = ref(false)
   const isChosen = ref(false)
   let requests = 0
+  /** How often the line was changed by hand. */
+  let typed = 0
   /** The request whose answer the list still waits for. */
   let awaited = 0
   /** Tab was pressed before it came. */
@@ -117,7 +121,9 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const flipUp = caret.bottom + ROOM_BELOW > visibleViewportBox().bottom
     anchor.value = { x: caret.left, y: flipUp ? caret.top : caret.bottom, flipUp }
   }
-  async function query(manual?: 'keys' | 'tab'): Promise<void> {
+  let answering = Promise.resolve()
+  const query = (manual?: 'keys' | 'tab') => (answering = ask(manual))
+  async function ask(manual?: 'keys' | 'tab'): Promise<void> {
     const runtimeKey = options.runtimeKey()
     const isLong = line.value.text.length > MAX_COMPLETED && !manual
     if (!options.enabled() || !runtimeKey || !hasBackend() || isLong) return close()
@@ -130,7 +136,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       prefix: prefix(),
       currentWord: currentShellWord(prefix()),
       limit: LIMIT,
-      ...(manual && { manual: true }),
+      ...(manual && { manual: true as const }),
     } as const
     const answer = await invokeBackend('list_terminal_autocomplete_suggestions', { request: asked }).catch(
       (error: unknown) => {
@@ -140,7 +146,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     )
     if (request !== requests || !options.enabled()) return
     awaited = 0
-    if (isTaken && !answer.length) return query('tab')
+    if (isTaken && !answer.length) return ask('tab')
     show(answer)
     place()
     if (manual === 'keys' && answer.length) mark(0)
@@ -196,6 +202,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const isChanged = next.text !== line.value.text
     if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
+    if (change === 'typed') typed++
     if (!isChanged || change !== 'typed' || !next.text.trim()) return close()
     narrow()
     void query()
@@ -248,6 +255,10 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     openManually() {
       isRecalled.value = false
       void query('keys')
+    },
+    whenCompleted() {
+      const before = typed
+      return isTaken ? answering.then(() => typed === before) : null
     },
     setSelectedIndex: index => void (selectedIndex.value = index),
     acceptAt,

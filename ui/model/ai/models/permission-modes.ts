@@ -28,7 +28,8 @@ export function permissionModeName(value: string, options: readonly AgentSelectO
   const own =
     options.find(option => option.value === value) ??
     (isFullAccessModeValue(value) ? options.find(isAutoAcceptPermissionMode) : undefined)
-  return own?.name ?? (isFullAccessModeValue(value) ? 'Full access' : value)
+  if (own) return own.name
+  return isFullAccessModeValue(value) ? 'Full access' : value === 'default' ? 'Default' : value
 }
 export function permissionModeOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))

@@ -113,12 +113,12 @@ export function threadsAfterClose(
 export function threadTabsForReuse(
   former: PaneBinding | null,
   threadId: string,
-  { contextChanged, freshMint }: { contextChanged: boolean; freshMint: boolean },
+  { contextChanged, isReplaced }: { contextChanged: boolean; isReplaced: boolean },
 ): string[] | null {
   if (contextChanged || former?.kind !== 'ai' || !former.threadId) return null
   const threads = paneThreadTabs(former)
-  const next = freshMint
-    ? threads.map(id => (id === former.threadId ? threadId : id))
+  const next = isReplaced
+    ? [...new Set(threads.map(id => (id === former.threadId ? threadId : id)))]
     : [...new Set([...threads, threadId])]
   return next.length < 2 ? null : next
 }

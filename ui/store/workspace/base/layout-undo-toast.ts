@@ -73,5 +73,5 @@ export function showUndoToastFor(
   }
   const others = description.length - MAX_TOLD
   const told = others > 1 ? [...description.slice(0, MAX_TOLD), `${others} others`] : description
-  context.showUndoToast({ title, description: told.join(', '), finalize, undo })
+  context.showUndoToast({ title, description: told.join(', '), finalize, undo, isLayoutStep: true })
 }

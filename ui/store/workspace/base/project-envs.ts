@@ -15,6 +15,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { commitMessageOf } from '@/model/git/state.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import {
   type EnvLocation,
@@ -24,6 +25,7 @@ import {
   switchLeafEnv,
 } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
 import { type AiLeaf, isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -45,6 +47,13 @@ export interface ProjectEnvs {
   getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
   /** What is opened in a tab works where the tab shows its project, unless it names a place itself. */
   bindInTab: (tab: WorkspaceTab, binding: PaneBinding) => PaneBinding
+  /** The tab as one of its panes sees it, which may work elsewhere: what opens beside it belongs there. */
+  tabSeenFrom: (tab: WorkspaceTab, paneId: string | null) => WorkspaceTab
+  /**
+   * The pane in a tab that shows its project in `env`, though nobody has chosen that for the pane: it goes on where its head
+   * says that it works. Changes for which no message is begun only show, and go along.
+   */
+  followTab: (leaf: LayoutLeaf, fromEnvId: string, env: ProjectEnv, roots: readonly string[]) => LayoutLeaf
   moveLeafToTab: (leaf: LayoutLeaf, source: WorkspaceTab, target: WorkspaceTab) => LayoutLeaf
 }
 
@@ -59,6 +68,32 @@ export function createProjectEnvs(
   const envIdOf = (tab: WorkspaceTab | undefined, projectId: string) =>
     tab?.activeEnvByProject?.[projectId] ?? LOCAL_ENV_ID
   const rootsOf = (projectId: string) => getProjectEnvs(projectId).map(({ rootPath }) => rootPath)
+
+  function getPaneEnvLocation(tabId: string, paneId: string): EnvLocation | null {
+    const tab = findTab(state, tabId)
+    const leaf = findLeaf(tab?.root ?? null, paneId)
+    const project = getProjectForBinding(leaf?.binding ?? null)
+    if (!leaf || !project) return null
+    const envs = getProjectEnvs(project.id)
+    const named = getBindingEnvId(leaf.binding, envs)
+    const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+    const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
+    return { projectId: project.id, envId, rootPath }
+  }
+
+  const onlyShows = ({ binding, id }: LayoutLeaf) =>
+    binding?.kind === 'gitCommit' &&
+    id !== findPaneWrittenIn() &&
+    !commitMessageOf(state.git, binding, getProjectById(binding.projectId)?.path)
+  const followTab: ProjectEnvs['followTab'] = (leaf, fromEnvId, env, roots) => {
+    const { isPinPassing, pinnedEnvId } = leaf
+    if (isAiLeaf(leaf) || (pinnedEnvId && !isPinPassing)) return leaf
+    const before = pinnedEnvId ?? fromEnvId
+    if (onlyShows(leaf))
+      return switchLeafEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, before, env, roots)
+    const isThere = before === env.id
+    return { ...leaf, pinnedEnvId: isThere ? null : before, isPinPassing: !isThere }
+  }
 
   return {
     getProjectEnvs,
@@ -75,17 +110,7 @@ export function createProjectEnvs(
       listLayoutPanes(findTab(state, tabId)?.root ?? null)
         .filter(isAiLeaf)
         .filter(({ binding }) => getProjectForBinding(binding)?.id === projectId),
-    getPaneEnvLocation(tabId, paneId) {
-      const tab = findTab(state, tabId)
-      const leaf = findLeaf(tab?.root ?? null, paneId)
-      const project = getProjectForBinding(leaf?.binding ?? null)
-      if (!leaf || !project) return null
-      const envs = getProjectEnvs(project.id)
-      const named = getBindingEnvId(leaf.binding, envs)
-      const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
-      const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
-      return { projectId: project.id, envId, rootPath }
-    },
+    getPaneEnvLocation,
     isWorktreeGone(binding) {
       if (binding?.kind !== 'ai' || !binding.projectRootPath) return false
       const project = getProjectForBinding(binding)
@@ -117,12 +142,17 @@ export function createProjectEnvs(
         ? retargetBindingToEnv(binding, env, rootsOf(projectId))
         : binding
     },
+    tabSeenFrom(tab, paneId) {
+      const place = paneId && getPaneEnvLocation(tab.id, paneId)
+      // A thread can still be read when its worktree is gone, and nothing opens there.
+      if (!place || !findEnv(getProjectEnvs(place.projectId), place.envId)) return tab
+      return { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [place.projectId]: place.envId } }
+    },
+    followTab,
     moveLeafToTab(leaf, source, target) {
       const projectId = getProjectForBinding(leaf.binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(target, projectId))
-      return env && !leaf.pinnedEnvId
-        ? switchLeafEnv(leaf, envIdOf(source, projectId), env, rootsOf(projectId))
-        : leaf
+      return env ? followTab(leaf, envIdOf(source, projectId), env, rootsOf(projectId)) : leaf
     },
   }
 }

@@ -197,7 +197,10 @@ export function createAiThreadTabs(
       const agent = followsDefaultProvider ? { provider, followsDefaultProvider: true as const } : provider
       const made = createAiBinding(agent, cwd, label, threadId, { projectRootPath })
       const contextChanged = isElsewhere(former, made, isFresh)
-      const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, freshMint: isFresh })
+      const shown = former?.kind === 'ai' && former.threadId ? findSession(former.threadId) : undefined
+      // A thread in which nothing was begun leaves no tab behind.
+      const isReplaced = isFresh || (!!shown && !isSessionInUse(shown))
+      const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, isReplaced })
       const next = withThreadContexts(former?.kind === 'ai' ? former : null, {
         ...made,
         ...(threadTabs && { threadTabs }),
@@ -211,7 +214,7 @@ export function createAiThreadTabs(
       )
       followShownThread(tabId, next)
       const key = getBindingRuntimeKey(former, paneId)
-      if (key && (former?.kind !== 'ai' || isFresh))
+      if (key && (former?.kind !== 'ai' || isReplaced))
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
       if (isFresh) preCreateFreshAiSession(paneId, next)
       focusPane(tabId, paneId)

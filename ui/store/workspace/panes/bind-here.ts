@@ -3,11 +3,11 @@ import { findEnv } from '@shared/project-envs.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
-import type { ProjectEnvs } from '../base/project-envs.ts'
+import type { ProjectEnvs, WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceSelectors } from '../base/workspace-selectors.ts'
 
-export type Whereabouts = Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab' | 'getProjectForBinding'> &
-  Pick<ProjectEnvs, 'bindInTab' | 'getPaneEnvLocation'>
+export type Whereabouts = Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab'> &
+  Pick<ProjectEnvs, 'bindInTab' | 'tabSeenFrom'>
 
 /**
  * A list says only what: the place is where the pane in use works, or else where its tab shows the project. A pane may
@@ -16,17 +16,16 @@ export type Whereabouts = Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab' 
 export function bindHere<T extends PaneBinding>(store: Whereabouts, binding: T): T {
   const tab = store.activeTab.value
   if (!tab) return binding
-  const place = store.getPaneEnvLocation(tab.id, store.activePaneId.value ?? '')
-  const isThere = place?.projectId === store.getProjectForBinding(binding)?.id
-  const own = place && isThere ? { [place.projectId]: place.envId } : {}
-  return store.bindInTab({ ...tab, activeEnvByProject: { ...tab.activeEnvByProject, ...own } }, binding) as T
+  return store.bindInTab(store.tabSeenFrom(tab, store.activePaneId.value), binding) as T
+}
+type Envs = Pick<ProjectEnvs, 'getProjectEnvs'>
+/** Where that is. */
+export function findEnvHere(store: Whereabouts & Envs, project: Project): WorktreeEnv | null {
+  const envId = getBindingEnvId(bindHere(store, createProjectShellBinding(project)))
+  return findEnv(store.getProjectEnvs(project.id), envId)
 }
 /** The worktree in which the scripts of a list open, by the name that panes give it; null for the project's own folder. */
-export function findWorktreeHere(
-  store: Whereabouts & Pick<ProjectEnvs, 'getProjectEnvs'>,
-  project: Project,
-): string | null {
-  const envId = getBindingEnvId(bindHere(store, createProjectShellBinding(project)))
-  const env = findEnv(store.getProjectEnvs(project.id), envId)
+export function findWorktreeHere(store: Whereabouts & Envs, project: Project): string | null {
+  const env = findEnvHere(store, project)
   return env?.kind === 'worktree' ? env.label : null
 }

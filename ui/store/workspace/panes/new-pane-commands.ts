@@ -9,12 +9,10 @@ import {
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { findTabFolder } from '@shared/workspace/tab-answers.ts'
-import { findEnvOfFolder } from '@/model/workspace/panes/pane-environments.ts'
 import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import type { EnvSwitching } from '../projects/env-switching.ts'
 import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -47,7 +45,6 @@ export interface NewPaneCommands {
 
 type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
   Pick<SessionMarks, 'getPreferredAiPaneAgent'>
-type Envs = Pick<EnvSwitching, 'setActiveEnv'>
 
 /** What the commands for a new pane make of the place where the person works; null where that has no project. */
 export const newPaneBindings = {
@@ -70,7 +67,6 @@ export function createNewPaneCommands(
   context: WorkspaceContext,
   openPane: OpenPane,
   store: Needs,
-  envs: Envs,
 ): NewPaneCommands {
   const { state } = context
 
@@ -94,12 +90,6 @@ export function createNewPaneCommands(
     where = resolveWorkspaceOpenContext(tab),
   ) {
     const binding = newPaneBindings[kind](where, store)
-    const { cwd, project } = where
-    const env = project && findEnvOfFolder(context.getProjectEnvs(project.id), cwd)
-    const isBeside = placement.mode === 'activeTab' || placement.mode === 'paneTarget'
-    // What is named without a worktree would go where the tab shows the project, not where the pane in use does.
-    if (tab && env && isBeside && kind !== 'aiWorktree')
-      envs.setActiveEnv(tab.id, project.id, env.id, { keepAiPanes: true })
     return binding && openPane({ binding, placement })
   }
   /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */

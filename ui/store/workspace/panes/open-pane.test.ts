@@ -4,6 +4,7 @@ import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -136,6 +137,22 @@ test('what runs, and a commit that is being written, stay in sight when a thread
   expect(panes()[1]!.binding).not.toHaveProperty('envId')
 })
 
+test('a thread that is taken up again replaces one in which nothing was begun, and stands beside any other', async () => {
+  await store.newAiPaneInActiveTab()
+  const [tabId, { id }] = [store.state.activeTabId, panes()[0]!]
+  const take = (threadId: string) =>
+    store.reuseAiPaneForThread(tabId, id, 'scripted', '/p', 'AI', { threadId })
+  const show = (threadId: string) => store.ensureAiSession(`ai:${threadId}`, 'scripted', '/p', 'AI', threadId)
+  await show((panes()[0]!.binding as AiBinding).threadId!)
+  take('a')
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'a' })
+  expect(panes()[0]!.binding).not.toHaveProperty('threadTabs')
+  await show('a')
+  store.updateAiSessionComposer('ai:a', { text: 'half a thought' })
+  take('b')
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'b', threadTabs: ['a', 'b'] })
+})
+
 test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
   await store.newTerminalInActiveTab()
   await store.newGitCommitPaneInActiveTab()
@@ -217,7 +234,8 @@ test('a worktree that is gone takes its rights along, and nothing new opens ther
   // The old thread is opened again, to be read.
   store.updateLeaf(paneId, leaf => ({ ...leaf, binding }))
   await store.newTerminalInActiveTab()
-  expect(panes().find(pane => pane.binding?.kind === 'shell')!.binding).toMatchObject({ cwd: '/p' })
+  const shell = panes().find(pane => pane.binding?.kind === 'shell')
+  expect(shell).toMatchObject({ binding: { cwd: '/p' }, pinnedEnvId: null })
 })
 
 test('no thread has the rights of the one beside it, not even after a restart or in a copy', async () => {

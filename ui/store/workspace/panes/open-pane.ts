@@ -156,7 +156,9 @@ export function createOpenPaneResolver(
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
     // Compared with what is open as it would stand in its tab, which may show the project in a worktree.
-    const binding = tab ? context.bindInTab(tab, named) : named
+    const anchor =
+      placement.mode === 'paneTarget' ? placement.target.paneId : tab && getPreferredPaneId(state, tab)
+    const binding = tab ? context.bindInTab(context.tabSeenFrom(tab, anchor ?? null), named) : named
     const hooks = hooksOf(kinds, binding)
     const remember = (when: string) => {
       if (rememberShell?.when === when) context.rememberShellBinding(rememberShell.binding)
@@ -198,7 +200,7 @@ export function createOpenPaneResolver(
     if (placement.mode === 'paneOverlay') return null
     remember('onCreate')
     if (tab)
-      return thenOrNow(placeOnTab(tab, binding, placement, focus), paneId =>
+      return thenOrNow(placeOnTab(tab, named, placement, focus), paneId =>
         paneId === null ? null : finish({ tabId: tab.id, paneId }, 'placed'),
       )
     return thenOrNow(placer.createWorkspaceForBinding(binding), ({ workspace, paneId }) => {

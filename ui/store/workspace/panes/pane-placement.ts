@@ -45,23 +45,29 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   const { state, changeLayout, focusPane } = context
   const placeWithDefaultTemplate = createDefaultTemplateGate(context)
 
-  function insertBeside(tab: WorkspaceTab, binding: PaneBinding, anchor: string | null, zone: DropZone) {
-    const placed = insertBindingBeside(tab.root, context.bindInTab(tab, binding), anchor, zone)
+  function insertBeside(tab: WorkspaceTab, wanted: PaneBinding, anchor: string | null, zone: DropZone) {
+    const near = context.tabSeenFrom(tab, anchor)
+    const binding = context.bindInTab(near, wanted)
+    const placed = insertBindingBeside(tab.root, binding, anchor, zone)
+    const projectId = context.getProjectForBinding(binding)?.id ?? ''
+    const pinnedEnvId = near.activeEnvByProject?.[projectId]
+    const stays = pinnedEnvId && pinnedEnvId !== context.getActiveEnvId(tab.id, projectId)
     context.exitFullscreenBeforeTabMutation(tab.id)
-    changeLayout(tab, placed.root)
+    changeLayout(
+      tab,
+      stays && binding.kind !== 'ai'
+        ? replaceLeaf(placed.root, placed.paneId, leaf => ({ ...leaf, pinnedEnvId, isPinPassing: true }))
+        : placed.root,
+    )
     focusPane(tab.id, placed.paneId)
     return placed.paneId
   }
 
   /** Who asks for a project gets it where the pane shows it, as its header says; a worktree's folder is meant itself. */
-  function bindInPane(tab: WorkspaceTab, { pinnedEnvId }: LayoutLeaf, binding: PaneBinding): PaneBinding {
+  function bindInPane(tab: WorkspaceTab, { id }: LayoutLeaf, binding: PaneBinding): PaneBinding {
     const project = context.getProjectForBinding(binding)
-    if (!project || !('cwd' in binding) || binding.cwd !== project.path) return binding
-    const pinned = pinnedEnvId && { [project.id]: pinnedEnvId }
-    return context.bindInTab(
-      { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, ...pinned } },
-      binding,
-    )
+    const isMeant = !project || !('cwd' in binding) || binding.cwd !== project.path
+    return isMeant ? binding : context.bindInTab(context.tabSeenFrom(tab, id), binding)
   }
 
   /** A layout that was made for a project keeps a place for what the project didn't have. */

@@ -55,7 +55,7 @@ export function createWorkspacePanes(
     ...threadTabs,
     ...createPaneOperations(context, tabs, placer, overlays, threadTabs),
     ...createPaneOpeners(openPane, context.state, store),
-    ...createNewPaneCommands(context, openPane, store, envs),
+    ...createNewPaneCommands(context, openPane, store),
     ...createPaneDialogs(context, openPane),
     ...detached,
     ...overlays,

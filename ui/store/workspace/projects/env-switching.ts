@@ -4,11 +4,9 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
-import { commitMessageOf } from '@/model/git/state.ts'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
 import { createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
 import type { WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -90,7 +88,9 @@ export function createEnvSwitching(
           ...[...envs, ...former].map(({ rootPath }) => rootPath),
           worktreePathOfEnvId(left) ?? local.rootPath,
         ]
-        const next = left ? switchLeafEnv({ ...leaf, pinnedEnvId: null }, left, local, roots) : leaf
+        const isHome = context.getActiveEnvId(tab.id, projectId) === local.id
+        const pin = { pinnedEnvId: isHome ? null : local.id, isPinPassing: !isHome }
+        const next = left ? switchLeafEnv({ ...leaf, ...pin }, left, local, roots) : leaf
         const kept = Object.entries(next.envBindings ?? {}).filter(([id]) => !isGone(envs, id))
         return { ...next, envBindings: kept.length ? Object.fromEntries(kept) : null }
       })
@@ -130,12 +130,6 @@ export function createEnvSwitching(
     editPanes(tab, pane => (pane.id === paneId ? next : pane))
   }
 
-  /** Changes for which no message is begun are there to be looked at beside the thread that makes them. */
-  const onlyShows = ({ binding, id }: LayoutLeaf) =>
-    binding?.kind === 'gitCommit' &&
-    id !== findPaneWrittenIn() &&
-    !commitMessageOf(state.git, binding, context.getProjectById(binding.projectId)?.path)
-
   function turnTo(tab: WorkspaceTab, { id }: LayoutLeaf): void {
     if (tab.id === state.activeTabId) context.focusPane(tab.id, id, { keepKeyboard: true })
     else state.focusedPaneByTab[tab.id] = id
@@ -168,13 +162,16 @@ export function createEnvSwitching(
           const project = getProjectForBinding(leaf.binding)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
+          if (keepAiPanes) return context.followTab(leaf, from, env, roots)
           const { isPinPassing, pinnedEnvId } = leaf
-          if (pinnedEnvId && !isPinPassing) return leaf
-          const before = pinnedEnvId ?? from
-          if (!keepAiPanes || onlyShows(leaf))
-            return switchLeafEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, before, env, roots)
-          const isThere = before === env.id
-          return { ...leaf, pinnedEnvId: isThere ? null : before, isPinPassing: !isThere }
+          return pinnedEnvId && !isPinPassing
+            ? leaf
+            : switchLeafEnv(
+                { ...leaf, pinnedEnvId: null, isPinPassing: false },
+                pinnedEnvId ?? from,
+                env,
+                roots,
+              )
         })
         if (isOther) context.markDashboardDirty(tab)
       })
