@@ -5,9 +5,13 @@ import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
+/** A pane with all its threads would fill half a phone's page. */
+const MAX_TOLD = 4
+
 interface LayoutStep {
   title: string
-  description: string
+  /** One of each thing that it took away; the first ones are told. */
+  description: readonly string[]
   /** Its number in the history; without one there is nothing to take back. */
   step: number | null
   /** What left the page with it. */
@@ -50,7 +54,7 @@ export function showUndoToastFor(
     WorkspaceContext,
     'activateTab' | 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'state' | 'undo'
   >,
-  { gone, putBack, step, ...toast }: LayoutStep,
+  { description, gone, putBack, step, title }: LayoutStep,
 ): void {
   const finalize = () => context.queuePaneDetach(gone)
   if (step === null) return finalize()
@@ -67,5 +71,7 @@ export function showUndoToastFor(
     // What has no place any more mustn't run on unseen.
     return finalize()
   }
-  context.showUndoToast({ ...toast, finalize, undo, isLayoutStep: true })
+  const others = description.length - MAX_TOLD
+  const told = others > 1 ? [...description.slice(0, MAX_TOLD), `${others} others`] : description
+  context.showUndoToast({ title, description: told.join(', '), finalize, undo, isLayoutStep: true })
 }

@@ -261,11 +261,9 @@ export function createAiThreadTabs(
       })
       if (!missed.length) return
       const title = threadIds.some(isAtWork) ? 'Closed while at work' : 'Closed, not sent'
-      const description = missed
-        .map(({ id, name }) =>
-          isAtWork(id) ? `“${name}” ${tellUnfinished(state.aiThreadSummaries[id])}` : `“${name}”`,
-        )
-        .join(', ')
+      const description = missed.map(({ id, name }) =>
+        isAtWork(id) ? `“${name}” ${tellUnfinished(state.aiThreadSummaries[id])}` : `“${name}”`,
+      )
       const putBack = () =>
         edit(tabId, paneId, binding =>
           switchPaneThread(binding, missed[0]!.id, findSession, [

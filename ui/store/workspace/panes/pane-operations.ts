@@ -225,7 +225,7 @@ export function createPaneOperations(
     noteLeftRunning(context, gone, names)
     showUndoToastFor(context, {
       title,
-      description: [...names.values()].join(', '),
+      description: [...names.values()],
       step: undoToast ? step : null,
       gone,
       putBack: () => putBack(tabId, former, paneIds),

@@ -149,7 +149,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     })
     showUndoToastFor(context, {
       title: 'Dashboard deleted',
-      description: name ? `"${name}" was deleted.` : 'The dashboard was deleted.',
+      description: [name ? `"${name}" was deleted.` : 'The dashboard was deleted.'],
       step,
       gone: removed(),
       putBack: () =>

@@ -130,7 +130,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const title = filled.length > 1 ? 'Tabs closed' : 'Tab closed'
     showUndoToastFor(context, {
       title: running.length ? 'Closed while at work' : title,
-      description: (running.length ? running.map(id => names.get(id)) : labels).join(', '),
+      description: running.length ? running.map(id => names.get(id)!) : labels,
       step,
       gone,
       putBack: () => filled.forEach(({ id }) => reopenClosedWorkspace(id)),

@@ -81,7 +81,7 @@ export function createTemplateApplication(
       noteLeftRunning(context, gone, names)
       showUndoToastFor(context, {
         title: panes.length > 1 ? 'Panes replaced' : 'Pane replaced',
-        description: [...names.values()].join(', '),
+        description: [...names.values()],
         step,
         gone,
         putBack: () =>
