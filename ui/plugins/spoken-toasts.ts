@@ -15,7 +15,9 @@ export function sayToasts(): void {
       if (open === false || said.get(id) === name) continue
       said.set(id, name)
       const choices = (actions ?? []).flatMap(({ label }) => label ?? []).join(', ')
-      const sentences = [textOf(title), textOf(description), choices && `${choices}: F8`].filter(Boolean)
+      // With a key that a phone doesn't have.
+      const way = matchMedia('(pointer: coarse)').matches ? choices : choices && `${choices}: F8`
+      const sentences = [textOf(title), textOf(description), way].filter(Boolean)
       announce(sentences.map(text => text.replace(/[^.!?…]$/, '$&.')).join(' '), {
         urgent: color === 'error',
       })

@@ -11,7 +11,9 @@ test('the second half of a double click does not press what has slid under the p
     button.append(document.createElement('span'))
     for (const type of ['click', 'dblclick'])
       button.addEventListener(type, () => pressed.push(`${type} ${name}`))
-    document.body.append(button)
+    const row = document.createElement('div')
+    row.append(button)
+    document.body.append(row)
     return button
   })
   /** `count`: as the system counts presses that follow each other at one place. */
@@ -49,7 +51,16 @@ test('the second half of a double click does not press what has slid under the p
     vi.advanceTimersByTime(wait)
     press(third, 1)
   }
-  expect(pressed).toEqual(['click third', 'click third'])
+  expect(pressed.splice(0)).toEqual(['click third', 'click third'])
+
+  // The next task has the same button, and slides there as the first one goes.
+  ;[first, second].forEach((button, index) => (button!.parentElement!.dataset.subject = `task ${index}`))
+  vi.advanceTimersByTime(950)
+  for (const button of [first, second, second]) {
+    vi.advanceTimersByTime(420)
+    press(button, 1)
+  }
+  expect(pressed).toEqual(['click first', 'click second'])
   vi.useRealTimers()
   scope.stop()
 })

@@ -24,12 +24,29 @@ export function findControl(target: EventTarget | null): Element | null {
 const nameOf = (control: Element | null) =>
   control instanceof HTMLButtonElement ? (control.ariaLabel?.split(',')[0] ?? control.textContent) : null
 
-/** “Send” has become “Stop”, and “Approve” “Complete”. What only opens and closes does no harm. */
-const hasBecomeOther = (control: Element | null, nameBefore: string | null) =>
-  nameBefore !== null &&
-  nameOf(control) !== null &&
-  nameOf(control) !== nameBefore &&
-  !control!.matches('[aria-expanded], [aria-pressed]')
+const subjectOf = (control: Element | null) =>
+  control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
+
+/** What somebody pressed, by what it said then and of what. */
+interface Press {
+  control: Element | null
+  name: string | null
+  subject: string | undefined
+}
+const pressOn = (control: Element | null): Press => ({
+  control,
+  name: nameOf(control),
+  subject: subjectOf(control),
+})
+/**
+ * “Send” has become “Stop”, “Approve” “Complete”, or the next task has slid there with its own. What only opens and closes
+ * does no harm.
+ */
+function hasBecomeOther(before: Press, { control, name, subject }: Press): boolean {
+  if (before.name === null || name === null || control!.matches('[aria-expanded], [aria-pressed]'))
+    return false
+  return name !== before.name || (!!before.subject && !!subject && subject !== before.subject)
+}
 
 /**
  * A double click is meant for what its first click met. When that takes its row away, the second one must not press the same
@@ -37,10 +54,8 @@ const hasBecomeOther = (control: Element | null, nameBefore: string | null) =>
  * third time works down a list on purpose.
  */
 export function useDoubleClickGuard(): void {
-  let before: Element | null = null
-  let nameBefore: string | null = null
-  let pressed: Element | null = null
-  let name: string | null = null
+  let before = pressOn(null)
+  let pressed = pressOn(null)
   let [isAgain, pressedAt, pressedX, pressedY] = [false, -Infinity, 0, 0]
   // The page hears nothing else of a press on a button that is disabled for a moment.
   useEventListener(
@@ -50,9 +65,7 @@ export function useDoubleClickGuard(): void {
       const now = performance.now()
       isAgain = now - pressedAt < AGAIN_MS && Math.hypot(clientX - pressedX, clientY - pressedY) <= NEAR_PX
       ;[pressedAt, pressedX, pressedY] = [now, clientX, clientY]
-      ;[before, nameBefore] = [pressed, name]
-      pressed = findControl(target)
-      name = nameOf(pressed)
+      ;[before, pressed] = [pressed, pressOn(findControl(target))]
     },
     { capture: true },
   )
@@ -61,11 +74,10 @@ export function useDoubleClickGuard(): void {
     // The arrows of a number hear no click.
     ['mousedown', 'click', 'dblclick'],
     event => {
-      const control = findControl(event.target)
-      if (event.detail !== 2 && !(event.detail === 1 && isAgain && hasBecomeOther(control, nameBefore)))
-        return
+      const now = pressOn(findControl(event.target))
+      if (event.detail !== 2 && !(event.detail === 1 && isAgain && hasBecomeOther(before, now))) return
       // What waits for a double click may say something else after the first.
-      const isOther = control !== before || (event.type === 'click' && nameOf(control) !== nameBefore)
+      const isOther = now.control !== before.control || (event.type === 'click' && now.name !== before.name)
       if (!isOther) return
       event.preventDefault()
       event.stopImmediatePropagation()
@@ -75,8 +87,6 @@ export function useDoubleClickGuard(): void {
 }
 
 const ROWS = 'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"], [data-task-card]'
-const subjectOf = (control: Element | null) =>
-  control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
 /** What a button says, and of what: all rows have the same ones, and so have the entries that follow each other in one place. */
 function meaningOf(control: Element | null): string | null {
   const name = nameOf(control)

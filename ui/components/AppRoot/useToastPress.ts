@@ -13,8 +13,9 @@ export function useToastPress(): void {
       .elementsFromPoint(event.clientX, event.clientY)
       .find(element => !element.closest(TOASTS))
     const field = below?.closest<HTMLElement>(FIELDS)
+    // A finger doesn't rest there: the keyboard in a notice would only keep that from going.
+    if (field || matchMedia('(pointer: coarse)').matches) event.preventDefault()
     if (!field) return
-    event.preventDefault()
     Object.assign(toast.style, { pointerEvents: 'none', opacity: 0.3 })
     field.focus()
     // It waits for as long as the pointer is over it.

@@ -7,14 +7,18 @@ import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 
 const SAVE_MS = 300
+/** Of what may be run at any moment: half a command would do something else. */
+const SAVE_LIVE_MS = 3000
 
 /** Keeps what is edited as a draft of its pane, and saves it when the person pauses. */
 export function useAutomationGraphPersistence(options: {
   automation: () => Automation | null
+  /** Whether runs begin without the person. */
+  isLive: () => boolean
   save: (automationId: string, graph: AutomationGraph, base?: AutomationGraph) => Promise<void>
   reportError: (error: unknown) => void
 }) {
-  const { automation, reportError, save } = options
+  const { automation, isLive, reportError, save } = options
   const draft = useWorkspaceDraft<AutomationGraph | null>(
     () => {
       const id = automation()?.id
@@ -65,7 +69,7 @@ export function useAutomationGraphPersistence(options: {
       }
     }
     clearTimeout(timer)
-    timer = setTimeout(() => void flush(), SAVE_MS)
+    timer = setTimeout(() => void flush(), isLive() ? SAVE_LIVE_MS : SAVE_MS)
   }
   // What was edited last is written under its own name.
   watch(
@@ -78,6 +82,8 @@ export function useAutomationGraphPersistence(options: {
   )
   onScopeDispose(() => void flush())
   useEventListener(window, 'pagehide', () => void flush())
+  // Whoever leaves a field has written what they wanted to.
+  useEventListener(window, 'focusout', () => void flush())
   // What couldn't be saved while the backend was away.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     if (draft.value.value) persist(draft.value.value)

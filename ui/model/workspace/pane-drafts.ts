@@ -66,7 +66,7 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
 }
 /** It belongs to what it is about, and waits there for whoever opens that again. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
-  // A command waits for its very pane, which an undo brings back.
+  // Also a command with a secret, as long as the page is there.
   draft.path[0] === 'terminal-prompt' ? isText(draft.value) : outlivesWindow(draft)
 
 /** What is written into a pull request is the same in every pane that shows it, as its pending comments are. */

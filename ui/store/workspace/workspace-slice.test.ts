@@ -194,6 +194,19 @@ test('what was opened in a cleared pane meanwhile stays when the toast has gone'
   expect([paneIds(), dropped]).toEqual([[pane], []])
 })
 
+test('the name of a dashboard that could not be saved stays for another try', async () => {
+  await openShell()
+  const { upsert_dashboard: save } = backend.answers
+  backend.answers.upsert_dashboard = () => Promise.reject(new Error('gone'))
+  store.promptSaveDashboard()
+  store.state.saveDashboardName = 'Web'
+  await store.confirmSaveDashboard()
+  expect(store.state).toMatchObject({ saveDashboardOpen: true, saveDashboardName: 'Web' })
+  backend.answers.upsert_dashboard = save
+  await store.confirmSaveDashboard()
+  expect([store.state.saveDashboardOpen, active().name]).toEqual([false, 'Web'])
+})
+
 test('a dashboard is saved as it changes, deleted and brought back', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   setConfirmationPresenter(async () => true)

@@ -23,6 +23,8 @@ export interface ComposerPlace {
   purpose: string
 }
 
+const beginsWith = (name: string, query: string) => name.toLowerCase().startsWith(query)
+
 export function insertMention(
   editor: Editor,
   at: Range | number,
@@ -57,12 +59,11 @@ export function useAtMentionSuggestions(options: {
     shown: Partial<SuggestionRow>,
   ): SuggestionRow {
     return {
-      ...shown,
       key: JSON.stringify(target),
       heading,
       label,
-      // "car" means the file cart.js rather than a thread that has the cart somewhere in its title.
-      isBestMatch: label.replace(/^@/, '').toLowerCase().startsWith(query),
+      isBestMatch: beginsWith(label.replace(/^@/, ''), query),
+      ...shown,
       pick(composer, range, { withShift }) {
         insertMention(composer, range, target, label)
         if (withShift && shown.agent) options.launchAgent?.(shown.agent.id)
@@ -94,6 +95,9 @@ export function useAtMentionSuggestions(options: {
       ),
     ]
   }
+  /** "car" means the file cart.js rather than a thread that is named after it. */
+  const mayMeanFile = (query: string) =>
+    query !== '' && (isSearching.value || found.value.some(({ basename }) => beginsWith(basename, query)))
   function threads(query: string): SuggestionRow[] {
     const { threadId: own } = options.place()
     const space = store.activeSpace.value
@@ -112,6 +116,7 @@ export function useAtMentionSuggestions(options: {
       .map(entry =>
         mention('Threads', { thread: entry.id }, threadDisplayTitle(entry), query, {
           icon: 'i-lucide-message-square',
+          ...(mayMeanFile(query) && { isBestMatch: false }),
         }),
       )
   }

@@ -11,7 +11,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
-import { focusOnceMade } from '@/components/Common/Keyboard/editor-focus.ts'
+import { focusOnceMade, takeCaret } from '@/components/Common/Keyboard/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { composerText, replacesAll, takeWordBack } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
@@ -138,6 +138,7 @@ export function useComposerEditor(options: {
       contexts.contextError.value = null
       if (replacesAll(transaction)) options.onRewritten?.()
     },
+    onFocus: takeCaret,
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })
   if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)

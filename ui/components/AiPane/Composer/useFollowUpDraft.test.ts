@@ -76,3 +76,30 @@ test.each([
   expect(isFollowUp.value).toBe(expected)
   scope.stop()
 })
+
+test('an answer begun on another device is one here, too, though it comes together with the request', async () => {
+  const hasContent = ref(false)
+  const session = shallowRef({ pendingPermissions: [], pendingQuestions: [] } as unknown as PageAiSession)
+  const scope = effectScope()
+  const isFollowUp = scope.run(() =>
+    useFollowUpDraft({
+      session: () => session.value,
+      hasContent: () => hasContent.value,
+      rewrites: () => 0,
+      hasContext: () => false,
+      whenRestored: Promise.resolve(),
+    }),
+  )!
+  await nextTick()
+  const createdAtMs = Date.now() - 9000
+  session.value = {
+    pendingPermissions: [{ requestId: 'plan', createdAtMs }],
+    pendingQuestions: [],
+    composer: { text: 'but smaller', begunAtMs: createdAtMs + 4000 },
+  } as unknown as PageAiSession
+  await nextTick()
+  hasContent.value = true
+  await nextTick()
+  expect(isFollowUp.value).toBe(false)
+  scope.stop()
+})

@@ -37,19 +37,24 @@ export function useFollowUpDraft(options: {
     askedAt = performance.now()
     if (hasContent()) isFollowUp.value = true
   })
+  /** It may have been begun as an answer before, here or on another device. */
+  const wasBegunAsAnswer = () => {
+    const now = session()
+    return !!now && (now.composer?.begunAtMs ?? 0) - askedAtOf(now) > UNREAD_MS
+  }
+  /** What is written here is begun as it appears. */
+  const isFromElsewhere = () => Date.now() - (session()?.composer?.begunAtMs ?? Infinity) > UNREAD_MS
   let isRestored = false
   watch([hasContent, rewrites], ([has]) => {
     if (!isRestored) return
-    const isUnread = performance.now() - askedAt < UNREAD_MS
+    const isUnread = performance.now() - askedAt < UNREAD_MS && !(isFromElsewhere() && wasBegunAsAnswer())
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     isFollowUp.value = has && (isUnread || (!!session()?.pendingPermissions.length && hasContext()))
   })
   // It may have been begun as an answer, here or on another device.
   void options.whenRestored.then(() => {
     isRestored = true
-    const now = session()
-    const isAnswer = now && (now.composer?.begunAtMs ?? 0) - askedAtOf(now) > UNREAD_MS
-    isFollowUp.value = hasContent() && asked().length > 0 && !isAnswer
+    isFollowUp.value = hasContent() && asked().length > 0 && !wasBegunAsAnswer()
   })
   return readonly(isFollowUp)
 }

@@ -1,12 +1,13 @@
 import type { AutomationDebugRun } from '@shared/automations/records.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
+import { h } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 // A terminal needs a browser.
 vi.mock('./AutomationDebugTerminalLogBlock.vue', () => ({ default: {} }))
 
-test('what the person looks at stays while a run goes on, until another one begins', async () => {
+test('what the person looks at stays while a run goes on, and what they write in also when another begins', async () => {
   await new FakeBackend().openPage()
   const { default: AutomationRunInspector } = await import('./AutomationRunInspector.vue')
   const run = (executionId: string): AutomationDebugRun => ({
@@ -19,7 +20,8 @@ test('what the person looks at stays while a run goes on, until another one begi
   })
   const inspector = mount(AutomationRunInspector, {
     props: { run: run('one'), runLabel: 'Run 9:00', nodeId: null, editMode: false, visible: true },
-    slots: { default: () => 'fields' },
+    slots: { default: () => h('input') },
+    attachTo: document.body,
   })
   const details = () => inspector.find('[aria-label="Run details"]').exists()
   expect(details()).toBe(true)
@@ -28,6 +30,10 @@ test('what the person looks at stays while a run goes on, until another one begi
   // The same run, with what it has done since.
   await inspector.setProps({ run: run('one') })
   expect(details()).toBe(false)
+  inspector.find('input').element.focus()
   await inspector.setProps({ run: run('two') })
+  expect(details()).toBe(false)
+  inspector.find('input').element.blur()
+  await inspector.setProps({ run: run('three') })
   expect(details()).toBe(true)
 }, 90_000)

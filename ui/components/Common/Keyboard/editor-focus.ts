@@ -32,3 +32,13 @@ export function focusField(field: HTMLElement): void {
   if (editor) focusInPage(editor)
   else field.focus({ preventScroll: true })
 }
+/**
+ * For an editor's `onFocus`: a press on a chip gives it the keyboard, but leaves the caret in the field that was written in
+ * before, and what is typed would go nowhere.
+ */
+export function takeCaret({ editor }: { editor: Pick<Editor, 'isDestroyed' | 'isFocused' | 'view'> }): void {
+  setTimeout(() => {
+    if (editor.isDestroyed || !editor.isFocused) return
+    if (!editor.view.dom.contains(getSelection()?.anchorNode ?? null)) editor.view.focus()
+  })
+}

@@ -76,12 +76,15 @@ test('what was written about a task is there in the next pane that shows it', as
   expect(next.draft.isRestored()).toBe(false)
 })
 
-test('half a command is there again when its tab comes back', async () => {
+test('half a command is there again when its terminal is', async () => {
   const path = ['terminal-prompt', 'shop', 'shell', pane.id]
   open(pane.id, path).draft.value.value = 'git log | c'
   const { tabs } = state
   state.tabs = [tabs[1]!]
   await nextTick()
+  const next = tabs[1]!.root!.id
+  expect(open(next, [...path.slice(0, 3), next]).draft.value.value).toBe('git log | c')
+  expect(open(next, ['terminal-prompt', 'shop', 'other', next]).draft.isRestored()).toBe(false)
   state.tabs = tabs
   await nextTick()
   expect(open(pane.id, path).draft.value.value).toBe('git log | c')

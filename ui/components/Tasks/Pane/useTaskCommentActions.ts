@@ -52,29 +52,40 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
     const current = task()
     return !!current && (await operation(current)) !== null
   }
-  /** For what has no button of its own that would tell. */
-  async function attempt(operation: (current: Task) => Promise<unknown>, run = write): Done {
+  let told = ''
+  /** For what has no button of its own that would tell; `what` is said where the reason alone wouldn't. */
+  async function attempt(
+    what: string | null,
+    operation: (current: Task) => Promise<unknown>,
+    run = write,
+  ): Done {
     try {
-      return await run(operation)
+      const isDone = await run(operation)
+      // It has worked since.
+      if (told && store.state.error === told) store.state.error = ''
+      return isDone
     } catch (error) {
-      store.state.error = toErrorMessage(error)
+      const reason = toErrorMessage(error)
+      told = store.state.error = what ? `Could not ${what}. ${reason}` : reason
       return false
     }
   }
   return {
     pending: computed(() => gate.value.value),
     rename: title => write(({ id }) => store.updateTask(id, { title })),
-    saveBody: (body, attachments) => attempt(({ id }) => store.updateTask(id, { body, attachments })),
-    savePlan: markdown => attempt(({ id }) => store.updateTaskPlan(id, markdown)),
-    setSize: size => attempt(({ id }) => store.updateTask(id, { size })),
-    move: status => attempt(({ id }) => store.moveTaskWithConfirmation(id, status)),
+    saveBody: (body, attachments) =>
+      attempt('save the description', ({ id }) => store.updateTask(id, { body, attachments })),
+    savePlan: markdown => attempt('save the plan', ({ id }) => store.updateTaskPlan(id, markdown)),
+    setSize: size => attempt('change the size', ({ id }) => store.updateTask(id, { size })),
+    move: status => attempt(null, ({ id }) => store.moveTaskWithConfirmation(id, status)),
     advance: action =>
       attempt(
+        null,
         ({ id }) => runTaskAdvance(store, id, action),
         action.kind === 'aiCommit' ? besideWrites : write,
       ),
     comment: (body, attachments) =>
-      attempt(async task => {
+      attempt('post the comment', async task => {
         const entry = await store.addTaskComment(task.id, body, attachments)
         const { settings, tasks } = store.state
         const context = { statuses: tasks.statuses, task }
@@ -82,14 +93,14 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
           void requestTaskCommentReply(store.state, task.id, entry.id)
       }),
     editComment: (entryId, body, attachments) =>
-      attempt(() => store.editTaskComment(entryId, body, attachments)),
+      attempt('save the comment', () => store.editTaskComment(entryId, body, attachments)),
     async deleteComment(entryId) {
       const isConfirmed = await askConfirmation({
         title: 'Delete comment?',
         confirmLabel: 'Delete',
         confirmColor: 'error',
       })
-      return isConfirmed === true && attempt(() => store.deleteTaskComment(entryId))
+      return isConfirmed === true && attempt('delete the comment', () => store.deleteTaskComment(entryId))
     },
   }
 }

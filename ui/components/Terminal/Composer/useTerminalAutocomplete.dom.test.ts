@@ -1,3 +1,4 @@
+import type { TerminalAutocompleteRequest } from '@shared/contract/terminal-prompt.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
@@ -51,7 +52,11 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
 })
 
 test('Tab ends the word as a shell would, and the shown rest of an old line comes by the arrow', async () => {
-  backend.answers.list_terminal_autocomplete_suggestions = ({ request }) => {
+  backend.answers.list_terminal_autocomplete_suggestions = ({
+    request,
+  }: {
+    request: TerminalAutocompleteRequest
+  }) => {
     const all = [
       { value: 'rm docs/a.md; git commit -qam "Less"', source: 'history' },
       { value: 'git push', source: 'history' },

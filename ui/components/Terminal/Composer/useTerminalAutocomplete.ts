@@ -136,7 +136,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       prefix: prefix(),
       currentWord: currentShellWord(prefix()),
       limit: LIMIT,
-      ...(manual && { manual: true }),
+      ...(manual && { manual: true as const }),
     } as const
     const answer = await invokeBackend('list_terminal_autocomplete_suggestions', { request: asked }).catch(
       (error: unknown) => {

@@ -48,7 +48,8 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   }
   const idOf = (paneId: string, path: DraftPath) =>
     JSON.stringify([isSharedByPanes(path) ? '' : keeperOf(paneId), ...path])
-  const aboutOf = (path: DraftPath) => JSON.stringify(path)
+  /** A command is about its terminal, which runs on and is the same in the next pane that shows it. */
+  const aboutOf = (path: DraftPath) => JSON.stringify(path[0] === 'terminal-prompt' ? path.slice(0, 3) : path)
   function leave(draft: WorkspaceDraftEntry): void {
     const about = aboutOf(draft.path)
     left.delete(about)

@@ -24,10 +24,10 @@ export interface Dashboards {
   /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
-  /** Saves the active tab under a name; false when there is nothing to save or no name. */
+  /** Saves the active tab under a name; false when it isn't saved, also for want of a name or of panes. */
   saveDashboard: (name: string, icon?: string, attachedProjectId?: string | null) => Promise<boolean>
   cancelSaveDashboard: () => void
-  saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<void>
+  saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<boolean>
   promptRenameDashboard: (tabId: string) => void
   confirmRenameDashboard: () => Promise<void>
   cancelRenameDashboard: () => void
@@ -47,9 +47,10 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   const shownLayout = ({ root }: SavedDashboard) =>
     layoutValue(withShellLabels(root, state.explorer.shellLabels))
 
-  async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<void> {
+  async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<boolean> {
     const { id, root, dashboardId = null, activeEnvByProject } = tab
-    if (!root) return
+    if (!root) return false
+    let isSaved = false
     await commitHistoryMutationAsync(async () => {
       const saved = await upsertDashboard(() => ({
         dashboardId,
@@ -59,6 +60,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         activeEnvByProject: { ...activeEnvByProject },
         root,
       }))
+      isSaved = saved !== null
       const open = findTab(state, id)
       if (!saved || !open) return
       const isCurrent = open.root === root && open.activeEnvByProject === activeEnvByProject
@@ -73,6 +75,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       })
       if (!isCurrent) context.markDashboardDirty(open)
     })
+    return isSaved
   }
   async function updateDashboardMeta(
     dashboardId: string,
@@ -102,8 +105,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     const name = text.trim()
     const tab = context.activeTab.value
     if (!name || !tab?.root) return false
-    await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
-    return true
+    return await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
   }
   const openDashboard: Dashboards['openDashboard'] = (dashboardId, spaceProjectId = null) => {
     const saved = findSaved(dashboardId)

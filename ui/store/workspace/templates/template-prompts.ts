@@ -82,13 +82,11 @@ export function createTemplatePrompts(
           description: state.saveTemplateDescription,
         }
         const template = await withStateError(state, () => buildTemplateFromTab(tab, given))
-        if (!template) return
-        const saved = await saveTemplate(template)
-        if (tab.templateEdit) endTemplateEdit(tab, saved.id)
-      } catch {
-        // It is told already.
-      } finally {
+        const saved = template && (await saveTemplate(template))
+        if (saved && tab.templateEdit) endTemplateEdit(tab, saved.id)
         cancelSaveTemplate()
+      } catch {
+        // It is told already. What was written stays for another try.
       }
     },
     cancelSaveTemplate,
