@@ -1,7 +1,7 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { SavedDashboard } from '@shared/contract/workspace.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { createBoundLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -242,9 +242,16 @@ test('what is moved to another tab works on where it did, and its head says wher
   await store.movePaneToTab(source, command, target)
   expect(place()).toEqual(['/trees/two', '/trees/fix/web'])
   expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
+  // So does what was only looked at, such as in the inbox.
+  const shown = createBoundLeaf({ kind: 'customScript', command: 'make', cwd: '/trees/fix', envId: fix })
+  store.adoptDetachedPane(shown, { targetTabId: target })
+  store.applyTabEnvToPane(target, shown.id, fix)
+  expect(place().toSorted()).toEqual(['/trees/fix', '/trees/fix/web', '/trees/two'])
+  expect(store.getPaneEnvLocation(target, shown.id)).toMatchObject({ envId: fix })
+
   worktrees.shift()
   await store.refreshProjectEnvs(project().id)
-  expect(place()).toEqual(['/trees/two', '/shop/web'])
+  expect(place().toSorted()).toEqual(['/shop', '/shop/web', '/trees/two'])
   expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: 'local' })
 })
 

@@ -36,7 +36,7 @@ export interface EnvSwitching {
     /** Only until the person chooses an environment for the tab. */
     isPinPassing?: boolean,
   ) => void
-  /** Lets a pane that came from elsewhere show what it shows where the tab shows its project. */
+  /** For a pane that came from elsewhere, such as a glance: it works on there, and its head says so. */
   applyTabEnvToPane: (tabId: string, paneId: string, fromEnvId: string) => void
   /** Brings panes home whose worktree is gone; `former` are the environments known before. */
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
@@ -111,18 +111,13 @@ export function createEnvSwitching(
   )
 
   /** Takes the pane to where it works after `change`. */
-  function movePane(
-    tabId: string,
-    paneId: string,
-    fromEnvId: string | null,
-    change: (leaf: LayoutLeaf) => LayoutLeaf = leaf => leaf,
-  ): void {
+  function movePane(tabId: string, paneId: string, change: (leaf: LayoutLeaf) => LayoutLeaf): void {
     const tab = findTab(state, tabId)
     const leaf = findLeaf(tab?.root ?? null, paneId)
     const projectId = leaf && getProjectForBinding(leaf.binding)?.id
     if (!tab || !projectId || leaf.binding?.kind === 'ai') return
     const envs = getProjectEnvs(projectId)
-    const from = fromEnvId ?? getPaneEnvId(leaf, tab, projectId, envs)
+    const from = getPaneEnvId(leaf, tab, projectId, envs)
     const changed = change(leaf)
     const env = findEnv(envs, getPaneEnvId(changed, tab, projectId, envs))
     const roots = envs.map(({ rootPath }) => rootPath)
@@ -138,9 +133,17 @@ export function createEnvSwitching(
   const switching: EnvSwitching = {
     pinPaneEnv: (tabId, paneId, envId, isPinPassing = false) =>
       void context.commitHistoryMutation(() =>
-        movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId, isPinPassing })),
+        movePane(tabId, paneId, leaf => ({ ...leaf, pinnedEnvId: envId, isPinPassing })),
       ),
-    applyTabEnvToPane: (tabId, paneId, fromEnvId) => movePane(tabId, paneId, fromEnvId),
+    applyTabEnvToPane(tabId, paneId, fromEnvId) {
+      const tab = findTab(state, tabId)
+      const projectId = getProjectForBinding(findLeaf(tab?.root ?? null, paneId)?.binding ?? null)?.id
+      const envs = projectId ? getProjectEnvs(projectId) : []
+      const env = projectId && findEnv(envs, context.getActiveEnvId(tabId, projectId))
+      const roots = envs.map(({ rootPath }) => rootPath)
+      if (tab && env)
+        editPanes(tab, leaf => (leaf.id === paneId ? context.followTab(leaf, fromEnvId, env, roots) : leaf))
+    },
     setActiveEnv(tabId, projectId, envId, { keepAiPanes = false } = {}) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)
