@@ -143,7 +143,7 @@ test("a merge isn't undone when that would lose what was changed since", async (
   await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
   repo.write('notes', 'theirs')
   expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done' })
-  expect(status()).toEqual([])
+  expect(repo.git('status', '--porcelain')).toBe('')
 })
 
 test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
