@@ -1,6 +1,7 @@
 import { palette } from '@/commands/palette/palette-store.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
+import { useAiPaneRegistry } from '../ai-pane-handles.ts'
 import { takeLayoutStep } from '../layout-steps.ts'
 import { ownerOfShellCtrlKey } from '../key-events.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
@@ -28,6 +29,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     const isShells = ownerOfShellCtrlKey('commandPalette', bindings.value.commandPalette ?? '') !== null
     return isShells && !!useTerminalPaneHandles().get(store.activePaneId.value)?.isBeforeText()
   }
+  /** From where one writes to an agent the nearest tab is that of the thread, if its pane has several. */
+  const closeThreadInHand = () =>
+    !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
+    !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
   const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
   return {
@@ -62,9 +67,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
     // What is in front goes first.
-    closeCurrentTab: handledAction(store, () =>
-      store.inboxOpen.value ? store.setInboxOpen(false) : store.closeCurrentTab(),
-    ),
+    closeCurrentTab: handledAction(store, () => {
+      if (store.inboxOpen.value) return store.setInboxOpen(false)
+      return closeThreadInHand() || store.closeCurrentTab()
+    }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }
 }

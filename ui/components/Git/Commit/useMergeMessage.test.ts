@@ -1,0 +1,26 @@
+import type { GitOperation } from '@shared/contract/git.ts'
+import { nextTick, ref, shallowRef } from 'vue'
+import { expect, test } from 'vitest'
+import { useMergeMessage } from './useMergeMessage.ts'
+
+test('a message that was begun before a merge is kept for its own commit', async () => {
+  const message = ref('Notes for the we')
+  const operation = shallowRef<GitOperation | null>(null)
+  const isForMerge = useMergeMessage(
+    message,
+    () => '/shop',
+    () => operation.value,
+  )
+  operation.value = { kind: 'merge', onto: 'origin/main', conflictedPaths: [] } as unknown as GitOperation
+  await nextTick()
+  expect(isForMerge.value).toBe(false)
+  message.value = 'Merge the new prices'
+  expect(isForMerge.value).toBe(true)
+  // Its pane was away meanwhile.
+  const again = useMergeMessage(
+    message,
+    () => '/shop',
+    () => operation.value,
+  )
+  expect(again.value).toBe(true)
+})
