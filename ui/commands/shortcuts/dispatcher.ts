@@ -5,6 +5,7 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
+import { noteTurning } from '@/store/assistant/keep-writing.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
@@ -95,6 +96,8 @@ function getDispatcher(): NonNullable<typeof made> {
 
 /** Does what a command says, whatever its key and wherever the person is; false when there was nothing to do. */
 export function dispatchShortcutAction(id: string): boolean {
+  // Who asks for something from the middle of a sentence goes on there.
+  noteTurning()
   return getDispatcher().handlers[id]?.() ?? false
 }
 
