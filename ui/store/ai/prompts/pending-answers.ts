@@ -9,20 +9,26 @@ const SEND_DELAY_MS = 250
 const LONGEST_UNSENT_MS = 1000
 
 export interface PendingAnswerSync {
-  record: (sessionKey: string, questionKey: string, answers: QuestionAnswers) => void
+  record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
   /** The incoming view with what the person has typed since. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
 /** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
 export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSessions'>): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
+    /** What was typed here; the rest may be answered on another device. */
+    keys: ReadonlySet<string>
     /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null
     /** When the first of what isn't sent was typed. */
     sinceMs: number
+    /** It was sent while no backend was in reach. */
+    isLost?: boolean
   }
   const typed = new Map<string, Map<string, Typed>>()
 
@@ -33,25 +39,39 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
     entries?.delete(questionKey)
     if (entries?.size === 0) typed.delete(sessionKey)
   }
+  function send(sessionKey: string, requestId: string, entry: Typed): void {
+    const session = aiSessions[sessionKey]
+    entry.timer = null
+    entry.isLost = false
+    if (!session) return
+    const { threadId } = session
+    invokeBackend('update_ai_pending_question_answers', {
+      threadId,
+      requestId,
+      answers: entry.answers,
+    }).catch((error: unknown) => {
+      entry.isLost = true
+      console.error('[ai-session] update question answers failed:', error)
+    })
+  }
   return {
     cancel,
-    record(sessionKey, questionKey, answers) {
-      const session = aiSessions[sessionKey]
-      if (!isAiSessionView(session)) return
+    record(sessionKey, questionKey, answers, before) {
+      if (!isAiSessionView(aiSessions[sessionKey])) return
       const entries = typed.get(sessionKey) ?? new Map<string, Typed>()
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)
       if (former?.timer) clearTimeout(former.timer)
       const now = performance.now()
-      const entry: Typed = { answers, timer: null, sinceMs: former?.timer ? former.sinceMs : now }
+      const changed = Object.keys(answers).filter(key => !isSame(answers[key], before[key]))
+      const entry: Typed = {
+        answers,
+        keys: new Set([...(former?.keys ?? []), ...changed]),
+        timer: null,
+        sinceMs: former?.timer ? former.sinceMs : now,
+      }
       const delay = Math.min(SEND_DELAY_MS, entry.sinceMs + LONGEST_UNSENT_MS - now)
-      entry.timer = setTimeout(() => {
-        entry.timer = null
-        const request = { threadId: session.threadId, requestId: questionKey, answers: entry.answers }
-        invokeBackend('update_ai_pending_question_answers', request).catch((error: unknown) =>
-          console.error('[ai-session] update question answers failed:', error),
-        )
-      }, delay)
+      entry.timer = setTimeout(() => send(sessionKey, questionKey, entry), delay)
       entries.set(questionKey, entry)
     },
     carry(sessionKey, held, incoming) {
@@ -63,17 +83,18 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
         const key = pendingQuestionKey(question)
         const entry = entries.get(key)
         if (!entry) return question
-        if (!entry.timer && JSON.stringify(entry.answers) === JSON.stringify(question.answers)) {
+        const own = Object.fromEntries(
+          Object.entries(entry.answers).filter(([field]) => entry.keys.has(field)),
+        )
+        const isTaken = Object.keys(own).every(field => isSame(own[field], question.answers[field]))
+        if (!entry.timer && isTaken) {
           cancel(sessionKey, key)
           return question
         }
         const before = held?.pendingQuestions.find(other => pendingQuestionKey(other) === key) ?? question
-        entry.answers = carryQuestionAnswers(
-          entry.answers,
-          before.questions,
-          question.questions,
-          question.answers,
-        )
+        entry.answers = carryQuestionAnswers(own, before.questions, question.questions, question.answers)
+        // A view has come: the backend is in reach again.
+        if (entry.isLost) send(sessionKey, key, entry)
         return { ...question, answers: entry.answers }
       })
       return { ...incoming, pendingQuestions }

@@ -1,4 +1,4 @@
-import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, PendingQuestion } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -125,6 +125,20 @@ test('typed answers survive the views that arrive while the person types', async
   backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 4, ...asking }) })
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada' })
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(1)
+
+  // Written while the backend was out of reach, and another field meanwhile on another device.
+  const answer = backend.answers['update_ai_pending_question_answers']!
+  backend.answers['update_ai_pending_question_answers'] = () => {
+    throw new Error('The computer is out of reach.')
+  }
+  store.updatePendingQuestionAnswers(KEY, { name: 'Ada L.' })
+  await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(2)
+  backend.answers['update_ai_pending_question_answers'] = answer
+  const told = { ...question, answers: { name: 'Ada', colour: 'red' } }
+  const view = viewOf({ revision: 5, ...asking, pendingQuestions: [told as PendingQuestion] })
+  backend.emit('ai-session-view:changed', { threadId: 't1', view })
+  await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(3)
+  expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.', colour: 'red' } })
 })
 
 test('a text in place of the answers says what was answered already, but not what was only proposed', async () => {
