@@ -1,4 +1,4 @@
-import type { AiSessionView, AiTurn, PendingQuestion } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, PendingQuestion, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -306,6 +306,15 @@ test.each([true, false])('a prompt sent as the connection broke counts if it has
   }
   expect(await store.sendAiPrompt(KEY, 'hello')).toBe(hasCome)
   expect(session().error).toBe(hasCome ? null : 'The connection to the computer was lost.')
+
+  const busy = viewOf({ revision: 35, status: 'streaming' })
+  backend.emit('ai-session-view:changed', { threadId: 't1', view: busy })
+  const queuedPrompts = hasCome ? [{ id: 'q', text: 'and then' } as QueuedPrompt] : []
+  backend.answers.send_ai_session_prompt = () => {
+    backend.answers.get_ai_session_view = () => viewOf({ ...busy, revision: 40, queuedPrompts })
+    throw Object.assign(new Error('The connection to the computer was lost.'), { remoteTransport: true })
+  }
+  expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
 })
 
 test('what is written for a thread while it is on its way is kept with it, after what was there', async () => {
