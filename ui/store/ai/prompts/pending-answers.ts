@@ -1,7 +1,8 @@
 import { carryQuestionAnswers, pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiSessionView, QuestionAnswers } from '@shared/ai/session-records.ts'
+import { until } from '@vueuse/core'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
-import type { AiAreaState } from '@/model/ai/state.ts'
+import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 const SEND_DELAY_MS = 250
@@ -18,7 +19,10 @@ export interface PendingAnswerSync {
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
-export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSessions'>): PendingAnswerSync {
+export function createPendingAnswerSync(
+  state: Pick<AppState, 'aiSessions' | 'backendHealth'>,
+  refresh: (threadId: string) => Promise<void>,
+): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
     /** What was typed here; the rest may be answered on another device. */
@@ -27,8 +31,6 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
     timer: ReturnType<typeof setTimeout> | null
     /** When the first of what isn't sent was typed. */
     sinceMs: number
-    /** It was sent while no backend was in reach. */
-    isLost?: boolean
   }
   const typed = new Map<string, Map<string, Typed>>()
 
@@ -39,25 +41,28 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
     entries?.delete(questionKey)
     if (entries?.size === 0) typed.delete(sessionKey)
   }
-  function send(sessionKey: string, requestId: string, entry: Typed): void {
-    const session = aiSessions[sessionKey]
+  async function send(sessionKey: string, requestId: string, entry: Typed): Promise<void> {
     entry.timer = null
-    entry.isLost = false
-    if (!session) return
-    const { threadId } = session
-    invokeBackend('update_ai_pending_question_answers', {
-      threadId,
-      requestId,
-      answers: entry.answers,
-    }).catch((error: unknown) => {
-      entry.isLost = true
+    const { threadId } = state.aiSessions[sessionKey] ?? {}
+    if (!threadId) return
+    try {
+      const request = { threadId, requestId, answers: entry.answers }
+      await invokeBackend('update_ai_pending_question_answers', request)
+    } catch (error) {
       console.error('[ai-session] update question answers failed:', error)
-    })
+      const isAway = () => state.backendHealth.status !== 'ready'
+      if (!isAway()) return
+      await until(isAway).toBe(false)
+      // Another device may have answered more of it meanwhile.
+      await refresh(threadId)
+      const isLatest = typed.get(sessionKey)?.get(requestId) === entry && !entry.timer
+      if (isLatest) await send(sessionKey, requestId, entry)
+    }
   }
   return {
     cancel,
     record(sessionKey, questionKey, answers, before) {
-      if (!isAiSessionView(aiSessions[sessionKey])) return
+      if (!isAiSessionView(state.aiSessions[sessionKey])) return
       const entries = typed.get(sessionKey) ?? new Map<string, Typed>()
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)
@@ -71,7 +76,7 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
         sinceMs: former?.timer ? former.sinceMs : now,
       }
       const delay = Math.min(SEND_DELAY_MS, entry.sinceMs + LONGEST_UNSENT_MS - now)
-      entry.timer = setTimeout(() => send(sessionKey, questionKey, entry), delay)
+      entry.timer = setTimeout(() => void send(sessionKey, questionKey, entry), delay)
       entries.set(questionKey, entry)
     },
     carry(sessionKey, held, incoming) {
@@ -93,8 +98,6 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
         }
         const before = held?.pendingQuestions.find(other => pendingQuestionKey(other) === key) ?? question
         entry.answers = carryQuestionAnswers(own, before.questions, question.questions, question.answers)
-        // A view has come: the backend is in reach again.
-        if (entry.isLost) send(sessionKey, key, entry)
         return { ...question, answers: entry.answers }
       })
       return { ...incoming, pendingQuestions }

@@ -129,14 +129,15 @@ test('typed answers survive the views that arrive while the person types', async
   // Written while the backend was out of reach, and another field meanwhile on another device.
   const answer = backend.answers['update_ai_pending_question_answers']!
   backend.answers['update_ai_pending_question_answers'] = () => {
+    store.state.backendHealth.status = 'restarting'
     throw new Error('The computer is out of reach.')
   }
   store.updatePendingQuestionAnswers(KEY, { name: 'Ada L.' })
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(2)
   backend.answers['update_ai_pending_question_answers'] = answer
-  const told = { ...question, answers: { name: 'Ada', colour: 'red' } }
-  const view = viewOf({ revision: 5, ...asking, pendingQuestions: [told as PendingQuestion] })
-  backend.emit('ai-session-view:changed', { threadId: 't1', view })
+  const told = { ...question, answers: { name: 'Ada', colour: 'red' } } as unknown as PendingQuestion
+  backend.answers['get_ai_session_view'] = () => viewOf({ revision: 5, ...asking, pendingQuestions: [told] })
+  store.state.backendHealth.status = 'ready'
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(3)
   expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.', colour: 'red' } })
 })
