@@ -38,7 +38,7 @@ export async function focusOpenedRequest(
   }
 }
 
-let wayBack: { threadId: string; go: () => void } | null = null
+let wayBack: { threadId: string; isNear: () => boolean; go: () => void } | null = null
 /** To be called before a key leads from a pane to what a thread asks elsewhere, which may hide that pane. */
 export function noteWayBack(
   store: Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'state' | 'togglePaneFullscreen'>,
@@ -51,7 +51,9 @@ export function noteWayBack(
     if (fullscreenPane && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)
     store.requestPaneFocus(paneId)
   }
-  const way = { threadId, go }
+  // Nobody expects what they see to give way to another tab because they have answered there.
+  const isNear = () => store.state.activeTabId === tabId
+  const way = { threadId, isNear, go }
   wayBack = way
   let hasArrived = false
   // Who turns to something else on the way has left for good.
@@ -68,7 +70,7 @@ export function noteWayBack(
 export function takeWayBack(threadId: string | undefined): (() => void) | null {
   const way = wayBack?.threadId === threadId ? wayBack : null
   if (way) wayBack = null
-  return way?.go ?? null
+  return way?.isNear() ? way.go : null
 }
 
 /** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */

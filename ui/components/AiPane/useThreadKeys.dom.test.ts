@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useThreadKeys } from './useThreadKeys.ts'
 
 function openThread(inside: string, focusPrompt = () => {}) {
@@ -58,4 +58,19 @@ test('who answers by a key from another pane writes on there before the answer h
   expect(document.activeElement).toBe(request)
   press(' ')
   expect(document.activeElement).toBe(origin)
+})
+
+test('who answers by a key from where keys change what is selected goes on with the agent', () => {
+  const focusPrompt = vi.fn<() => void>()
+  const thread = openThread(
+    `<section data-shortcut-scope="aiPendingInput" tabindex="0"><button data-dock-answer></button></section>`,
+    focusPrompt,
+  )
+  const request = thread.querySelector('section')!
+  const step = document.querySelector('[data-pane-id]')!.appendChild(document.createElement('button'))
+  step.focus()
+  request.focus()
+  request.querySelector('button')!.disabled = true
+  request.dispatchEvent(new KeyboardEvent('keydown', { key: 'g', bubbles: true, cancelable: true }))
+  expect(focusPrompt).toHaveBeenCalled()
 })

@@ -1,7 +1,7 @@
 import { nextTick, watch } from 'vue'
 import { takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
 import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
-import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { isEditableElement, isPlaceOfWriting } from '@/commands/shortcuts/scope-resolution.ts'
 import { focusField } from '@/components/Common/Keyboard/editor-focus.ts'
 import { ignoreNextEnter } from '@/components/Common/Keyboard/haste.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
@@ -104,7 +104,7 @@ export function useThreadKeys(options: {
       // The next request takes the keyboard from nobody.
       if (!(from instanceof HTMLElement) || root()?.contains(from)) return
       const isByKey = (target as Element).matches(`${REQUEST}:focus-visible`)
-      origin = isByKey && from.closest('[data-pane-id]') ? from : null
+      origin = isByKey && isPlaceOfWriting(from) ? from : null
     },
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
     ignoreSecondPress(event) {

@@ -17,6 +17,7 @@ import {
 } from '../ai-pane-handles.ts'
 import { focusOpenedRequest, ignoreAnswersUntilRead, noteWayBack } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { isPlaceOfWriting } from '../scope-resolution.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread that has the keyboard can do, or else that of the active pane, and what is selected in any pane. */
@@ -45,7 +46,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
       return true
     }
-    const from = document.activeElement?.closest('[data-pane-id]') ? target.getVisiblePane() : null
+    const from = isPlaceOfWriting(document.activeElement) ? target.getVisiblePane() : null
     if (from) noteWayBack(store, first.id, { tabId: from.tab.id, paneId: from.paneId })
     return openingAction(store, async () => {
       await focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
