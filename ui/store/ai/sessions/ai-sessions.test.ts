@@ -396,6 +396,20 @@ test.each<[what: string, typed: string | null, text: string]>([
   expect(kept).toMatchObject(typed ? [{ text }] : [])
 })
 
+test('what was written while a phone had lost its connection is told when it is back', async () => {
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf() })
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('The computer is out of reach.')
+  }
+  store.updateAiSessionComposer(KEY, { text: 'half a thought', document: null })
+  await new Promise(resolve => setTimeout(resolve))
+  const kept: unknown[] = []
+  backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
+  backend.answers.get_ai_session_view = () => viewOf()
+  await store.refreshAiSessionThread('t1')
+  expect(kept).toMatchObject([{ text: 'half a thought' }])
+})
+
 test('a phone knows its own words again that the computer heard last, whatever it wrote since', async () => {
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
