@@ -9,14 +9,6 @@ const EDITABLE = 'input, textarea, select, [contenteditable="true"], [role="text
 export function isEditableElement(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(EDITABLE) !== null
 }
-/** Letters go on with a text from there. */
-const WRITES = `${EDITABLE}, iframe, controlledframe, [data-terminal-surface], [data-ai-thread-surface]`
-/**
- * Whether somebody in a pane may be in the middle of a text, to which a key that answers elsewhere leads back. Where plain
- * keys do something to what is selected, words that are meant for the agent would.
- */
-export const isPlaceOfWriting = (holder: Element | null): boolean =>
-  holder?.closest('[data-pane-id]') != null && holder.closest(WRITES) !== null
 /** Whether the keyboard is nowhere, so that an event belongs to the page as a whole. */
 export function isPageLevelTarget(target: EventTarget | null): boolean {
   return !(target instanceof Element) || target === document.body || target === document.documentElement
