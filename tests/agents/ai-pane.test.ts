@@ -140,7 +140,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('ControlOrMeta+Shift+A')
   await expect.poll(() => prompt().count()).toBe(2)
 
-  // Who answers from another pane goes on there.
+  // Who answers from another pane stays with the agent, until the same key leads back.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md once more')
   await page.keyboard.press('Enter')
@@ -152,6 +152,8 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('ControlOrMeta+Shift+Y')
   await request.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('1')
+  await prompt().nth(0).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('ControlOrMeta+Shift+Y')
   await other.and(page.locator(':focus')).waitFor()
   await page.keyboard.type('sentence')
   await expect.poll(() => other.innerText()).toBe('half a sentence')

@@ -87,7 +87,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
 })
 
-test('keys lead out of a list to what shows, and from anywhere to what an agent asks', async () => {
+test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
@@ -129,6 +129,11 @@ test('keys lead out of a list to what shows, and from anywhere to what an agent 
   await thread.focus()
   await keyboard.press('Control+Shift+y')
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Edit a file')
+
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await keyboard.type('and then')
+  await keyboard.press('Control+Alt+t')
+  await terminal.waitFor({ state: 'attached' })
 })
 
 test('a step back takes words before panes, hides no agent at work, and is made again from the field that it led to', async () => {

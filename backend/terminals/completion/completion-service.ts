@@ -14,6 +14,8 @@ import { completeFileName, listPrograms } from './file-names.ts'
 
 const FROM_HISTORY = 8
 const BRANCH_MS = 1000
+/** While somebody writes a command. */
+const BRANCHES_LAST_MS = 3000
 /** To push or pull, the name of the remote comes first. */
 const TAKES_BRANCH =
   /^git\s+(?:(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset|show)\s|(?:push|pull|fetch)\s+(?:-\S+\s+)*[^\s-]\S*\s)/
@@ -70,20 +72,22 @@ function completeScript(
   }))
 }
 
+const REFS = ['for-each-ref', '--sort=-committerdate', '--format=%(refname:short)', 'refs/heads', 'refs/tags']
+/** Each letter asks for them, and so many programs in a row would hold up the command itself. */
+let read: { cwd: string; at: number; names: Promise<string[]> } | null = null
 /** Read from what git keeps, without any command of the project's own. */
+function readBranches(cwd: string): Promise<string[]> {
+  if (read?.cwd === cwd && performance.now() - read.at < BRANCHES_LAST_MS) return read.names
+  const names = runGit(cwd, REFS, { timeoutMs: BRANCH_MS }).then(
+    listed => listed.split('\n').filter(Boolean),
+    () => [],
+  )
+  read = { cwd, at: performance.now(), names }
+  return names
+}
 async function completeBranch(cwd: string, word: string): Promise<Suggestions> {
-  const names = [
-    'for-each-ref',
-    '--sort=-committerdate',
-    '--format=%(refname:short)',
-    'refs/heads',
-    'refs/tags',
-  ]
-  const listed = await runGit(cwd, names, { timeoutMs: BRANCH_MS }).catch(() => '')
-  return listed
-    .split('\n')
-    .filter(name => name && name.startsWith(word))
-    .map(value => ({ value, source: 'git' }))
+  const names = await readBranches(cwd)
+  return names.filter(name => name.startsWith(word)).map(value => ({ value, source: 'git' }))
 }
 
 async function completeProgram(word: string): Promise<Suggestions> {

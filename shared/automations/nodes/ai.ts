@@ -55,6 +55,8 @@ const effort = (creatable?: true) =>
   })
 const model = (plain?: true) =>
   text('Model', { hint: OPTIONAL, empty: null, placeholder: 'Agent default', plain })
+/** The switch that changes it shows only below this one. */
+const WAIT_HELP = 'Ends as soon as the agent needs input, too, unless it is to keep waiting.'
 const isWaiting = is('waitForCompletion', true)
 const isWaitingUsually = isNot('waitForCompletion', false)
 
@@ -94,7 +96,7 @@ export const aiNodes = defineNodes({
         empty: null,
         help: 'Capture the AI session reference for downstream wait/continue/stop nodes.',
       }),
-      waitForCompletion: offSwitch('Wait for completion'),
+      waitForCompletion: offSwitch('Wait for completion', { help: WAIT_HELP }),
       waitThroughInput: waitThroughInput(isWaiting),
       timeoutMs: timeoutMs(isWaiting),
       responseVariable: responseVariable(isWaiting),
@@ -182,7 +184,7 @@ export const aiNodes = defineNodes({
         missing: 'Continue-AI-thread action has an empty prompt.',
       }),
       attachments: optionalText('Attachments'),
-      waitForCompletion: onSwitch('Wait for completion'),
+      waitForCompletion: onSwitch('Wait for completion', { help: WAIT_HELP }),
       waitThroughInput: waitThroughInput(isWaitingUsually),
       timeoutMs: timeoutMs(isWaitingUsually),
       responseVariable: responseVariable(isWaitingUsually),

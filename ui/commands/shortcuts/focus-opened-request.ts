@@ -10,6 +10,7 @@ const PAUSE_MS = 50
 /** Nobody has read sooner what they hadn't seen before. */
 const READING_MS = 600
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
+const THREAD = '[data-ai-thread-surface]'
 
 function focusInRail(): boolean {
   const request = document.querySelector<HTMLElement>(`[data-ai-thread-surface="rail"] ${REQUEST}`)
@@ -38,37 +39,53 @@ export async function focusOpenedRequest(
   }
 }
 
-let wayBack: { threadId: string; go: () => void } | null = null
+/** Where somebody was before a key led them to what an agent asks. */
+interface WayBack extends PaneAddress {
+  holder: HTMLElement
+  isFullscreen: boolean
+  /** The thread to which the key led, once it has the keyboard. */
+  thread: Element | null
+}
+let wayBack: WayBack | null = null
+
 /** To be called before a key leads from a pane to what a thread asks elsewhere, which may hide that pane. */
-export function noteWayBack(
-  store: Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'state' | 'togglePaneFullscreen'>,
-  threadId: string,
-  { paneId, tabId }: PaneAddress,
-): void {
-  const { fullscreenPane } = store.state
-  const go = () => {
-    store.focusPane(tabId, paneId)
-    if (fullscreenPane && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)
-    store.requestPaneFocus(paneId)
-  }
-  const way = { threadId, go }
+export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }: PaneAddress): void {
+  const { activeElement: holder } = document
+  // From one question to the next the way leads back to before the first.
+  if (wayBack) return void (wayBack.thread = null)
+  if (!(holder instanceof HTMLElement) || !holder.closest('[data-pane-id]')) return
+  const way = { tabId, paneId, holder, isFullscreen: !!state.fullscreenPane, thread: null }
   wayBack = way
-  let hasArrived = false
-  // Who turns to something else on the way has left for good.
-  const follow = ({ target }: FocusEvent) => {
-    const isOnRequest = target instanceof Element && target.closest(REQUEST) !== null
-    hasArrived ||= isOnRequest
-    if (wayBack === way && (isOnRequest || !hasArrived)) return
-    if (wayBack === way) wayBack = null
-    document.removeEventListener('focusin', follow)
-  }
   document.addEventListener('focusin', follow)
 }
-/** How to go on where the person was before they answered the thread, once. */
-export function takeWayBack(threadId: string | undefined): (() => void) | null {
-  const way = wayBack?.threadId === threadId ? wayBack : null
-  if (way) wayBack = null
-  return way?.go ?? null
+/** Who turns to something else has left for good. */
+function follow({ target }: FocusEvent): void {
+  const element = target as Element
+  if (wayBack && !wayBack.thread) {
+    if (element.closest(REQUEST)) wayBack.thread = element.closest(THREAD)
+    return
+  }
+  if (wayBack?.thread?.contains(element)) return
+  wayBack = null
+  document.removeEventListener('focusin', follow)
+}
+/**
+ * Goes back to where the person was; false when they haven't come by the key. Never by itself: what they write next may be
+ * for the agent, and a shell would run it.
+ */
+export function takeWayBack(
+  store: Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen'>,
+): boolean {
+  const way = wayBack
+  if (!way) return false
+  wayBack = null
+  document.removeEventListener('focusin', follow)
+  const { holder, isFullscreen, paneId, tabId } = way
+  store.focusPane(tabId, paneId, { keepKeyboard: true })
+  if (isFullscreen) store.togglePaneFullscreen(tabId, paneId)
+  if (holder.isConnected && holder.checkVisibility()) holder.focus({ preventScroll: true })
+  else store.requestPaneFocus(paneId)
+  return true
 }
 
 /** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */

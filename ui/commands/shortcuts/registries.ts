@@ -69,7 +69,8 @@ export const useTabRenameHandles = createKeyedRegistry<{
 }>()
 
 export interface ExplorerTree {
-  focus: () => void
+  /** On the row of the focused pane, unless another one is wanted. */
+  focus: (rowId?: string | null) => void
   /** Opens what the row of the focused pane lies in, and goes to it. */
   revealActive: () => void
   /** Does this with the row that has the keyboard. */

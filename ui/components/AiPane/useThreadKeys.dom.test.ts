@@ -1,9 +1,10 @@
 import { ref } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { noteWayBack, takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
 import { useThreadKeys } from './useThreadKeys.ts'
 
 function openThread(inside: string, focusPrompt = () => {}) {
-  document.body.innerHTML = `<div data-pane-id="other"><input></div><div id="thread">${inside}</div>`
+  document.body.innerHTML = `<div data-pane-id="other"><input></div><div id="thread" data-ai-thread-surface="pane">${inside}</div>`
   const thread = document.querySelector<HTMLElement>('#thread')!
   const keys = useThreadKeys({
     thread: { chatStatus: ref('ready'), session: ref(null) } as never,
@@ -17,7 +18,6 @@ function openThread(inside: string, focusPrompt = () => {}) {
   })
   thread.addEventListener('keydown', keys.ignoreSecondPress, { capture: true })
   thread.addEventListener('keydown', keys.leaveOrEnterPrompt)
-  thread.addEventListener('focusin', keys.noteFocus)
   return thread
 }
 
@@ -40,22 +40,39 @@ test('the key that answered a request sends nothing when it is pressed twice, an
   expect([isHeard(request, '1'), isHeard(prompt, 'a'), isHeard(prompt, '1')]).toEqual([true, true, true])
 })
 
-test('who answers by a key from another pane writes on there before the answer has arrived', () => {
+test('who types on before their answer has arrived writes to the agent, and one key leads back to where they were', () => {
+  const focusPrompt = vi.fn<() => void>()
   const thread = openThread(
-    `<section data-shortcut-scope="aiPendingInput" tabindex="0"><button data-dock-answer></button></section>`,
+    `<section data-shortcut-scope="aiPendingInput" tabindex="0"><button data-dock-answer></button></section>
+    <textarea></textarea>`,
+    focusPrompt,
   )
   const [request, origin] = [thread.querySelector('section')!, document.querySelector('input')!]
   const press = (key: string) =>
     document.activeElement!.dispatchEvent(
       new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
     )
+  const store = {
+    state: {},
+    focusPane: vi.fn(),
+    requestPaneFocus: vi.fn(),
+    togglePaneFullscreen: vi.fn(),
+  } as never
   origin.focus()
+  noteWayBack(store, { tabId: 't', paneId: 'other' })
   request.focus()
   press('1')
   request.querySelector('button')!.disabled = true
   // The same key twice is still the answer.
   expect(press('1')).toBe(false)
-  expect(document.activeElement).toBe(request)
-  press(' ')
-  expect(document.activeElement).toBe(origin)
+  expect(focusPrompt).not.toHaveBeenCalled()
+  press('g')
+  expect(focusPrompt).toHaveBeenCalled()
+  thread.querySelector('textarea')!.focus()
+  expect([takeWayBack(store), document.activeElement]).toEqual([true, origin])
+  // Who turns to something else meanwhile has left for good.
+  noteWayBack(store, { tabId: 't', paneId: 'other' })
+  request.focus()
+  origin.focus()
+  expect(takeWayBack(store)).toBe(false)
 })

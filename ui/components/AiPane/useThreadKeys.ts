@@ -1,9 +1,6 @@
 import { nextTick, watch } from 'vue'
-import { takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
 import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { focusField } from '@/components/Common/Keyboard/editor-focus.ts'
-import { ignoreNextEnter } from '@/components/Common/Keyboard/haste.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
@@ -19,7 +16,6 @@ export interface ThreadKeys {
   /** Before anything in the thread hears the key. */
   ignoreSecondPress: (event: KeyboardEvent) => void
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
-  noteFocus: (event: FocusEvent) => void
 }
 
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
@@ -49,22 +45,11 @@ export function useThreadKeys(options: {
   const { hasTouchInput } = useLayoutMode()
   const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
-  /** In another pane, for who came to a request by its key and goes on there once it is answered. */
-  let origin: HTMLElement | null = null
-  function goBack(): boolean {
-    const place = origin && canHoldFocus(origin) ? origin : null
-    const leave = takeWayBack(session.value?.threadId)
-    if (!place && !leave) return false
-    ignoreNextEnter()
-    if (place) focusField(place)
-    else leave?.()
-    return true
-  }
   /** For when the button that was pressed has gone, and the keyboard with it. One on the screen comes when it is wanted. */
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
-    if (isKeyboardFree() && isActive() && !goBack()) focusPrompt()
+    if (isKeyboardFree() && isActive()) focusPrompt()
   }
   watch(
     () => item.value?.kind,
@@ -98,14 +83,6 @@ export function useThreadKeys(options: {
   let answer = { key: '', at: -Infinity }
 
   return {
-    noteFocus(event) {
-      const { relatedTarget: from, target } = event
-      if (!isOnRequest(event)) origin = null
-      // The next request takes the keyboard from nobody.
-      if (!(from instanceof HTMLElement) || root()?.contains(from)) return
-      const isByKey = (target as Element).matches(`${REQUEST}:focus-visible`)
-      origin = isByKey && from.closest('[data-pane-id]') ? from : null
-    },
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
     ignoreSecondPress(event) {
       const { key, repeat, target, timeStamp: at } = event
@@ -130,10 +107,7 @@ export function useThreadKeys(options: {
       if (keyEventMatchesBinding(event, 'Mod+F')) return tellNoSearch()
       if (altKey || ctrlKey || metaKey) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
-      if (pressed.length === 1 && isAnswered(event) && !isEditableElement(target)) {
-        if (!goBack()) focusPrompt()
-        return
-      }
+      if (pressed.length === 1 && isAnswered(event) && !isEditableElement(target)) return void focusPrompt()
       const isInPane = surface() === 'pane'
       const isOnAnswers = isInPane && (target === root() || target === transcript())
       // No text begins with a space, which scrolls on.

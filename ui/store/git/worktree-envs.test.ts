@@ -223,9 +223,15 @@ test('a pane stays where its head says when a thread of a worktree is chosen bes
   store.dropScriptOnTab(tabId, shell, 'right', store.createFreshProjectShellBinding(project(), '/shop'))
   expect(place().toSorted()).toEqual(['/shop', '/shop', '/shop', '/trees/fix'])
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
-  // Without the thread the next script runs where the terminals are.
+  // Who only answers there still looks at what is beside it.
+  store.setActiveEnv(tabId, project().id, 'local', { keepAiPanes: true })
+  store.focusPane(tabId, thread, { isPress: true })
+  await nextTick()
+  expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
   store.focusPane(tabId, thread)
   await nextTick()
+  expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
+  // Without the thread the next script runs where the terminals are.
   store.closeTabPane(tabId, thread)
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop', '/shop'], 'local'])
 })

@@ -15,7 +15,12 @@ import {
   isAiRailThreadFocused,
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
-import { focusOpenedRequest, ignoreAnswersUntilRead, noteWayBack } from '../focus-opened-request.ts'
+import {
+  focusOpenedRequest,
+  ignoreAnswersUntilRead,
+  noteWayBack,
+  takeWayBack,
+} from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -29,7 +34,11 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (context) act(context)
       return !!context
     })
-  /** In any project, and the one that waits longest. */
+  function noteOrigin(): void {
+    const from = target.getVisiblePane()
+    if (from) noteWayBack(store, { tabId: from.tab.id, paneId: from.paneId })
+  }
+  /** In any project, and the one that waits longest; with none, back to where the person was. */
   function goToWaitingThread(): boolean {
     const waiting = Object.values(store.state.aiThreadSummaries).flatMap(thread =>
       threadNeedsInput(thread)
@@ -42,11 +51,10 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     if (areShortcutsBlockedByModal()) return false
     if (!first) {
       // It may have been answered elsewhere a moment ago.
-      useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
+      if (!takeWayBack(store)) useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
       return true
     }
-    const from = document.activeElement?.closest('[data-pane-id]') ? target.getVisiblePane() : null
-    if (from) noteWayBack(store, first.id, { tabId: from.tab.id, paneId: from.paneId })
+    noteOrigin()
     return openingAction(store, async () => {
       await focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
       // The person may have waited for what the thread before them is about to ask.
@@ -61,6 +69,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
+      noteOrigin()
       request.focus({ preventScroll: true })
       return true
     },

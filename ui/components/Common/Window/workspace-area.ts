@@ -1,15 +1,18 @@
-import { shallowRef } from 'vue'
+import { shallowRef, watchEffect } from 'vue'
 
 /** The part of the window that shows the panes; full pages lay themselves over it. */
 export const workspaceArea = shallowRef<HTMLElement | null>(null)
 
-let covers = 0
-function countCover(step: 1 | -1): void {
-  covers += step
-  if (workspaceArea.value) workspaceArea.value.inert = covers > 0
-}
+const covers = shallowRef(0)
+// It is drawn anew when the parts of the window change sides, which is chosen in a page that covers it.
+watchEffect(
+  () => {
+    if (workspaceArea.value) workspaceArea.value.inert = covers.value > 0
+  },
+  { flush: 'sync' },
+)
 /** Keeps the keyboard out of what a page hides; gives the way to end that. */
 export function coverWorkspace(): () => void {
-  countCover(1)
-  return () => countCover(-1)
+  covers.value++
+  return () => void covers.value--
 }

@@ -1,3 +1,4 @@
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { PullRequestDiff, ReviewThread, ReviewThreadsResult } from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef } from 'vue'
 import { sortByPathSegments } from '@/model/git/changed-file-tree.ts'
@@ -11,11 +12,14 @@ import {
 } from '@/model/pull-requests/review/line-thread-summaries.ts'
 import { EMPTY_FILES, EMPTY_THREADS, type ReviewAnchor } from '@/model/pull-requests/review/review-anchors.ts'
 import type { ReviewDraftComment } from '@/model/pull-requests/review/review-drafts.ts'
+import { listShownThreads } from '@/model/pull-requests/review/thread-actions.ts'
 
 interface ThreadSummariesSource {
   reviewThreads: () => ReviewThreadsResult | null
   drafts: () => readonly ReviewDraftComment[]
   showResolved: () => boolean
+  /** The threads in which an answer is being written. */
+  answering: () => ReadonlySet<ForgeItemId>
   composerAnchor: () => ReviewAnchor | null
 }
 export interface ReviewThreadSummaries {
@@ -29,11 +33,9 @@ export interface ReviewThreadSummaries {
 export function useReviewThreadSummaries(
   source: ThreadSummariesSource & { files: () => readonly DiffFile[] },
 ): ReviewThreadSummaries {
-  const { composerAnchor, drafts, files, reviewThreads, showResolved } = source
+  const { answering, composerAnchor, drafts, files, reviewThreads, showResolved } = source
   const threads = computed(() => reviewThreads()?.threads ?? EMPTY_THREADS)
-  const shown = computed(() =>
-    showResolved() ? threads.value : threads.value.filter(({ isResolved }) => !isResolved),
-  )
+  const shown = computed(() => listShownThreads(threads.value, showResolved(), answering()))
   const summaries = computed<LineThreadSummaries>(before =>
     keepEqualSummaries(before, buildLineThreadSummaries(files(), shown.value, drafts())),
   )

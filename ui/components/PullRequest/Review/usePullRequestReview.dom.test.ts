@@ -1,8 +1,10 @@
+import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick, ref } from 'vue'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { listShownThreads } from '@/model/pull-requests/review/thread-actions.ts'
 import { normalizePaneDrafts } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
@@ -25,6 +27,7 @@ vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
+    setPullRequestReviewThreadResolved: request,
   }),
 }))
 await new FakeBackend().openPage()
@@ -185,6 +188,20 @@ test('a half-written reply is there in every pane, and stays when the one is clo
   expect(shown()).toEqual(['Because', true])
   actions.setReplyDraft(9, 'Another')
   expect(actions.replyDrafts.value.size).toBe(2)
+})
+
+test('a thread that is resolved stays in sight while an answer is written in it', async () => {
+  const { actions } = open()
+  const threads = ['one', 'two'].map(id => ({ id, isResolved: true }) as ReviewThread)
+  const shown = () => listShownThreads(threads, false, actions.openReplyThreadIds.value).map(({ id }) => id)
+  for (const { id } of threads) actions.setReplyOpen(id, true)
+  actions.setReplyDraft('one', 'But why')
+  for (const { id } of threads) void actions.setThreadResolved(id, `node-${id}`, true)
+  for (const { answer } of requests) await answer()
+  expect(shown()).toEqual(['one'])
+  void actions.replyToThread('one', 'But why')
+  await requests.at(-1)!.answer()
+  expect(shown()).toEqual([])
 })
 
 test('a refused comment or reply keeps its text, and one that is typed on outlasts the sending', async () => {

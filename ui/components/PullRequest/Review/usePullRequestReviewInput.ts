@@ -324,10 +324,14 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const begun = generation
       resolvingThreadIds.value = withMember(resolvingThreadIds.value, threadId, true)
       replyError.value = null
+      const [updateOpen, readReplies] = [openReplies.captureUpdate(), replies.captureRead()]
       const isDone = await send(
         () => store.setPullRequestReviewThreadResolved(...at, threadNodeId, resolved),
         message => (replyError.value = { threadId, message }),
       )
+      // A field in which nothing was written keeps nobody there.
+      if (isDone && resolved && !replyIn(readReplies(), threadId).trim())
+        updateOpen(known => known.filter(id => id !== threadId))
       if (begun === generation)
         resolvingThreadIds.value = withMember(resolvingThreadIds.value, threadId, false)
       return isDone

@@ -56,6 +56,7 @@ export function useSemanticChangesReview(source: {
     reviewThreads: () => data.reviewThreads.value,
     drafts: () => review.drafts.value,
     showResolved: () => showResolved.value,
+    answering: () => review.actions.openReplyThreadIds.value,
     composerAnchor: () => null,
   })
   const placed = computed(() => placeThreads(fileEntries.value, summaries.threadAnchors.value))

@@ -30,5 +30,13 @@ test('a variable counts when the keyboard leaves its row, not on the way to its 
   // Nothing is left to be taken a second time.
   await value!.trigger('focusout')
   expect(create).toHaveBeenCalledOnce()
+
+  // Tab leads on to the next one, and out of an empty row.
+  const leaves = () =>
+    value!.element.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }),
+    )
+  await name!.setValue('TOKEN')
+  expect([leaves(), leaves()]).toEqual([false, true])
   row.unmount()
 })

@@ -47,7 +47,7 @@ function open() {
       atPrompt.value = false
     },
     end: () => {
-      blocks.value = [{ status: 'done' } as HeldTerminalBlock]
+      blocks.value = blocks.value.map(block => ({ ...block, status: 'done' }) as HeldTerminalBlock)
       atPrompt.value = true
     },
     leavePrompt: () => (atPrompt.value = false),
@@ -108,14 +108,27 @@ test('a line that is sent before the last one has arrived is no input of that', 
 test('Ctrl+C right behind a command ends that, and at the prompt only what is written there', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 9')
+  composer.text.value = 'rm '
   composer.interrupt()
   expect(written).toEqual(['\x05\x15sleep 9\r', '\x03'])
+  // The next command isn't written behind it.
+  expect(composer.text.value).toBe('')
   begin()
   end()
   composer.text.value = 'draft'
   composer.interrupt()
   expect(written).toHaveLength(2)
   expect(composer.text.value).toBe('')
+})
+
+test('the way back begins with the last command, also before it has begun and when it may hold a secret', async () => {
+  const { begin, composer, end } = open()
+  composer.submit('grep "token: " notes')
+  begin('grep "token: " notes')
+  end()
+  composer.submit('git log')
+  const last = (await composer.history.previous(''))!
+  expect([last, await composer.history.previous(last)]).toEqual(['git log', 'grep "token: " notes'])
 })
 
 test('a folder that is changed beside a draft leaves the draft alone', () => {

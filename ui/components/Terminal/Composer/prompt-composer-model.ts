@@ -92,7 +92,7 @@ export function createPromptComposerModel({
     () => '',
   )
   const text = draft.value
-  const history = createPromptHistoryNavigator({ runtimeKey, projectId })
+  const history = createPromptHistoryNavigator({ runtimeKey, projectId, justRun: () => listJustRun() })
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
 
@@ -153,6 +153,10 @@ export function createPromptComposerModel({
   const typesAhead = ref(false)
   /** Sent before the shell was ready again. */
   let ahead: string[] = []
+  function listJustRun(): string[] {
+    const begun = stream.blocks.value.flatMap(({ command }) => command || [])
+    return [...begun, ...(sent === null ? [] : [sent]), ...ahead].toReversed()
+  }
   let timer: ReturnType<typeof setTimeout> | undefined
   const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
   /** As in any terminal, a program that runs on is given what was typed since it started. */
@@ -267,7 +271,10 @@ export function createPromptComposerModel({
   function interrupt(): void {
     ahead = []
     // A line that has just gone is what is meant, though the shell has yet to tell that it runs.
-    if (!stream.atPrompt.value || sent !== null) return writeInput('\x03')
+    const isForProgram = !stream.atPrompt.value || sent !== null
+    if (isForProgram) writeInput('\x03')
+    // What was typed since the command goes with it; what stood there before is meant for the shell.
+    if (isForProgram && standing) return
     draft.clear()
     history.reset()
   }

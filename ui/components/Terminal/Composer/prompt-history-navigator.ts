@@ -24,6 +24,8 @@ function noteFailure(error: unknown): [] {
 export function createPromptHistoryNavigator(options: {
   runtimeKey: () => string | null
   projectId: () => string | null
+  /** What was run here, newest first: some of it is not yet in the history, and what may hold a secret never is. */
+  justRun?: () => readonly string[]
 }): PromptHistoryNavigator {
   let walk: Walk | null = null
 
@@ -31,7 +33,9 @@ export function createPromptHistoryNavigator(options: {
     const runtimeKey = options.runtimeKey()
     const place = runtimeKey ? { runtimeKey, projectId: options.projectId() } : null
     const entries = place ? await loadCommandHistory(place).catch(noteFailure) : []
-    return { draft, commands: filterHistoryForPrefix(entries, draft), index: -1, shown: null }
+    const own = (options.justRun?.() ?? []).filter(command => /^\S/.test(command))
+    const all = [...own.map(command => ({ command })), ...entries]
+    return { draft, commands: filterHistoryForPrefix(all, draft), index: -1, shown: null }
   }
   return {
     async previous(text) {

@@ -32,6 +32,13 @@ export type ThreadMenuAction =
   | { type: 'openOnForge'; url: string }
 
 const textOrNull = (text: string | null | undefined) => (text?.trim() ? text : null)
+/** Of the resolved ones those stay in which an answer is still being written. */
+export const listShownThreads = (
+  threads: readonly ReviewThread[],
+  showResolved: boolean,
+  answering: ReadonlySet<ForgeItemId>,
+): readonly ReviewThread[] =>
+  showResolved ? threads : threads.filter(({ id, isResolved }) => !isResolved || answering.has(id))
 export const canResolveThread = ({ nodeId, viewerCanResolve }: ReviewThread): boolean =>
   !!nodeId && viewerCanResolve === true
 

@@ -24,7 +24,7 @@ export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
 }
 
 /** What a person may go back to from what is written, in the order of the entries. */
-export function filterHistoryForPrefix(entries: readonly Entry[], prefix: string): string[] {
+export function filterHistoryForPrefix(entries: readonly Pick<Entry, 'command'>[], prefix: string): string[] {
   const commands = entries.map(({ command }) => command)
   const fits = (command: string) => command.trim() && command !== prefix && command.startsWith(prefix)
   return [...new Set(commands.filter(fits))]

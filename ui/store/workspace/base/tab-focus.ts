@@ -17,6 +17,8 @@ interface FocusOptions {
   fromCycle?: boolean
   /** The keyboard is elsewhere on purpose, such as on the button that was pressed. */
   keepKeyboard?: boolean
+  /** Somebody only presses a button in the pane. */
+  isPress?: boolean
 }
 
 export interface TabFocus {
@@ -102,7 +104,7 @@ export function createTabFocus(
     if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
     navigation.recordNavigation(previous)
     // What follows by itself, as when a tab closes, isn't what anybody turned to.
-    if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId }
+    if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId, isPress: options.isPress }
   }
   function activateTab(tabId: string, options?: FocusOptions): void {
     const paneId = getPreferredPaneId(state, getTab(state, tabId))

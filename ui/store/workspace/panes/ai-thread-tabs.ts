@@ -136,7 +136,7 @@ export function createAiThreadTabs(
   // Its worktree may be made anew while it is shown.
   watch([shownPane, () => context.isWorktreeGone(findShownThread())], ([shown]) => {
     const binding = findShownThread(shown)
-    if (!shown || !binding) return
+    if (!shown || !binding || shown.isPress) return
     // Its worktree is still being made.
     if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
     context.changeWithoutStep(() => followShownThread(shown.tabId, binding))

@@ -6,6 +6,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from
 import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
+import { noteAgentChange } from '@/store/settings/agent-changes.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 
 const QUIET_MS = 600
@@ -129,6 +130,7 @@ export function useAgentEditorAutosave(
     const sent = JSON.parse(snapshot) as AgentDefinition
     try {
       const reply = await store.save(sent)
+      noteAgentChange()
       const { foreign, id, path, source, version } = reply
       // Files end without blanks; who stopped to think in the middle of a line keeps theirs.
       const { description, instructions, name } = sent

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { coverWorkspace, workspaceArea } from './workspace-area.ts'
+
+test('the panes are out of reach behind a page, also when they are drawn anew meanwhile', () => {
+  const [before, now] = [document.createElement('section'), document.createElement('section')]
+  workspaceArea.value = before
+  const uncover = coverWorkspace()
+  workspaceArea.value = now
+  expect([before.inert, now.inert]).toEqual([true, true])
+  uncover()
+  expect(now.inert).toBe(false)
+})
