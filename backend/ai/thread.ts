@@ -273,7 +273,9 @@ export class Thread {
     }
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
-    if (failure) this.goal.retry(failure)
+    // What was written after the failure was known waits for nothing.
+    const isWaiting = this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
+    if (failure && !isWaiting) this.goal.retry(failure)
     else this.continueQueue()
     if (!this.working) await this.settings.applyWhenIdle()
   }
@@ -315,10 +317,10 @@ export class Thread {
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
-    // The next prompt may be one too many.
-    await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
+    // The next prompt may be one too many.
+    await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     this.notify(event)
     this.record.save()
     this.agent.closeWhenIdle()

@@ -56,7 +56,7 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
-import { takesWordBack } from './word-key.ts'
+import { isWordKey, notePressOn, takesWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
@@ -154,6 +154,7 @@ function leadTo(paneId: string | null): void {
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
+  if (!MODIFIERS.includes(event.key) && !isWordKey(event)) notePressOn(null)
   const isForWord = takesWordBack(event)
   if (event.repeat) {
     if (event.code === steppingKey) event.preventDefault()
@@ -256,7 +257,8 @@ export function useShortcutDispatcher(): void {
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
   useEventListener(window, 'input', noteWriting, { capture: true })
-  const notePress = ({ timeStamp }: Event) => {
+  const notePress = ({ target, timeStamp }: Event) => {
+    notePressOn(target)
     steppingKey = null
     pressedAt = timeStamp
   }

@@ -106,6 +106,14 @@ test('who writes on when a question comes instead presses no button with a blank
   find('button').focus()
   expect([type(' '), ...typeAll('a b')]).toEqual([true, true, false, true])
 })
+test('letters find an entry of a menu and Enter chooses it, but a sentence chooses nothing', () => {
+  document.body.innerHTML = '<div role="menu"><div role="menuitem" tabindex="0"></div></div>'
+  find('[role="menuitem"]').focus()
+  vi.advanceTimersByTime(1000)
+  expect([type(' '), ...typeAll('fu'), type('Enter')]).toEqual([true, true, true, true])
+  vi.advanceTimersByTime(1000)
+  expect([...typeAll('fix it'), type('Enter')]).toEqual([true, true, true, false, true, true, false])
+})
 test('after a letter that did something, Enter presses the button', () => {
   const button = find('button')
   button.focus()

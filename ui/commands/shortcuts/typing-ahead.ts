@@ -41,6 +41,7 @@ const TWICE_MS = 400
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock'])
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
+const MENU = '[role="menu"]'
 const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 /** What stays in front of the workspace. Panes may lie in such a layer as well. */
@@ -59,8 +60,10 @@ let typedAt = 0
 /** Where the last key went, if it was one that sends or presses something, and whether it led to what came. */
 let last = { press: '', at: 0, place: null as Element | null }
 let isByPress = false
-/** When a letter was last typed on a button that has no use for it, as a menu has, which looks for its entry. */
+/** When a letter was last typed on a button, or in a menu. */
 let writtenAt = -Infinity
+/** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
+let isSentence = false
 let getActivePaneId: () => string | null = () => null
 let settling: ReturnType<typeof setTimeout> | undefined
 let waiting: ReturnType<typeof setTimeout> | undefined
@@ -247,7 +250,10 @@ function holds(event: KeyboardEvent): boolean {
   const isInField = isEditableElement(holder)
   const isPress = key === 'Enter' || key === ' '
   // A question came in the middle of a sentence: the blank between two words is no answer.
-  const isWritingOn = isPress && holder.matches(BUTTONS) && event.timeStamp - writtenAt < PAUSE_MS
+  const isInSentence = event.timeStamp - writtenAt < PAUSE_MS
+  const isMeant = holder.closest(MENU) ? key === 'Enter' && !isSentence : !holder.matches(BUTTONS)
+  const isWritingOn = isPress && isInSentence && !isMeant
+  isSentence = isInSentence && (isSentence || isWritingOn)
   writtenAt = isWritingOn ? event.timeStamp : -Infinity
   if (isWritingOn) return true
   if (!awaited) {
@@ -283,8 +289,8 @@ function holds(event: KeyboardEvent): boolean {
 function noteWritten(event: KeyboardEvent): void {
   const { key, timeStamp } = event
   const holder = findHolder()
-  const isWritten = key.length === 1 && key !== ' ' && !isCommand(event) && holder.matches(BUTTONS)
-  if (isWritten && !holder.closest('[role="menu"]')) writtenAt = timeStamp
+  const isWritten = key.length === 1 && key !== ' ' && !isCommand(event)
+  if (isWritten && (holder.matches(BUTTONS) || holder.closest(MENU))) writtenAt = timeStamp
 }
 function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event

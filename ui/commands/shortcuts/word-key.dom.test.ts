@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { takesWordBack } from './word-key.ts'
+import { notePressOn, takesWordBack } from './word-key.ts'
 
 it('who takes a prompt back word by word closes nothing with a press too many, but does with a later one', () => {
   document.body.innerHTML = '<div data-takes-words-back><p>two words</p></div><textarea>others</textarea>'
@@ -21,4 +21,11 @@ it('who takes a prompt back word by word closes nothing with a press too many, b
   expect(pressAt(5900)).toBe(true)
   expect(pressAt(6100)).toBe(false)
   expect(pressAt(6200, document.querySelector('textarea')!)).toBe(false)
+
+  words.textContent = 'half a draft'
+  document.body.insertAdjacentHTML('beforeend', '<i data-workspace-tab-id="one"></i>')
+  notePressOn(document.querySelector('i'))
+  expect(pressAt(9000)).toBe(false)
+  notePressOn(prompt)
+  expect(pressAt(9500)).toBe(true)
 })

@@ -6,11 +6,18 @@ const PAUSE_MS = 1000
 export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
   ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'w'
 
+let isTabChosen = false
+/** Who has just pressed a workspace tab means all of it, though the keyboard is in a field there. */
+export const isWholeTabMeant = (): boolean => isTabChosen
+export function notePressOn(target: EventTarget | null): void {
+  isTabChosen = target instanceof Element && target.closest('[data-workspace-tab-id]') !== null
+}
+
 let writtenAt = -Infinity
 /** Whether there is a word to take back, or was just now. */
 export function takesWordBack(event: KeyboardEvent): boolean {
   const field = isWordKey(event) && (event.target as Partial<Element>).closest?.(FIELD)
-  if (!field) return false
+  if (!field || isTabChosen) return false
   if (field.textContent) writtenAt = event.timeStamp
   return event.timeStamp - writtenAt < PAUSE_MS
 }

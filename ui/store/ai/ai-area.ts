@@ -56,7 +56,7 @@ export function createAiArea(
         action,
         options,
       ),
-    answers: createPendingAnswerSync(state),
+    answers: createPendingAnswerSync(state, threadId => ai.refreshAiSessionThread(threadId)),
     dropSnooze,
     leases: useSessionEventLeases(),
     inflight: new Map(),

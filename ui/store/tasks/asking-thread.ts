@@ -2,13 +2,15 @@ import type { Task } from '@shared/contract/task-records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 
-/** The thread in which the agent at work on a task asks something. */
+const NO_QUESTIONS = new Set(['agentCall', 'nextStep'])
+
+/** The thread in which an agent of the task asks something: the one at work, or one that was written to after its step. */
 export function findAskingThread(
   state: AppState,
   { workflow }: Task,
 ): ReturnType<typeof resolveAiThreadEntry> | null {
-  const { state: workState, step, threads } = workflow
-  const ids = workState === 'awaitingInput' && step ? threads[step] : []
-  const id = ids.findLast(known => state.aiThreadSummaries[known]?.pending.length)
+  const id = Object.values(workflow.threads)
+    .flat()
+    .findLast(known => state.aiThreadSummaries[known]?.pending.some(({ kind }) => !NO_QUESTIONS.has(kind)))
   return id ? resolveAiThreadEntry(state, id) : null
 }

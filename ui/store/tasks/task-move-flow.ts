@@ -3,16 +3,17 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
 import { startsAgentIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
-import { childTasksOf, placedTaskOf, tasksBlockedBy } from '@/model/tasks/task-relations.ts'
+import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { noteUndoEnd } from '../app/undo-toasts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
+import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
 import { listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
@@ -22,6 +23,8 @@ export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
 export type TaskCompletionChoice = 'run' | 'skip' | null
 interface CompletionQuestion {
   number: number
+  /** Its title and project: by the time the question is there, another board may be on show. */
+  subject: string
   place: { projectId: string; envId: string } | null
   preview: TaskCompletionPreview
   mode: TaskCompletionMode
@@ -95,20 +98,6 @@ export function createTaskMoveFlow(
     })
     return answer === true
   }
-  /** What waits for this task alone, and elsewhere, begins as soon as it is done. */
-  async function findReleased(task: Task): Promise<Task[]> {
-    const { byId } = tasks.byProject[task.projectId]!
-    const waiting = tasksBlockedBy(task, byId).filter(
-      ({ facts }) => facts.openBlockerIds.length === 1 && facts.openBlockerIds[0] === task.id,
-    )
-    if (!waiting.length) return []
-    const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
-    const of = { statuses: tasks.statuses, project: flattenEffectiveTaskSettings(settings) }
-    return waiting.filter(one => {
-      const facts = { ...one.facts, blocked: false, openBlockerIds: [] }
-      return taskStepEffect(of, { ...one, facts }, facts) === 'step'
-    })
-  }
   /** They would start from what is merged by then. */
   async function mayGoWithout(
     task: Task,
@@ -120,11 +109,9 @@ export function createTaskMoveFlow(
     const elsewhere = released.filter(one => placedTaskOf(one, byId) !== place)
     const isLeft = preview.action === 'nothing' && preview.files + preview.commits > 0
     if (!isLeft || !elsewhere.length) return true
-    const names = WORD_LIST.format(elsewhere.map(({ number }) => `#${number}`))
-    const [waits, starts] = elsewhere.length > 1 ? ['wait', 'start'] : ['waits', 'starts']
     const answer = await askConfirmation({
       title: `Complete #${task.number} before its changes are merged?`,
-      description: `${names} ${waits} for it and ${starts} now, without them.`,
+      description: `${describeReleasedTasks(elsewhere)}, without them.`,
       confirmLabel: 'Complete anyway',
     })
     return answer === true
@@ -144,7 +131,7 @@ export function createTaskMoveFlow(
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
-    const released = await findReleased(task)
+    const released = await findReleasedTasks(state, commands, task)
     const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
       throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
     })
@@ -167,7 +154,9 @@ export function createTaskMoveFlow(
       const warnings = [...preview.warnings, ...(warning ? [warning] : []), ...concerns]
       const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
       const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
-      return ask({ number: task.number, place, preview: { ...preview, warnings }, mode })
+      const project = state.data.projects.find(({ id }) => id === task.projectId)
+      const subject = [task.title, project?.name].filter(Boolean).join(' · ')
+      return ask({ number: task.number, subject, place, preview: { ...preview, warnings }, mode })
     }
     const moment = isAtWork ? 'while its agent works' : 'before its sub-tasks'
     const mayGoOn =

@@ -8,6 +8,7 @@ import { isQuestionInFront } from '../modal-tracker.ts'
 import { useTerminalPaneHandles } from '../registries.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../typing-ahead.ts'
+import { isWholeTabMeant } from '../word-key.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
@@ -31,6 +32,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   }
   /** From where one writes to an agent the nearest tab is that of the thread, if its pane has several. */
   const closeThreadInHand = () =>
+    !isWholeTabMeant() &&
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
   const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))

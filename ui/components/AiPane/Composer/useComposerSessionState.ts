@@ -52,10 +52,16 @@ export function useComposerSessionState(options: {
       pendingQuestions.find(question => pendingQuestionKey(question) === id)
     return !!asked?.subagentSessionId
   }
+  /** What is written there takes the place of the whole form. */
+  const asksSeveral = () =>
+    (session()?.pendingQuestions ?? [])
+      .flatMap(({ questions }) => questions)
+      .filter(one => !one.customAnswerFor).length > 1
   const promptPlaceholder = computed(() => {
     const current = session()
     const shown = dock()
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
+    if (shown?.kind === 'question' && asksSeveral()) return 'Answer all questions in your own words…'
     // Beside a call that waits for the person's word the turn goes on.
     if (shown && DOCK_PLACEHOLDERS[shown.kind]) return DOCK_PLACEHOLDERS[shown.kind]!
     if (current?.status === 'awaiting-input') return 'Answer the question above...'

@@ -1,8 +1,10 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { PullRequestCommit, PullRequestEdit } from '@shared/pull-requests/records.ts'
 import { untilTypingRests } from '@/components/AppRoot/useTypingGuard.ts'
+import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
@@ -58,6 +60,18 @@ export function usePullRequestActions(): PullRequestActionCalls {
   const getOrLoad = async (projectId: string, number: number) =>
     store.getPullRequest(projectId, number) ?? (await store.loadPullRequest(projectId, number))
 
+  /** Commits that were made here for a pull request and never pushed are easily forgotten in its merge. */
+  function describeUnpushed(projectId: string, number: number): string | null {
+    const branch =
+      findPullRequestWorktree(app.state, projectId, number)?.branch ??
+      store.getPullRequest(projectId, number)?.headRef
+    const local = app
+      .getGitRepoSnapshot(projectId)
+      ?.branches?.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
+    if (!local?.upstream || !local.ahead) return null
+    const [what, are] = [pluralizeCount(local.ahead, 'commit'), local.ahead > 1 ? 'are' : 'is']
+    return `${what} of ${branch} ${are} only on this computer and won't be merged: push first to take ${local.ahead > 1 ? 'them' : 'it'} along.`
+  }
   async function prepareMerge(
     projectId: string,
     number: number,
@@ -98,8 +112,13 @@ export function usePullRequestActions(): PullRequestActionCalls {
       intent,
       written: unsent.read(),
       onKeep: unsent.keep,
-      confirmAction: async () =>
-        (await askConfirmation(pickConfirmationProps(actions.mergeConfirmation))) === true,
+      async confirmAction() {
+        const question = pickConfirmationProps(actions.mergeConfirmation)
+        const description = [describeUnpushed(projectId, number), question.description]
+          .filter(Boolean)
+          .join(' ')
+        return (await askConfirmation({ ...question, description })) === true
+      },
     }).result
     return choice && { ...choice, forget: () => unsent.keep(null) }
   }

@@ -1,17 +1,21 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import type { Task } from '@shared/contract/task-records.ts'
+import { describeReleasedTasks, findReleasedTasks } from '@/store/tasks/released-tasks.ts'
 import { listUnsavedWords } from '@/store/tasks/unsaved-words.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import TaskDeleteModal, { type TaskDeleteDecision } from './TaskDeleteModal.vue'
 
 export function useTaskDeleteConfirm(): (task: Task) => Promise<TaskDeleteDecision> {
   const overlay = useOverlay()
-  const { state } = useVelmora()
+  const store = useVelmora()
+  const { state } = store
   return async task => {
     const { number, title, facts, workflow } = task
     const words = listUnsavedWords(state, task)
+    const released = await findReleasedTasks(state, store, task)
     const warnings = [
       ...(['running', 'awaitingInput'].includes(workflow.state) ? ['Its agent is at work and stops.'] : []),
+      ...(released.length ? [`${describeReleasedTasks(released)}, without its changes.`] : []),
       ...(words ? [`Not saved or sent yet: your ${words}.`] : []),
     ]
     const decision = await overlay

@@ -32,11 +32,16 @@ const KINDS: Record<Exclude<AttachmentKind, 'file'>, readonly string[]> = {
 }
 const extensionOf = (name: string) => (/\.([^.]*)$/.exec(name)?.[1] ?? '').toLowerCase()
 
-export function attachmentKindOf({ type, name }: Pick<File, 'type' | 'name'>): AttachmentKind {
+/** Systems take TypeScript for a film or a translation. */
+export const mimeTypeOf = ({ type, name }: Pick<File, 'type' | 'name'>): string =>
+  /\.[cm]?ts$/i.test(name) ? 'text/typescript' : type
+
+export function attachmentKindOf(file: Pick<File, 'type' | 'name'>): AttachmentKind {
   const kinds = ['image', 'video', 'audio'] as const
+  const type = mimeTypeOf(file).toLowerCase()
   return (
-    kinds.find(kind => type.toLowerCase().startsWith(`${kind}/`)) ??
-    kinds.find(kind => KINDS[kind].includes(extensionOf(name))) ??
+    kinds.find(kind => type.startsWith(`${kind}/`)) ??
+    kinds.find(kind => KINDS[kind].includes(extensionOf(file.name))) ??
     'file'
   )
 }

@@ -6,6 +6,7 @@ import {
   attachmentKindOf,
   attachmentSizeText,
   mimeTypeForName,
+  mimeTypeOf,
   pastedFileName,
 } from '@/model/ai/prompt/attachments.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
@@ -42,7 +43,7 @@ export async function fileToAttachment(file: File): Promise<AiAttachment> {
     id: newAttachmentId(),
     kind,
     name,
-    mimeType: file.type || mimeTypeForName(name, kind),
+    mimeType: mimeTypeOf(file) || mimeTypeForName(name, kind),
     size: file.size,
     path,
     dataBase64: path ? null : await readFileAsBase64(file),

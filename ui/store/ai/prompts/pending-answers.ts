@@ -1,7 +1,8 @@
 import { carryQuestionAnswers, pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiSessionView, QuestionAnswers } from '@shared/ai/session-records.ts'
+import { until } from '@vueuse/core'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
-import type { AiAreaState } from '@/model/ai/state.ts'
+import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 const SEND_DELAY_MS = 250
@@ -9,16 +10,23 @@ const SEND_DELAY_MS = 250
 const LONGEST_UNSENT_MS = 1000
 
 export interface PendingAnswerSync {
-  record: (sessionKey: string, questionKey: string, answers: QuestionAnswers) => void
+  record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
   /** The incoming view with what the person has typed since. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
 /** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
-export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSessions'>): PendingAnswerSync {
+export function createPendingAnswerSync(
+  state: Pick<AppState, 'aiSessions' | 'backendHealth'>,
+  refresh: (threadId: string) => Promise<void>,
+): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
+    /** What was typed here; the rest may be answered on another device. */
+    keys: ReadonlySet<string>
     /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null
     /** When the first of what isn't sent was typed. */
@@ -33,25 +41,42 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
     entries?.delete(questionKey)
     if (entries?.size === 0) typed.delete(sessionKey)
   }
+  async function send(sessionKey: string, requestId: string, entry: Typed): Promise<void> {
+    entry.timer = null
+    const { threadId } = state.aiSessions[sessionKey] ?? {}
+    if (!threadId) return
+    try {
+      const request = { threadId, requestId, answers: entry.answers }
+      await invokeBackend('update_ai_pending_question_answers', request)
+    } catch (error) {
+      console.error('[ai-session] update question answers failed:', error)
+      const isAway = () => state.backendHealth.status !== 'ready'
+      if (!isAway()) return
+      await until(isAway).toBe(false)
+      // Another device may have answered more of it meanwhile.
+      await refresh(threadId)
+      const isLatest = typed.get(sessionKey)?.get(requestId) === entry && !entry.timer
+      if (isLatest) await send(sessionKey, requestId, entry)
+    }
+  }
   return {
     cancel,
-    record(sessionKey, questionKey, answers) {
-      const session = aiSessions[sessionKey]
-      if (!isAiSessionView(session)) return
+    record(sessionKey, questionKey, answers, before) {
+      if (!isAiSessionView(state.aiSessions[sessionKey])) return
       const entries = typed.get(sessionKey) ?? new Map<string, Typed>()
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)
       if (former?.timer) clearTimeout(former.timer)
       const now = performance.now()
-      const entry: Typed = { answers, timer: null, sinceMs: former?.timer ? former.sinceMs : now }
+      const changed = Object.keys(answers).filter(key => !isSame(answers[key], before[key]))
+      const entry: Typed = {
+        answers,
+        keys: new Set([...(former?.keys ?? []), ...changed]),
+        timer: null,
+        sinceMs: former?.timer ? former.sinceMs : now,
+      }
       const delay = Math.min(SEND_DELAY_MS, entry.sinceMs + LONGEST_UNSENT_MS - now)
-      entry.timer = setTimeout(() => {
-        entry.timer = null
-        const request = { threadId: session.threadId, requestId: questionKey, answers: entry.answers }
-        invokeBackend('update_ai_pending_question_answers', request).catch((error: unknown) =>
-          console.error('[ai-session] update question answers failed:', error),
-        )
-      }, delay)
+      entry.timer = setTimeout(() => void send(sessionKey, questionKey, entry), delay)
       entries.set(questionKey, entry)
     },
     carry(sessionKey, held, incoming) {
@@ -63,17 +88,16 @@ export function createPendingAnswerSync({ aiSessions }: Pick<AiAreaState, 'aiSes
         const key = pendingQuestionKey(question)
         const entry = entries.get(key)
         if (!entry) return question
-        if (!entry.timer && JSON.stringify(entry.answers) === JSON.stringify(question.answers)) {
+        const own = Object.fromEntries(
+          Object.entries(entry.answers).filter(([field]) => entry.keys.has(field)),
+        )
+        const isTaken = Object.keys(own).every(field => isSame(own[field], question.answers[field]))
+        if (!entry.timer && isTaken) {
           cancel(sessionKey, key)
           return question
         }
         const before = held?.pendingQuestions.find(other => pendingQuestionKey(other) === key) ?? question
-        entry.answers = carryQuestionAnswers(
-          entry.answers,
-          before.questions,
-          question.questions,
-          question.answers,
-        )
+        entry.answers = carryQuestionAnswers(own, before.questions, question.questions, question.answers)
         return { ...question, answers: entry.answers }
       })
       return { ...incoming, pendingQuestions }

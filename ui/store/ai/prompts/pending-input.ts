@@ -268,7 +268,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       session.pendingQuestions = session.pendingQuestions.map(other =>
         other === question ? { ...question, answers: given } : other,
       )
-      answers.record(key, pendingQuestionKey(question), given)
+      answers.record(key, pendingQuestionKey(question), given, question.answers)
     },
     async redirectPendingInput(key, { kind: _, requestId: __, text, attachments, ...options }) {
       const session = state.aiSessions[key]

@@ -55,16 +55,28 @@ const requestOf = (session: PageAiSession, sent: Submission): AiPromptRequest =>
   ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
 })
 
+/** How often a text was said in a thread, or waits there. */
+const countSaid = ({ queuedPrompts, turns }: PageAiSession, text: string): number =>
+  queuedPrompts.filter(prompt => prompt.text === text).length +
+  turns.filter(
+    ({ items, role }) =>
+      role === 'user' && items.some(item => item.kind === 'text' && item.segment.text === text),
+  ).length
+
 /** Sends to threads, which the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
   /** A phone that loses its connection doesn't hear that its prompt has come, and must not send it twice. */
-  async function hasArrived(error: unknown, session: PageAiSession, turnId: string): Promise<boolean> {
+  async function hasArrived(
+    error: unknown,
+    { threadId }: PageAiSession,
+    isIn: (session: PageAiSession) => boolean,
+  ): Promise<boolean> {
     if (!(error instanceof Error && 'remoteTransport' in error)) return false
     await until(() => state.backendHealth.status).toBe('ready', { timeout: BACK_MS })
     if (state.backendHealth.status !== 'ready') return false
-    const key = sessionKeyOf(state, session)
-    await ai.refreshAiSessionThread(session.threadId)
-    return state.aiSessions[key]?.turns.some(({ id }) => id === turnId) ?? false
+    await ai.refreshAiSessionThread(threadId)
+    const now = Object.values(state.aiSessions).find(session => session.threadId === threadId)
+    return !!now && isIn(now)
   }
 
   return {
@@ -85,7 +97,8 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
         )
         ai.applyPromptReply(key, reply, shown)
       } catch (error) {
-        if (!(await hasArrived(error, session, userTurnId))) throw error
+        const isIn = ({ turns }: PageAiSession) => turns.some(({ id }) => id === userTurnId)
+        if (!(await hasArrived(error, session, isIn))) throw error
       }
     },
     async join(session, sent, queuePolicy) {
@@ -96,6 +109,7 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
         queuePolicy,
         recordHistory: sent.recordHistory,
       }
+      const before = countSaid(session, sent.displayText)
       try {
         const reply = await synced(() =>
           sendSessionPromptWithBudgetCheck(state, { threadId, request }, queuePolicy !== 'queue'),
@@ -103,6 +117,8 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
         ai.applyPromptReply(key, reply)
         return ai.clearResendError(state.aiSessions[key])
       } catch (error) {
+        const isIn = (now: PageAiSession) => countSaid(now, sent.displayText) > before
+        if (await hasArrived(error, session, isIn)) return true
         return ai.markSendFailed(state.aiSessions[key] ?? session, error)
       }
     },

@@ -1,4 +1,4 @@
-import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, PendingQuestion, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -125,6 +125,21 @@ test('typed answers survive the views that arrive while the person types', async
   backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 4, ...asking }) })
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada' })
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(1)
+
+  // Written while the backend was out of reach, and another field meanwhile on another device.
+  const answer = backend.answers['update_ai_pending_question_answers']!
+  backend.answers['update_ai_pending_question_answers'] = () => {
+    store.state.backendHealth.status = 'restarting'
+    throw new Error('The computer is out of reach.')
+  }
+  store.updatePendingQuestionAnswers(KEY, { name: 'Ada L.' })
+  await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(2)
+  backend.answers['update_ai_pending_question_answers'] = answer
+  const told = { ...question, answers: { name: 'Ada', colour: 'red' } } as unknown as PendingQuestion
+  backend.answers['get_ai_session_view'] = () => viewOf({ revision: 5, ...asking, pendingQuestions: [told] })
+  store.state.backendHealth.status = 'ready'
+  await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(3)
+  expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.', colour: 'red' } })
 })
 
 test('a text in place of the answers says what was answered already, but not what was only proposed', async () => {
@@ -292,6 +307,15 @@ test.each([true, false])('a prompt sent as the connection broke counts if it has
   }
   expect(await store.sendAiPrompt(KEY, 'hello')).toBe(hasCome)
   expect(session().error).toBe(hasCome ? null : 'The connection to the computer was lost.')
+
+  const busy = viewOf({ revision: 35, status: 'streaming' })
+  backend.emit('ai-session-view:changed', { threadId: 't1', view: busy })
+  const queuedPrompts = hasCome ? [{ id: 'q', text: 'and then' } as QueuedPrompt] : []
+  backend.answers.send_ai_session_prompt = () => {
+    backend.answers.get_ai_session_view = () => viewOf({ ...busy, revision: 40, queuedPrompts })
+    throw Object.assign(new Error('The connection to the computer was lost.'), { remoteTransport: true })
+  }
+  expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
 })
 
 test('what is written for a thread while it is on its way is kept with it, after what was there', async () => {
@@ -370,6 +394,20 @@ test.each<[what: string, typed: string | null, text: string]>([
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('from the desk', 2) })
   expect(session().composer).toMatchObject({ text })
   expect(kept).toMatchObject(typed ? [{ text }] : [])
+})
+
+test('what was written while a phone had lost its connection is told when it is back', async () => {
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf() })
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('The computer is out of reach.')
+  }
+  store.updateAiSessionComposer(KEY, { text: 'half a thought', document: null })
+  await new Promise(resolve => setTimeout(resolve))
+  const kept: unknown[] = []
+  backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
+  backend.answers.get_ai_session_view = () => viewOf()
+  await store.refreshAiSessionThread('t1')
+  expect(kept).toMatchObject([{ text: 'half a thought' }])
 })
 
 test('a phone knows its own words again that the computer heard last, whatever it wrote since', async () => {

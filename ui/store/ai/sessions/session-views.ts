@@ -115,8 +115,12 @@ export function createSessionViews(context: AiContext): SessionViews {
     const summary = state.aiThreadSummaries[view.threadId]
     if (summary?.runtimeSessionKey === undefined && winner.purpose === 'default')
       registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
-    if (!replaces) return true
     const isSaving = inflight.has(`composer:${view.threadId}`)
+    if (!replaces) {
+      // A phone that is back finds its threads as they were; what was written on it meanwhile is still to be told.
+      if (unsavedDrafts.has(view.threadId) && !isSaving) ai.updateAiSessionComposer(key, {})
+      return true
+    }
     const next = carryOptimisticTurn(held, carryPageFields(held, view, isSaving))
     // A worktree may be made anew at the place of the one that is gone.
     const isMoved = isAiSessionView(held) && (held.cwd !== view.cwd || held.target !== view.target)
