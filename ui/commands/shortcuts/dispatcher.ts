@@ -37,6 +37,7 @@ import {
 } from './key-events.ts'
 import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
+import { handKeyToMenuRow, leaveMenuRow } from './menu-row.ts'
 import { noteNewByKey } from './new-by-key.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
@@ -248,6 +249,7 @@ export function useShortcutDispatcher(): void {
     window,
     'keydown',
     event => {
+      if (handKeyToMenuRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
       if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm')) return
       if (handleShortcutEvent(event)) event.stopPropagation()
     },
@@ -257,10 +259,11 @@ export function useShortcutDispatcher(): void {
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
   useEventListener(window, 'input', noteWriting, { capture: true })
-  const notePress = ({ target, timeStamp }: Event) => {
-    notePressOn(target)
+  const notePress = (event: Event) => {
+    notePressOn(event.target)
+    leaveMenuRow(event)
     steppingKey = null
-    pressedAt = timeStamp
+    pressedAt = event.timeStamp
   }
   useEventListener(window, 'pointerdown', notePress, { capture: true })
   useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {

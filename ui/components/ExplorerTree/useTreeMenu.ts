@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, shallowRef } from 'vue'
+import { noteMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { markMenuRow } from '@/components/Common/Keyboard/list-menu.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { expandableDescendantIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
@@ -72,6 +73,7 @@ export function useTreeMenu(
       offered = null
       if (!items.value.length) event.preventDefault()
       markMenuRow(event)
+      noteMenuRow(event)
     },
   }
 }

@@ -1,0 +1,29 @@
+import { keyEventMatchesBinding, MODIFIER_KEYS } from './key-events.ts'
+import { isEditableElement } from './scope-resolution.ts'
+
+const inMenu = ({ target }: Event) => target instanceof Element && target.closest('[role="menu"]') !== null
+
+/** The row of the explorer whose menu was open last. The keyboard has gone back to where somebody writes since. */
+let row: HTMLElement | null = null
+export function noteMenuRow({ target }: Event): void {
+  row = target instanceof Element ? target.closest<HTMLElement>('[role="treeitem"]') : null
+}
+export function leaveMenuRow(event: Event): void {
+  if (!inMenu(event)) row = null
+}
+/**
+ * Who has just read in that menu which key renames or deletes means its row, and nothing that has the keyboard. Answers whether
+ * the key was handed to the row.
+ */
+export function handKeyToMenuRow(event: KeyboardEvent, bindings: Readonly<Record<string, string>>): boolean {
+  if (!row || !event.isTrusted || inMenu(event) || MODIFIER_KEYS.has(event.key)) return false
+  const wanted = row
+  row = null
+  const renames = keyEventMatchesBinding(event, bindings.renameExplorerRow ?? '')
+  const deletes = keyEventMatchesBinding(event, bindings.deleteExplorerRow ?? '')
+  const isForText = isEditableElement(event.target) && !renames
+  if ((!renames && !deletes) || isForText || !wanted.isConnected || !wanted.checkVisibility()) return false
+  wanted.focus({ preventScroll: true })
+  if (!wanted.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  return true
+}
