@@ -520,7 +520,7 @@ test('a turn that a phone without a connection stops ends once the computer is b
     if (stops.length > 1) return view
     throw Object.assign(new Error('The computer is out of reach.'), { remoteTransport: true })
   }
-  store.state.backendHealth.status = 'reconnecting'
+  store.state.backendHealth.status = 'unresponsive'
   await store.stopAiSession(KEY)
   expect(session().error).toContain('Not stopped yet')
   store.state.backendHealth.status = 'ready'
