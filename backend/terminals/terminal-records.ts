@@ -165,7 +165,11 @@ export class TerminalRecords {
     await writeFile(`${file}.part`, output, { mode: 0o600 })
     await rename(`${file}.part`, file)
     if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_FOLLOWING })
-    else ring.leaveTo(file, endOffset)
+    else {
+      // Nothing follows in a file that holds all of it.
+      this.saved.delete(session)
+      ring.leaveTo(file, endOffset)
+    }
     return output.length
   }
   private removeFiles(name: string, except?: string): void {

@@ -62,6 +62,8 @@ let last = { press: '', at: 0, place: null as Element | null }
 let isByPress = false
 /** When a letter was last typed on a button, or in a menu. */
 let writtenAt = -Infinity
+/** The field into which the last key wrote. */
+let writtenIn: EventTarget | null = null
 /** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
 let isSentence = false
 let getActivePaneId: () => string | null = () => null
@@ -141,6 +143,8 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
 export const isKeyboardExpected = (): boolean => awaited !== null
 /** Whether the person waits for that, so that it is no surprise. */
 export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
+/** Whether the person is writing: what comes now was asked for before that, or by nobody. */
+export const isWriting = (): boolean => writtenIn !== null && writtenIn === document.activeElement
 /** The pane that was last asked to take the keyboard, and what had it then. */
 let asked: { paneId: string; holder: Element } | null = null
 /**
@@ -211,6 +215,12 @@ export function typeIntoNextField(text: string): void {
   if (!isEditableElement(findHolder())) return
   give()
   endWaiting()
+}
+/** For a field that gets the keyboard back: what was typed on meanwhile. */
+export function keepForField(field: Element, text: string): void {
+  typed = text
+  typedAt = performance.now()
+  isForField = holder => holder === field
 }
 /** What was typed before there was a field, for those who have another use for it. */
 export function takeTypedAhead(): string {
@@ -296,6 +306,7 @@ function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event
   // Fingers on glass, and input methods, say what they wrote only afterwards.
   if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return
+  writtenIn = null
   if (!isSecondHalf(event) && !holds(event)) return
   noteWritten(event)
   event.preventDefault()
@@ -316,10 +327,26 @@ export function useTypingAhead({
   const options = { capture: true }
   useEventListener(window, 'keydown', hear, options)
   // Also what was pasted or spoken is written there.
-  useEventListener(window, 'input', () => (last.press = ''), options)
+  useEventListener(
+    window,
+    'input',
+    ({ target }) => {
+      last.press = ''
+      writtenIn = isEditableElement(target) ? target : null
+    },
+    options,
+  )
   useEventListener(window, 'focusin', settleSoon, options)
   // Who goes on by hand begins anew there.
-  useEventListener(window, 'pointerdown', giveUp, options)
+  useEventListener(
+    window,
+    'pointerdown',
+    () => {
+      writtenIn = null
+      giveUp()
+    },
+    options,
+  )
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
     noteWritten(event)

@@ -1,5 +1,6 @@
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { AiHistoryProjectGroup } from '@/model/explorer/ai-tree.ts'
 import { threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import { askAppAiAboutSettings } from '@/store/assistant/ask-app-ai.ts'
 import { canUseAppAiAssistant } from '@/store/assistant/assistant-access.ts'
@@ -132,7 +133,11 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     ]
   }
   const groups = store.listAiThreadGroups(projects, true)
-  function threadItem(entry: AiSessionHistoryEntry, shown: Partial<CommandPaletteItem>, projectId?: string) {
+  function threadItem(
+    entry: AiSessionHistoryEntry,
+    shown: Partial<CommandPaletteItem> & { onlyFor?: string },
+    projectId?: string,
+  ) {
     const title = threadDisplayTitle(entry)
     return buildAiPaletteItem(`rail-thread:${entry.id}`, title, 'messages-square', {
       ...shown,
@@ -141,16 +146,32 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       projectId,
     })
   }
-  const threads = groups.flatMap(({ entries, project }) =>
-    entries.map(entry => {
-      const known = threadItems.get(entry)
-      if (known && known.search?.projectId === project?.id) return known
-      const onSelect = () => store.openAiThreadFromHistory(entry)
-      const item = threadItem(entry, { description: 'Open thread in workspace pane', onSelect }, project?.id)
-      threadItems.set(entry, item)
-      return item
-    }),
-  )
+  /** One item for each entry, as long as that is the same. */
+  const threadItemsOf = (
+    groups: readonly AiHistoryProjectGroup[],
+    shownOf: (entry: AiSessionHistoryEntry) => Partial<CommandPaletteItem> & { onlyFor?: string },
+  ) =>
+    groups.flatMap(({ entries, project }) =>
+      entries.map(entry => {
+        const known = threadItems.get(entry)
+        if (known && known.search?.projectId === project?.id) return known
+        const item = threadItem(entry, shownOf(entry), project?.id)
+        threadItems.set(entry, item)
+        return item
+      }),
+    )
+  const threads = threadItemsOf(groups, entry => ({
+    description: 'Open thread in workspace pane',
+    onSelect: () => store.openAiThreadFromHistory(entry),
+  }))
+  const archivedThreads = threadItemsOf(store.getArchivedAiSessionHistoryGroupedByProject(), entry => ({
+    description: 'Archived: bring it back and open it',
+    onlyFor: 'archived',
+    async onSelect() {
+      await store.setAiSessionArchived(entry.id, false)
+      store.openAiThreadFromHistory(entry)
+    },
+  }))
   const assistantThreads = store.aiThreadSummaryList.value
     .filter(({ archived, purpose }) => purpose === 'orvo' && !archived)
     .map(summary => {
@@ -179,6 +200,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     ...assistantThreads,
     ...selectionItems(),
     ...archives,
+    ...archivedThreads,
   ]
 }
 

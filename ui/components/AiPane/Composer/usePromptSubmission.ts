@@ -10,6 +10,7 @@ import {
   type PromptNode,
   serializePromptDoc,
 } from '@/model/ai/prompt/prompt-document.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
@@ -188,8 +189,8 @@ export function usePromptSubmission(options: {
     if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
     else {
       failed = { action, document: editorJson as PromptNode }
-      // The thread forgets why as soon as the backend is there again.
-      if (store.state.backendHealth.status !== 'ready')
+      // The thread forgets why as soon as the backend is there again. On a phone it doesn't.
+      if (store.state.backendHealth.status !== 'ready' && !isRemoteControlClient())
         notice.value ??= 'Not sent: the backend was being restored. Send it once more.'
       restorePayload(payload)
     }

@@ -1,5 +1,7 @@
 import { type KeyedPendingGate, useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 export interface WorktreeMergePlace {
@@ -21,6 +23,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   clearMessages: () => void
 } {
   const drafts = useSharedDrafts()
+  const { state } = useVelmora()
   const field = (name: string) => () => {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
@@ -33,7 +36,11 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     message: useWorkspaceDraft(field('message'), () => ''),
     proposal: useWorkspaceDraft(field('proposal'), () => ''),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
-    keep: useWorkspaceDraft(field('keep'), () => false),
+    // From a device that may delete no folders it goes only where the person says so.
+    keep: useWorkspaceDraft(
+      field('keep'),
+      () => !hasRemoteControlPermission(state.settings, 'allowDiskCleanup'),
+    ),
     generation: useKeyedPendingGate(running('generate')),
     merge: useKeyedPendingGate(running('merge')),
     clearMessages: () => drafts.clear(field('message')()),

@@ -1,0 +1,31 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished, test, expect } from 'vitest'
+import type { Backend } from '../service.ts'
+import { OutputRing } from './output-ring.ts'
+import { TerminalRecords } from './terminal-records.ts'
+import type { TerminalSession } from './terminal-session.ts'
+
+test("a shell's farewell is stored once, however often its end is noted", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const documents = { put() {}, list: () => [], delete() {} }
+  const records = new TerminalRecords({ folder, database: { documents } } as unknown as Backend)
+  const ring = new OutputRing()
+  const session = { key: 'shell', ring, running: true, store: () => ({ key: 'shell', epoch: 1 }) }
+  const note = () => records.note(session as unknown as TerminalSession)
+  const stored = () =>
+    readdirSync(join(folder, 'terminals')).map(name => readFileSync(join(folder, 'terminals', name), 'utf8'))
+  ring.push(Buffer.from('prices\n'))
+  note()
+  await records.saveAll()
+  ring.push(Buffer.from('logout\n'))
+  session.running = false
+  note()
+  await records.saveAll()
+  note()
+  await new Promise(resolve => setTimeout(resolve, 200))
+  await records.saveAll()
+  expect(stored()).toEqual(['prices\nlogout\n'])
+})
