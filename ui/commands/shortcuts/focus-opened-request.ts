@@ -42,6 +42,7 @@ export async function focusOpenedRequest(
 /** Where somebody was before a key led them to what an agent asks. */
 interface WayBack extends PaneAddress {
   holder: HTMLElement
+  caret: Range | null
   isFullscreen: boolean
   /** The thread to which the key led, once it has the keyboard. */
   thread: Element | null
@@ -54,7 +55,9 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
   // From one question to the next the way leads back to before the first.
   if (wayBack) return void (wayBack.thread = null)
   if (!(holder instanceof HTMLElement) || !holder.closest('[data-pane-id]')) return
-  const way = { tabId, paneId, holder, isFullscreen: !!state.fullscreenPane, thread: null }
+  const selection = getSelection()
+  const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  const way = { tabId, paneId, holder, caret, isFullscreen: !!state.fullscreenPane, thread: null }
   wayBack = way
   document.addEventListener('focusin', follow)
 }
@@ -80,11 +83,20 @@ export function takeWayBack(
   if (!way) return false
   wayBack = null
   document.removeEventListener('focusin', follow)
-  const { holder, isFullscreen, paneId, tabId } = way
+  const { caret, holder, isFullscreen, paneId, tabId } = way
   store.focusPane(tabId, paneId, { keepKeyboard: true })
   if (isFullscreen) store.togglePaneFullscreen(tabId, paneId)
-  if (holder.isConnected && holder.checkVisibility()) holder.focus({ preventScroll: true })
-  else store.requestPaneFocus(paneId)
+  if (!holder.isConnected || !holder.checkVisibility()) {
+    store.requestPaneFocus(paneId)
+    return true
+  }
+  holder.focus({ preventScroll: true })
+  // An editor begins at its start when it lost its place.
+  if (caret && holder.isContentEditable && holder.contains(caret.startContainer)) {
+    const selection = getSelection()
+    selection?.removeAllRanges()
+    selection?.addRange(caret)
+  }
   return true
 }
 

@@ -15,7 +15,10 @@ export function leaveMenuRow(event: Event): void {
  * Who has just read in that menu which key renames or deletes means its row, and nothing that has the keyboard. Answers whether
  * the key was handed to the row.
  */
-export function handKeyToMenuRow(event: KeyboardEvent, bindings: Readonly<Record<string, string>>): boolean {
+export function handKeyToMenuRow(
+  event: KeyboardEvent,
+  bindings: Readonly<Record<string, string | null>>,
+): boolean {
   if (!row || !event.isTrusted || inMenu(event) || MODIFIER_KEYS.has(event.key)) return false
   const wanted = row
   row = null

@@ -169,7 +169,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     onlyFor: 'archived',
     async onSelect() {
       await store.setAiSessionArchived(entry.id, false)
-      store.openAiThreadFromHistory({ ...entry, archived: false })
+      await store.openAiThreadFromHistory(entry)
     },
   }))
   const assistantThreads = store.aiThreadSummaryList.value

@@ -23,10 +23,14 @@ export interface WorkspaceDraftHandle<T> {
   captureUpdate: () => (change: (value: T) => T) => boolean
 }
 
-/** A value that a person is writing in a pane. Without a path, or outside of panes, it lasts as long as the component. */
+/**
+ * A value that a person is writing in a pane, or wherever its subject is shown. Without a path, or outside of panes, it lasts
+ * as long as the component.
+ */
 export function useWorkspaceDraft<T>(
   path: () => DraftPath | null,
   initial: () => T,
+  { isOfSubject = false } = {},
 ): WorkspaceDraftHandle<T> {
   const drafts = useSharedDrafts()
   const scope = usePaneScope()
@@ -37,8 +41,8 @@ export function useWorkspaceDraft<T>(
 
   /** Where the draft is kept now; the place stays the same for what was captured. */
   function locate() {
-    const [paneId, parts] = [scope?.paneId, path()]
-    if (!paneId || !parts)
+    const [paneId, parts] = [isOfSubject ? '' : scope?.paneId, path()]
+    if (paneId === undefined || !parts)
       return {
         read: () => local.value,
         write: (draft?: WorkspaceDraftEntry) => void (local.value = draft),

@@ -14,5 +14,7 @@ watchEffect(
 /** Keeps the keyboard out of what a page hides; gives the way to end that. */
 export function coverWorkspace(): () => void {
   covers.value++
-  return () => void covers.value--
+  return () => {
+    covers.value--
+  }
 }

@@ -28,13 +28,18 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
   }
+  /** The same one from wherever the merge is opened. */
+  const text = (name: string) => () => {
+    const { projectId, worktreePath } = place()
+    return ['git-worktree-merge', projectId, worktreePath, name]
+  }
   const running = (name: string) => () => {
     const { projectId, worktreePath } = place()
     return ['git-worktree-merge', projectId, worktreePath, 'running', name]
   }
   return {
-    message: useWorkspaceDraft(field('message'), () => ''),
-    proposal: useWorkspaceDraft(field('proposal'), () => ''),
+    message: useWorkspaceDraft(text('message'), () => '', { isOfSubject: true }),
+    proposal: useWorkspaceDraft(text('proposal'), () => '', { isOfSubject: true }),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
     // From a device that may delete no folders it goes only where the person says so.
     keep: useWorkspaceDraft(
@@ -43,6 +48,6 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     ),
     generation: useKeyedPendingGate(running('generate')),
     merge: useKeyedPendingGate(running('merge')),
-    clearMessages: () => drafts.clear(field('message')()),
+    clearMessages: () => drafts.clear(text('message')()),
   }
 }

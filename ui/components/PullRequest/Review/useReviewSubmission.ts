@@ -33,7 +33,10 @@ export function useReviewSubmission(source: {
     PendingReviewDrafts,
     'drafts' | 'staleDrafts' | 'submittedFingerprint' | 'recordSubmission' | 'captureSubmittedBatch'
   >
-  input: Pick<PullRequestReviewInput, 'settleComment' | 'submitting' | 'submitReview' | 'reportSubmitError'>
+  input: Pick<
+    PullRequestReviewInput,
+    'replyDrafts' | 'settleComment' | 'submitting' | 'submitReview' | 'reportSubmitError'
+  >
   ready: () => boolean
   forgeName: () => string
   /** Such as "#12". */
@@ -75,7 +78,15 @@ export function useReviewSubmission(source: {
     if (isSent) {
       finish()
       // A review without a word leaves no other trace in the pane.
-      useToastQueue().add({ title, icon: 'i-lucide-git-pull-request', color: 'success' })
+      useToastQueue().add({
+        title,
+        // Comments went along.
+        description: input.replyDrafts.value.size
+          ? 'The reply that you have begun is not sent yet.'
+          : undefined,
+        icon: 'i-lucide-git-pull-request',
+        color: 'success',
+      })
     } else if (isSent === false) pending.recordSubmission('')
     return isSent === true
   }

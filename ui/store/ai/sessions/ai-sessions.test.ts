@@ -506,3 +506,23 @@ test('what another device wrote while these words were on their way stays with t
   await expect.poll(() => kept).toMatchObject([{ text: 'from the desk\nfrom the phone' }])
   expect(session().composer!.text).toBe('from the desk\nfrom the phone')
 })
+
+test('a turn that a phone without a connection stops ends once the computer is back', async () => {
+  const turns = [{ ...turn('a', 'assistant', 'x'), streaming: true }]
+  const view = viewOf({ revision: 2, status: 'streaming', turns })
+  backend.answers.ensure_ai_session_view = () => view
+  backend.answers.get_ai_session_view = () => view
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => session().status).toBe('streaming')
+  const stops: number[] = []
+  backend.answers.stop_ai_session_thread = () => {
+    stops.push(stops.length)
+    if (stops.length > 1) return view
+    throw Object.assign(new Error('The computer is out of reach.'), { remoteTransport: true })
+  }
+  store.state.backendHealth.status = 'unresponsive'
+  await store.stopAiSession(KEY)
+  expect(session().error).toContain('Not stopped yet')
+  store.state.backendHealth.status = 'ready'
+  await expect.poll(() => stops.length).toBe(2)
+})

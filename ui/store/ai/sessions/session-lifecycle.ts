@@ -9,6 +9,7 @@ import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { until } from '@vueuse/core'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings, loadPromptHistory, usualPermissionMode } from '../ai-storage.ts'
@@ -17,6 +18,7 @@ import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 
 const BACKEND_AWAY = "Orvo's backend is being restarted, and the turn ends with it."
+const NOT_STOPPED = 'Not stopped yet: the computer is out of reach. The turn ends as soon as it is back.'
 
 type Choices = Pick<
   AiSession,
@@ -135,7 +137,18 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     }
   }
 
-  return {
+  /** Whoever pockets the phone believes that the agent stands still. Another turn was begun for another reason. */
+  async function stopOnceInReach(key: string, session: PageAiSession): Promise<void> {
+    session.error = NOT_STOPPED
+    const turnId = session.turns.at(-1)?.id
+    await until(() => state.backendHealth.status).toBe('ready')
+    await ai.refreshAiSessionThread(session.threadId)
+    const now = state.aiSessions[key]
+    if (now?.error === NOT_STOPPED) now.error = null
+    if (now?.turns.at(-1)?.id === turnId) await lifecycle.stopAiSession(key)
+  }
+
+  const lifecycle: SessionLifecycle = {
     ensureAiSession(key, provider, cwd, label, threadId = null, options = {}) {
       const known = state.aiSessions[key]
       if (known) return known
@@ -165,6 +178,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         const now = state.aiSessions[key]
         if (!now) return
         if (now.status === 'cancelling') now.status = status
+        if (error instanceof Error && 'remoteTransport' in error) return void stopOnceInReach(key, now)
         const isAway = state.backendHealth.status !== 'ready'
         now.error = isAway ? BACKEND_AWAY : toErrorMessage(error)
       })
@@ -199,4 +213,5 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     stopSettingsWatch,
     flushSnapshot: snapshots.flush,
   }
+  return lifecycle
 }

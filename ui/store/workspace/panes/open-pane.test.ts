@@ -143,11 +143,11 @@ test('a thread that is taken up again replaces one in which nothing was begun, a
   const take = (threadId: string) =>
     store.reuseAiPaneForThread(tabId, id, 'scripted', '/p', 'AI', { threadId })
   const show = (threadId: string) => store.ensureAiSession(`ai:${threadId}`, 'scripted', '/p', 'AI', threadId)
-  await show((panes()[0]!.binding as AiBinding).threadId!)
+  show((panes()[0]!.binding as AiBinding).threadId!)
   take('a')
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'a' })
   expect(panes()[0]!.binding).not.toHaveProperty('threadTabs')
-  await show('a')
+  show('a')
   store.updateAiSessionComposer('ai:a', { text: 'half a thought' })
   take('b')
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'b', threadTabs: ['a', 'b'] })
