@@ -69,12 +69,8 @@ export const outlivesPane = (draft: StoredPaneDraft): boolean =>
   // Also a command with a secret, as long as the page is there.
   draft.path[0] === 'terminal-prompt' ? isText(draft.value) : outlivesWindow(draft)
 
-/**
- * What is written into a pull request is the same in every pane that shows it, as its pending comments are. So is what a merge
- * is to be called.
- */
+/** What is written into a pull request is the same in every pane that shows it, as its pending comments are. */
 export const isSharedByPanes = (path: DraftPath): boolean =>
-  path[0] === 'git-worktree-merge' ||
   path.includes('review-input') ||
   path[0] === 'pull-request-review-summary' ||
   (path[0] === 'pull-request-conversation' && path.at(-1) === 'body')
