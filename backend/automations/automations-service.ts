@@ -89,12 +89,12 @@ export function createAutomationsService(
   }
   const toldAt = new Map<string, number>()
   /** Nobody looks at what starts by itself. */
-  function tellFailure(automation: Automation, { error = '', status }: AutomationDebugRun): void {
+  function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
     const { id } = automation
     if (status === 'succeeded') toldAt.delete(id)
     if (status !== 'failed' || performance.now() - (toldAt.get(id) ?? -Infinity) < FAILURE_MS) return
     toldAt.set(id, performance.now())
-    tell(automation, 'failed', error)
+    tell(automation, 'failed', error ?? '')
   }
 
   const stored = () => readPart(backend.database.documents, 'automations')
