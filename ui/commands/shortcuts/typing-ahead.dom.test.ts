@@ -156,3 +156,15 @@ test('the second half of a press that led to a field sends nothing there', () =>
     vi.advanceTimersByTime(500)
   }
 })
+
+test('the second half of a press that closed a dialog presses nothing behind it', () => {
+  for (const ctrlKey of [false, true]) {
+    vi.advanceTimersByTime(500)
+    find('input').focus()
+    expect(type('Enter', ctrlKey)).toBe(true)
+    find('[data-pane-id="a"]').focus()
+    expect(type('Enter', ctrlKey)).toBe(false)
+    vi.advanceTimersByTime(500)
+    expect(type('Enter', ctrlKey)).toBe(true)
+  }
+})
