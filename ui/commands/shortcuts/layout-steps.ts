@@ -43,6 +43,22 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
   return true
 }
 
+/** Where something was pressed last. */
+let worked: { paneId: string; at: number } | null = null
+export function noteWork({ target, timeStamp }: Event): void {
+  const paneId = target instanceof Element && target.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+  if (paneId) worked = { paneId, at: timeStamp }
+}
+/** Who has worked in a pane since it was opened wants to take back what they did there, such as a new task, not the pane. */
+function describeLossOfPlace(store: Velmora): string | null {
+  if (!worked || worked.at < store.lastStepAt() || !store.listClosedByUndo().includes(worked.paneId))
+    return null
+  const key = formatShortcutLabel(useShortcutBindings().value.undo) || 'Undo'
+  const description = `${key} once more closes “${store.getPaneTitle(worked.paneId)}”.`
+  worked = null
+  return description
+}
+
 /** What the next step back would do where the person doesn't see it. */
 function describeStepElsewhere(store: Velmora, isOffered: boolean): string | null {
   const hiddenTab = !isOffered && store.getTabLabel(store.findHiddenStep() ?? '')
@@ -71,7 +87,9 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     return
   }
   const isOfLayout = !isOffered || isLayoutOffered(store.state)
-  const description = step === 'undo' && isOfLayout && describeStepElsewhere(store, isOffered)
+  const description =
+    step === 'undo' &&
+    ((isOfLayout && describeStepElsewhere(store, isOffered)) || (!isOffered && describeLossOfPlace(store)))
   if (description) {
     if (note) toasts.remove(note.id)
     note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }
