@@ -43,20 +43,19 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
   return true
 }
 
-/** Where something was pressed last. */
-let worked: { paneId: string; at: number } | null = null
+/** When something was pressed last in each pane. */
+const workedAt = new Map<string, number>()
 export function noteWork({ target, timeStamp }: Event): void {
   const paneId = target instanceof Element && target.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
-  if (paneId) worked = { paneId, at: timeStamp }
+  if (paneId) workedAt.set(paneId, timeStamp)
 }
 /** Who has worked in a pane since it was opened wants to take back what they did there, such as a new task, not the pane. */
 function describeLossOfPlace(store: Velmora): string | null {
-  if (!worked || worked.at < store.lastStepAt() || !store.listClosedByUndo().includes(worked.paneId))
-    return null
+  const paneId = store.listClosedByUndo().find(id => (workedAt.get(id) ?? -Infinity) > store.lastStepAt())
+  if (!paneId) return null
+  workedAt.clear()
   const key = formatShortcutLabel(useShortcutBindings().value.undo) || 'Undo'
-  const description = `${key} once more closes “${store.getPaneTitle(worked.paneId)}”.`
-  worked = null
-  return description
+  return `${key} once more closes “${store.getPaneTitle(paneId)}”.`
 }
 
 /** What the next step back would do where the person doesn't see it. */
