@@ -35,6 +35,7 @@ const isSliceEdit = (value: unknown): boolean =>
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
 const TEXTS: readonly unknown[] = [
+  'agent-run',
   'git-worktree-merge',
   'task',
   'pull-request',
