@@ -1,13 +1,17 @@
 import { useOverlay } from '@nuxt/ui/composables'
+import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
-import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
+import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import { untilTypingRests } from './useTypingGuard.ts'
+
+/** What changes for a moment only, as between two steps of a task, changes no question. */
+const SETTLE_MS = 700
 
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
   const asked = new Set<string>()
-  setConfirmationPresenter(async options => {
+  setConfirmationPresenter(async (options, current) => {
     // Pressed twice, the same thing is asked once, and done once.
     const question = JSON.stringify(options)
     if (asked.has(question)) return false
@@ -16,7 +20,10 @@ export function useConfirmationDialog(): void {
       await untilTypingRests()
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
-      return (await dialog.open(options).result) ?? false
+      const { result } = dialog.open(options)
+      const follow = (now: ConfirmationOptions | null) => (now ? dialog.patch(now) : dialog.close(false))
+      const unwatch = current && watchDebounced(current, follow, { debounce: SETTLE_MS })
+      return (await result.finally(unwatch)) ?? false
     } finally {
       asked.delete(question)
     }

@@ -53,6 +53,8 @@ export interface LayoutHistory {
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
   /** For what only follows where somebody goes: nobody wants to take that back by itself. */
   changeWithoutStep: (change: () => void) => void
+  /** Closes tabs whose place is gone: no step brings them back. */
+  closeForGood: (tabIds: readonly string[], close: () => void) => void
   /** Notes that the last step closed something within a tab, if it was one. */
   noteClosing: (step: number | null) => void
   /** Whether the next step back brings back what was closed so. */
@@ -146,10 +148,13 @@ export function createLayoutHistory(
     savedShellIds: [...state.explorer.savedShellIds],
     shellLabels: { ...state.explorer.shellLabels },
   })
-  function push(before: LayoutHistorySnapshot): number | null {
-    // To where somebody was lead other keys: nobody wants to see as a step that they only went on.
+  /** To where somebody was lead other keys: nobody wants to see as a step that they only went on. */
+  function isNoStep(before: LayoutHistorySnapshot, after: LayoutHistorySnapshot): boolean {
     const { activeTabId, focusedPaneByTab, recentTabIds } = before
-    if (equal(before, { ...capture(), activeTabId, focusedPaneByTab, recentTabIds })) return null
+    return equal(before, { ...after, activeTabId, focusedPaneByTab, recentTabIds })
+  }
+  function push(before: LayoutHistorySnapshot): number | null {
+    if (isNoStep(before, capture())) return null
     navigation.pruneNavigationHistory()
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
@@ -281,6 +286,18 @@ export function createLayoutHistory(
       return push(before)
     },
     changeWithoutStep: within,
+    closeForGood(tabIds, close) {
+      within(close)
+      for (const stack of [undoStack, redoStack]) {
+        for (const snapshot of stack.value)
+          snapshot.tabs = snapshot.tabs.filter(({ id }) => !tabIds.includes(id))
+        const states = [...stack.value, capture()]
+        stack.value = stack.value.filter(
+          (snapshot, index) => snapshot.tabs.length > 0 && !isNoStep(snapshot, states[index + 1]!),
+        )
+      }
+      navigation.pruneNavigationHistory()
+    },
     async commitHistoryMutationAsync(change) {
       if (depth) {
         await change()

@@ -155,7 +155,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
   function closeForGood(ids: readonly string[]): void {
     if (!ids.length) return
     const removed = context.snapshotPaneBindings()
-    commitHistoryMutation(() => takeOut(ids))
+    context.closeForGood(ids, () => takeOut(ids))
     context.queuePaneDetach(removed())
   }
   async function closeTab(tabId: string): Promise<void> {
