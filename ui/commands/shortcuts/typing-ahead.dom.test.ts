@@ -1,5 +1,6 @@
 import { computed, effectScope, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { passKeyOn } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { expectDialog, expectOpening, tellDialogsAreWatched, useTypingAhead } from './typing-ahead.ts'
 
 const scope = effectScope()
@@ -167,4 +168,20 @@ test('the second half of a press that closed a dialog presses nothing behind it'
     vi.advanceTimersByTime(500)
     expect(type('Enter', ctrlKey)).toBe(true)
   }
+})
+
+test('a blank that a list hands to the field beside it is written there', () => {
+  const list = find('[data-pane-id="a"]')
+  const field = find('[data-pane-id="a"] textarea')
+  const written = vi.fn<(event: Event) => void>()
+  field.addEventListener('keydown', written)
+  list.focus()
+  const passOn = (event: KeyboardEvent) => {
+    if (event.target !== list) return
+    field.focus()
+    passKeyOn(event)
+  }
+  list.addEventListener('keydown', passOn)
+  expect(type(' ')).toBe(true)
+  expect(written).toHaveBeenCalledOnce()
 })

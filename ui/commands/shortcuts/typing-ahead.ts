@@ -304,7 +304,10 @@ function noteWritten(event: KeyboardEvent): void {
   const isWritten = key.length === 1 && key !== ' ' && !isCommand(event)
   if (isWritten && (holder.matches(BUTTONS) || holder.closest(MENU))) writtenAt = timeStamp
 }
+/** Keys that were heard where they were pressed, and are only handed to another place. */
+export const passedOn = new WeakSet<Event>()
 function hear(event: KeyboardEvent): void {
+  if (passedOn.has(event)) return
   const { isComposing, key } = event
   // Fingers on glass, and input methods, say what they wrote only afterwards.
   if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return

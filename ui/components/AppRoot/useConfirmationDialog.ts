@@ -2,6 +2,8 @@ import { useOverlay } from '@nuxt/ui/composables'
 import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
 import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
+import { noteUndoEnd } from '@/store/app/undo-toasts.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { untilTypingRests } from './useTypingGuard.ts'
 
 /** What changes for a moment only, as between two steps of a task, changes no question. */
@@ -10,6 +12,7 @@ const SETTLE_MS = 700
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
+  const { state } = useVelmora()
   const asked = new Set<string>()
   setConfirmationPresenter(async (options, current) => {
     // Pressed twice, the same thing is asked once, and done once.
@@ -23,7 +26,15 @@ export function useConfirmationDialog(): void {
       const { result } = dialog.open(options)
       const follow = (now: ConfirmationOptions | null) => (now ? dialog.patch(now) : dialog.close(false))
       const unwatch = current && watchDebounced(current, follow, { debounce: SETTLE_MS })
-      return (await result.finally(unwatch)) ?? false
+      const answer = (await result.finally(unwatch)) ?? false
+      // Who wants it back right after means no older change of tabs. What does come back offers that itself.
+      if (answer && options.confirmColor === 'error')
+        noteUndoEnd(state, {
+          at: performance.now(),
+          title: "This can't be undone here",
+          description: `You confirmed “${options.title.replace(/\?$/, '')}”.`,
+        })
+      return answer
     } finally {
       asked.delete(question)
     }
