@@ -158,6 +158,18 @@ test('the second half of a press that led to a field sends nothing there', () =>
   }
 })
 
+test('the second half of a press that closed a dialog presses nothing behind it', () => {
+  for (const ctrlKey of [false, true]) {
+    vi.advanceTimersByTime(500)
+    find('input').focus()
+    expect(type('Enter', ctrlKey)).toBe(true)
+    find('[data-pane-id="a"]').focus()
+    expect(type('Enter', ctrlKey)).toBe(false)
+    vi.advanceTimersByTime(500)
+    expect(type('Enter', ctrlKey)).toBe(true)
+  }
+})
+
 test('a blank that a list hands to the field beside it is written there', () => {
   const list = find('[data-pane-id="a"]')
   const field = find('[data-pane-id="a"] textarea')
