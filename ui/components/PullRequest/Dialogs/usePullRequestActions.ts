@@ -8,6 +8,7 @@ import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-wo
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { projectForgeLabel } from '@/store/forges/forge-repos.ts'
@@ -124,13 +125,14 @@ export function usePullRequestActions(): PullRequestActionCalls {
   }
 
   /** In a list nothing else shows how it ended, and a forge may take its time. */
-  function tellDone(projectId: string, number: number, what: string): void {
+  function tellDone(projectId: string, number: number, what: string, actions?: Toast['actions']): void {
     const pull = store.getPullRequest(projectId, number)
     toasts.add({
       title: `${what} ${formatPullRequestNumber(pull ?? {}, number)}`,
       description: pull?.summary.title,
       icon: 'i-lucide-git-pull-request',
       color: 'success',
+      ...(actions && { actions }),
     })
   }
 
@@ -150,6 +152,11 @@ export function usePullRequestActions(): PullRequestActionCalls {
     (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
     (projectId: string, number: number, names: string[]) =>
       run(action, projectId, number, () => write(projectId, number, names))
+
+  const reopen = plain('reopen', async (projectId, number) => {
+    await store.reopenPullRequest(projectId, number)
+    tellDone(projectId, number, 'Reopened')
+  })
 
   return {
     merge: (projectId, number, commits) =>
@@ -198,10 +205,18 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
         return run('close', projectId, number, async () => {
           await store.closePullRequest(projectId, number)
-          tellDone(projectId, number, 'Closed')
+          // It leaves the lists of open ones with this.
+          tellDone(projectId, number, 'Closed', [
+            {
+              label: 'Reopen',
+              color: 'neutral',
+              variant: 'outline',
+              onClick: () => void reopen(projectId, number),
+            },
+          ])
         })
       }),
-    reopen: plain('reopen', store.reopenPullRequest),
+    reopen,
     edit: (projectId, number, branches) =>
       guard('edit', projectId, number, async () => {
         const pullRequest = await getOrLoad(projectId, number)
