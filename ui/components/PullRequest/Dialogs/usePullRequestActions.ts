@@ -62,13 +62,13 @@ export function usePullRequestActions(): PullRequestActionCalls {
     store.getPullRequest(projectId, number) ?? (await store.loadPullRequest(projectId, number))
 
   /** Commits that were made here for a pull request and never pushed are easily forgotten in its merge. */
-  function describeUnpushed(projectId: string, number: number): string | null {
+  async function describeUnpushed(projectId: string, number: number): Promise<string | null> {
     const branch =
       findPullRequestWorktree(app.state, projectId, number)?.branch ??
       store.getPullRequest(projectId, number)?.headRef
-    const local = app
-      .getGitRepoSnapshot(projectId)
-      ?.branches?.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
+    // What was read before doesn't count the last commit yet.
+    const branches = await app.listGitBranches(app.getProjectById(projectId)?.path ?? '')
+    const local = branches.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
     if (!local?.upstream || !local.ahead) return null
     const [what, are] = [pluralizeCount(local.ahead, 'commit'), local.ahead > 1 ? 'are' : 'is']
     return `${what} of ${branch} ${are} only on this computer and won't be merged: push first to take ${local.ahead > 1 ? 'them' : 'it'} along.`
@@ -115,7 +115,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       onKeep: unsent.keep,
       async confirmAction() {
         const question = pickConfirmationProps(actions.mergeConfirmation)
-        const description = [describeUnpushed(projectId, number), question.description]
+        const description = [await describeUnpushed(projectId, number), question.description]
           .filter(Boolean)
           .join(' ')
         return (await askConfirmation({ ...question, description })) === true
