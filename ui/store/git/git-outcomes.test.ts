@@ -25,7 +25,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(told()).toEqual(['Push failed'])
   // For who has looked elsewhere meanwhile.
   expect(commandNews).toMatchObject([
-    { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedy: { label: 'Pull' } },
+    { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedy: { label: 'Pull and push' } },
   ])
   backend.answers.push_git_worktree = () => null
   await pushWorktree('id:/shop', '/shop/login')

@@ -331,9 +331,11 @@ export function useGitActions(): GitActions {
         upstream,
       } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true })
+      const pullAndPush = async () =>
+        (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path))
       const remedyFor = (message: string) =>
         /Pull first/.test(message)
-          ? { label: 'Pull', run: () => actions.pullWorktree(projectId, path) }
+          ? { label: 'Pull and push', run: pullAndPush }
           : { label: 'Try again', run: () => actions.pushWorktree(projectId, path) }
       if (!(await runInWorktree(path, 'upload', 'Push', push, remedyFor))) return false
       const isNothing = !!upstream && !ahead
