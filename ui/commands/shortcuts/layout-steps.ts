@@ -43,6 +43,21 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
   return true
 }
 
+/** When something was pressed last in each pane. */
+const workedAt = new Map<string, number>()
+export function noteWork({ target, timeStamp }: Event): void {
+  const paneId = target instanceof Element && target.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+  if (paneId) workedAt.set(paneId, timeStamp)
+}
+/** Who has worked in a pane since it was opened wants to take back what they did there, such as a new task, not the pane. */
+function describeLossOfPlace(store: Velmora): string | null {
+  const paneId = store.listClosedByUndo().find(id => (workedAt.get(id) ?? -Infinity) > store.lastStepAt())
+  if (!paneId) return null
+  workedAt.clear()
+  const key = formatShortcutLabel(useShortcutBindings().value.undo) || 'Undo'
+  return `${key} once more closes “${store.getPaneTitle(paneId)}”.`
+}
+
 /** What the next step back would do where the person doesn't see it. */
 function describeStepElsewhere(store: Velmora, isOffered: boolean): string | null {
   const hiddenTab = !isOffered && store.getTabLabel(store.findHiddenStep() ?? '')
@@ -71,7 +86,9 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     return
   }
   const isOfLayout = !isOffered || isLayoutOffered(store.state)
-  const description = step === 'undo' && isOfLayout && describeStepElsewhere(store, isOffered)
+  const description =
+    step === 'undo' &&
+    ((isOfLayout && describeStepElsewhere(store, isOffered)) || (!isOffered && describeLossOfPlace(store)))
   if (description) {
     if (note) toasts.remove(note.id)
     note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }
