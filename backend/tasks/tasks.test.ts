@@ -17,6 +17,8 @@ const idleAgents: AgentWork = {
   notify: () => Promise.resolve(true),
   findWorkerIn: () => null,
   promptedBy: () => [],
+  isLed: () => false,
+  isShown: () => false,
   folderOf: () => null,
   changedFiles: () => [],
   ask: () => Promise.resolve(''),
@@ -108,18 +110,18 @@ it('refuses tasks that would wait for each other for ever, or be part of themsel
   expect(get(a)).toMatchObject({ blockedBy: [], parentId: null })
 })
 
-it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s', deleteChildren => {
+it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s', async deleteChildren => {
   const parent = add('parent')
   const part = add('part', { parentId: parent.id })
   run('add_task_comment', { taskId: part.id, body: 'kept', attachments: [] })
   const { batchId } = run('delete_task', { taskId: parent.id, deleteChildren }) as { batchId: string }
   expect(get(part)?.parentId).toBe(deleteChildren ? undefined : null)
-  run('restore_task_batch', { batchId })
+  await run('restore_task_batch', { batchId })
   expect(get(part)?.parentId).toBe(parent.id)
   expect(get(parent)?.facts.childTotal).toBe(1)
   expect(run('get_task', { taskId: part.id })?.timeline.at(-1)?.body).toBe('kept')
   expect(add('next').number).toBe(3)
-  expect(() => run('restore_task_batch', { batchId })).toThrow('Too late')
+  await expect(run('restore_task_batch', { batchId })).rejects.toThrow('Too late')
 })
 
 it('says where each setting comes from', () => {

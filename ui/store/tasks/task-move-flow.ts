@@ -208,7 +208,8 @@ export function createTaskMoveFlow(
     const run = (chosen?: TaskMoveOptions) => {
       const moveTask = () => commands.moveTask(taskId, status, chosen)
       const now = findTaskById(tasks, taskId)
-      if (!now || isWayBack) return moveTask()
+      if (isWayBack) return commands.moveTask(taskId, status, { ...chosen, isWayBack })
+      if (!now) return moveTask()
       return moveWithWayBack(state, now, status, moveTask, ({ status: from, ...place }) =>
         move(taskId, from, place, { isWayBack: true }),
       )

@@ -3,10 +3,11 @@ import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, mergeProps } from 'vue'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { noteWrittenDialog } from './written-dialogs.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
-const FIELDS = ':is(form input, textarea)'
+const FIELDS = 'form input, textarea'
 
 /**
  * A click beside a dialog and Escape are easily slips: the one closes none in which something was written,
@@ -25,6 +26,7 @@ export default defineComponent({
     const originals = new Map<Field, string>()
     const hasWords = () =>
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
+    noteWrittenDialog(() => (hasWords() ? String(attrs.title ?? 'a dialog') : null))
     async function change(open: boolean): Promise<void> {
       const isMeant =
         open ||

@@ -120,7 +120,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const view = bindTerminalView({
     paneId,
     binding: () => (isTerminalBinding(binding.value) ? binding.value : null),
-    heldLines: () => state.settings.terminalScrollbackLines + (terminal.value?.rows ?? 0),
+    heldLines: () =>
+      (options.scrollback?.() || state.settings.terminalScrollbackLines) + (terminal.value?.rows ?? 0),
     writeBytes: (bytes, done) => host.writeBytes(options.filterBytes?.(bytes) ?? bytes, done),
     recreateRenderer: host.recreate,
     onPhase(phase) {
