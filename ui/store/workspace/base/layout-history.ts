@@ -67,8 +67,8 @@ export interface LayoutHistory {
   findHiddenStep: () => string | null
   /** What the next step back would only bring back in the space of another project, and that project. */
   findReopeningElsewhere: () => { title: string; projectId: string } | null
-  /** The panes that the next step back closes. */
-  listClosedByUndo: () => readonly string[]
+  /** What the next step back leaves; null when there is none, or something at work keeps it from being taken. */
+  previewUndo: () => readonly WorkspaceTab[] | null
   /** Whether the next step back only brings back what was closed after that moment. */
   isReopeningSince: (moment: number) => boolean
 }
@@ -270,11 +270,9 @@ export function createLayoutHistory(
       if (!first?.projectId || closed.some(({ projectId }) => !projectId)) return null
       return { title: paneTitle(state, first.pane, getScriptById), projectId: first.projectId }
     },
-    listClosedByUndo() {
+    previewUndo() {
       const before = undoStack.value.at(-1)
-      if (!before || listPanesToKeep(before).length) return []
-      const stays = getPaneBindingMap(before.tabs.map(({ root }) => root))
-      return [...getPaneBindingMap(state.tabs.map(({ root }) => root)).keys()].filter(id => !stays.has(id))
+      return before && !listPanesToKeep(before).length ? before.tabs : null
     },
     isReopeningSince(moment) {
       const before = undoStack.value.at(-1)

@@ -27,7 +27,7 @@ export interface WorkspaceBase
       | 'findHiddenStep'
       | 'findReopeningElsewhere'
       | 'lastStepAt'
-      | 'listClosedByUndo'
+      | 'previewUndo'
       | 'undo'
       | 'redo'
     >,
@@ -69,7 +69,7 @@ export function createWorkspaceBase(
   const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
   const { canRedo, canUndo, findHiddenStep, findReopeningElsewhere, lastStepAt, redo } = history
-  const { listClosedByUndo } = history
+  const { previewUndo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -107,7 +107,7 @@ export function createWorkspaceBase(
       findHiddenStep,
       findReopeningElsewhere,
       lastStepAt,
-      listClosedByUndo,
+      previewUndo,
       redo,
       // An archived thread has closed its pane, too, and comes back as a whole.
       async undo() {
