@@ -195,7 +195,7 @@ export function createTasksService(
         }
         if (allowLowDisk) engine.allowLowDisk(taskId)
         moveTask(records, request)
-        if (isWayBack) await released.holdAgain(task.projectId)
+        if (isWayBack) released.holdAgain(task.projectId)
         return records.get(taskId)
       },
       set_task_blocked_by: ({ taskId, blockerIds }) =>
@@ -211,10 +211,10 @@ export function createTasksService(
         return { task: setEnv(taskId, WORKTREE + worktree.path, true), worktree }
       },
       delete_task: ({ taskId, deleteChildren }) => ({ batchId: deletion.delete(taskId, deleteChildren) }),
-      async restore_task_batch({ batchId }) {
+      restore_task_batch({ batchId }) {
         const restored = deletion.restore(batchId)
-        if (restored[0]) await released.holdAgain(restored[0].projectId)
-        return restored.flatMap(({ id }) => records.find(id) ?? [])
+        if (restored[0]) released.holdAgain(restored[0].projectId)
+        return restored
       },
       purge_deleted_tasks({ batchId }) {
         records.store.purge(batchId)

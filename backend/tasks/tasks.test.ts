@@ -110,18 +110,18 @@ it('refuses tasks that would wait for each other for ever, or be part of themsel
   expect(get(a)).toMatchObject({ blockedBy: [], parentId: null })
 })
 
-it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s', async deleteChildren => {
+it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s', deleteChildren => {
   const parent = add('parent')
   const part = add('part', { parentId: parent.id })
   run('add_task_comment', { taskId: part.id, body: 'kept', attachments: [] })
   const { batchId } = run('delete_task', { taskId: parent.id, deleteChildren }) as { batchId: string }
   expect(get(part)?.parentId).toBe(deleteChildren ? undefined : null)
-  await run('restore_task_batch', { batchId })
+  run('restore_task_batch', { batchId })
   expect(get(part)?.parentId).toBe(parent.id)
   expect(get(parent)?.facts.childTotal).toBe(1)
   expect(run('get_task', { taskId: part.id })?.timeline.at(-1)?.body).toBe('kept')
   expect(add('next').number).toBe(3)
-  await expect(run('restore_task_batch', { batchId })).rejects.toThrow('Too late')
+  expect(() => run('restore_task_batch', { batchId })).toThrow('Too late')
 })
 
 it('says where each setting comes from', () => {

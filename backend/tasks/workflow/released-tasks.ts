@@ -33,29 +33,39 @@ export class ReleasedTasks {
   }
 
   /** Something was taken back. */
-  async holdAgain(projectId: string): Promise<void> {
-    const tasks = [...this.records.tasksOf(projectId).values()]
-    await Promise.all(tasks.map(task => this.holdIfReleased(task)))
+  holdAgain(projectId: string): void {
+    for (const task of this.records.tasksOf(projectId).values()) {
+      const { at, former } = this.released.get(task.id) ?? {}
+      if (!former || !isHeld({ ...former, facts: task.facts })) continue
+      this.released.delete(task.id)
+      const hasGoneOn = task.workflow !== former.workflow || task.status !== former.status
+      if (!hasGoneOn || this.isTaken(task, at!)) continue
+      this.putBack(task, former).catch((error: unknown) =>
+        console.error('[tasks] a task that waits again could not be put back:', error),
+      )
+    }
   }
-  private async holdIfReleased(task: Task): Promise<void> {
-    const { id, projectId } = task
-    const { at, former } = this.released.get(id) ?? {}
-    if (!former || !isHeld({ ...former, facts: task.facts })) return
-    this.released.delete(id)
-    if (this.isTaken(task, at!)) return
-    await this.engine.stop(id)
-    const isNew = (threadId: string) => !Object.values(former.workflow.threads).flat().includes(threadId)
-    for (const threadId of Object.values(this.records.get(id).workflow.threads).flat())
-      if (isNew(threadId)) this.work.archive(threadId)
-    // Made later, it has what the task waits for.
-    if (!former.envId && this.records.get(id).envId)
-      await this.places.removeUnused(this.records.get(id), 'deleted').catch(console.error)
-    if (!this.records.find(id)) return
-    this.records.edit(projectId, edit => {
-      const { threads } = edit.get(id).workflow
+  private async putBack({ id, projectId }: Task, former: Task): Promise<void> {
+    const { records } = this
+    const stopping = this.engine.stop(id)
+    // Stopped it stays until its agent and its worktree are gone: another agent would begin in what vanishes.
+    records.edit(projectId, edit => {
       putInStatus(edit, id, former.status, 'user')
-      edit.update(id, { rank: former.rank, workflow: { ...former.workflow, threads } })
+      edit.update(id, { rank: former.rank })
     })
+    await stopping
+    const known = Object.values(former.workflow.threads).flat()
+    for (const threadId of Object.values(records.get(id).workflow.threads).flat())
+      if (!known.includes(threadId)) this.work.archive(threadId)
+    // Made later, it has what the task waits for.
+    if (!former.envId && records.get(id).envId)
+      await this.places.removeUnused(records.get(id), 'deleted').catch(console.error)
+    const task = records.find(id)
+    // Somebody may have moved it meanwhile.
+    if (task?.status === former.status)
+      records.edit(projectId, edit =>
+        edit.update(id, { workflow: { ...former.workflow, threads: task.workflow.threads } }),
+      )
   }
   /** The person goes on with it, or the agents have done their part already. */
   private isTaken({ id, workflow }: Task, since: number): boolean {

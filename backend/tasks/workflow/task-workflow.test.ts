@@ -213,7 +213,7 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   const { batchId } = run('delete_task', { taskId: task.id, deleteChildren: false })
   await new Promise(done => setTimeout(done, 50))
   expect(asked).toHaveLength(1)
-  await run('restore_task_batch', { batchId })
+  run('restore_task_batch', { batchId })
   const { timeline } = run('get_task', { taskId: task.id })!
   expect([stands(task), timeline.at(-1)?.event?.kind]).toEqual(['todo stopped planning', 'stepStopped'])
 })
@@ -239,7 +239,9 @@ it('lets a task wait again when what it waited for comes back, unless somebody h
     expect(stands(later)).toBe('implementing running implementation')
     if (index === 2) led.add(work.threadId)
     await takeBack()
-    expect(stands(later)).toBe(index === 2 ? 'implementing running implementation' : 'planned idle')
+    await expect
+      .poll(() => stands(later))
+      .toBe(index === 2 ? 'implementing running implementation' : 'planned idle')
   }
   expect(get(later).facts.blocked).toBe(true)
 })

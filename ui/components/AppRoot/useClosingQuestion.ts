@@ -1,7 +1,7 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { onScopeDispose } from 'vue'
 import { nameActivity } from '@/model/explorer/activity-tree.ts'
-import { listWrittenDialogs } from '@/components/Common/Kit/written-dialogs.ts'
+import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -42,7 +42,7 @@ export function useClosingQuestion(store: Velmora): void {
   }
   async function answer(): Promise<void> {
     const running = await listRunning()
-    const written = listWrittenDialogs().map(title => `Unsaved words in “${title}”`)
+    const written = listWordsAtRisk().map(title => `Unsaved words in “${title}”`)
     if (running?.length === 0 && !written.length) return window.answerClose('closes')
     void window.answerClose('asks')
     const closes = await askConfirmation({

@@ -1,16 +1,20 @@
 import { useOverlay } from '@nuxt/ui/composables'
+import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
-import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
+import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import { noteUndoEnd } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { untilTypingRests } from './useTypingGuard.ts'
+
+/** What changes for a moment only, as between two steps of a task, changes no question. */
+const SETTLE_MS = 700
 
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
   const { state } = useVelmora()
   const asked = new Set<string>()
-  setConfirmationPresenter(async options => {
+  setConfirmationPresenter(async (options, current) => {
     // Pressed twice, the same thing is asked once, and done once.
     const question = JSON.stringify(options)
     if (asked.has(question)) return false
@@ -19,7 +23,10 @@ export function useConfirmationDialog(): void {
       await untilTypingRests()
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
-      const answer = (await dialog.open(options).result) ?? false
+      const { result } = dialog.open(options)
+      const follow = (now: ConfirmationOptions | null) => (now ? dialog.patch(now) : dialog.close(false))
+      const unwatch = current && watchDebounced(current, follow, { debounce: SETTLE_MS })
+      const answer = (await result.finally(unwatch)) ?? false
       // Who wants it back right after means no older change of tabs. What does come back offers that itself.
       if (answer && options.confirmColor === 'error')
         noteUndoEnd(state, {

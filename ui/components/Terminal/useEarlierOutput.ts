@@ -10,10 +10,10 @@ const MOST_ROWS = 20_000
  */
 export function useEarlierOutput(
   {
-    clearTerminal,
+    refillTerminal,
     connectionPhase,
     terminal,
-  }: Pick<TerminalEmulator, 'clearTerminal' | 'connectionPhase' | 'terminal'>,
+  }: Pick<TerminalEmulator, 'refillTerminal' | 'connectionPhase' | 'terminal'>,
   /** What the terminal holds; null for the usual number. */
   scrollback: Ref<number | null>,
 ): { isMissed: Readonly<Ref<boolean>>; show: () => Promise<void> } {
@@ -42,7 +42,7 @@ export function useEarlierOutput(
       scrollback.value = MOST_ROWS
       await nextTick()
       isFilling = true
-      clearTerminal()
+      refillTerminal()
     },
   }
 }

@@ -46,6 +46,7 @@ const isForm = (value: unknown): boolean =>
 const TEXTS: readonly unknown[] = [
   'agent-call',
   'agent-run',
+  'git-amend',
   'git-worktree-merge',
   'task',
   'pull-request',

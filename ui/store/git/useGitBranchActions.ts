@@ -61,6 +61,8 @@ export function useGitBranchActions(): GitBranchActions {
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,
+        projectId,
+        again: () => actions.checkoutBranch(projectId, branch),
       })
       if (!isDone) return false
       tellSwitch(before, branchOf(projectId) ?? branch.shortName)
@@ -138,6 +140,8 @@ export function useGitBranchActions(): GitBranchActions {
       const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
         title: 'Publish failed',
         fallback: `${shortName} could not be published.`,
+        projectId,
+        again: () => actions.publishBranch(projectId, { shortName } as Branch),
         remote: { projectId, name: 'Publish' },
       })
       if (isThere)
@@ -150,6 +154,8 @@ export function useGitBranchActions(): GitBranchActions {
       const result = await attempt(options => store.mergeGitBranch(projectId, name, { noFf, ...options }), {
         title: 'Merge failed',
         fallback: `${name} could not be merged.`,
+        projectId,
+        again: () => actions.mergeBranch(projectId, name, { noFf }),
       })
       return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
     },
@@ -164,6 +170,8 @@ export function useGitBranchActions(): GitBranchActions {
       const result = await attempt(options => store.rebaseGitBranch(projectId, onto, options), {
         title: 'Rebase failed',
         fallback: `The branch could not be rebased onto ${onto}.`,
+        projectId,
+        again: () => actions.rebaseBranch(projectId, onto),
       })
       return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
     },

@@ -1,4 +1,4 @@
-import type { Task, TaskCompletionPreview } from '@shared/contract/task-records.ts'
+import type { Task, TaskCompletionPreview, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
@@ -219,11 +219,14 @@ export function createTaskMoveFlow(
     } catch (error) {
       if (!isStepRunningError(error)) throw error
     }
-    const step = findTaskById(tasks, taskId)?.workflow.step
-    const isConfirmed = await askConfirmation({
+    const question = (step: TaskWorkflowStep | null | undefined) => ({
       title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
       confirmLabel: 'Stop and move',
-      confirmColor: 'error',
+      confirmColor: 'error' as const,
+    })
+    const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
+      const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
+      return now && ['queued', 'running', 'awaitingInput'].includes(now) ? question(step) : null
     })
     if (isConfirmed !== true) return null
     return run({ ...options, cancelRunningStep: true })

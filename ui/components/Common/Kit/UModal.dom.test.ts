@@ -3,7 +3,7 @@ import { nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import UModal from './UModal.ts'
-import { listWrittenDialogs } from './written-dialogs.ts'
+import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
 test.each([
   { name: 'words in a form', body: '<form><input value="main"></form>', closes: false },
@@ -22,7 +22,7 @@ test.each([
   const input = document.querySelector('input')!
   input.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
   input.value = 'hours'
-  expect(listWrittenDialogs()).toEqual(closes ? [] : ['Create branch'])
+  expect(listWordsAtRisk()).toEqual(closes ? [] : ['Create branch'])
   press()
   await settle()
   expect(opens).toEqual(closes ? [false] : [])

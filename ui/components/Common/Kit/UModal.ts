@@ -3,7 +3,7 @@ import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, mergeProps } from 'vue'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
-import { noteWrittenDialog } from './written-dialogs.ts'
+import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
@@ -26,7 +26,7 @@ export default defineComponent({
     const originals = new Map<Field, string>()
     const hasWords = () =>
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
-    noteWrittenDialog(() => (hasWords() ? String(attrs.title ?? 'a dialog') : null))
+    noteWordsAtRisk(() => (hasWords() ? String(attrs.title ?? 'a dialog') : null))
     async function change(open: boolean): Promise<void> {
       const isMeant =
         open ||

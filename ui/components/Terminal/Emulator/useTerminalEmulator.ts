@@ -53,6 +53,8 @@ export interface TerminalEmulator extends TerminalSearch {
   sendTerminalInput: (text: string) => void
   /** Empties the screen and fills it anew with what the backend keeps. */
   clearTerminal: () => void
+  /** The same, but what is shown stays until then. */
+  refillTerminal: () => void
   /** Whether the pane could take the keyboard. */
   focusTerminal: () => boolean
   autoFocusTerminal: () => boolean
@@ -272,6 +274,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     hoveredUrlLink,
     writeTerminalData,
     sendTerminalInput,
+    refillTerminal: view.resync,
     clearTerminal() {
       host.reset()
       resetFindings()

@@ -163,8 +163,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   /** What runs under the same name in several panes, and what tells it apart. */
   const ownNameOf = computedEach((pane: Pick<LayoutLeaf, 'binding' | 'id' | 'titleOverride'>) => {
     const key = getBindingRuntimeKey(pane.binding, pane.id)
-    // A task has its number already, and is called like its thread.
-    if (!key || pane.titleOverride?.trim() || pane.binding?.kind === 'task') return []
+    // A task has its number already, and a thread is called as in the lists of threads.
+    const isListed = pane.binding?.kind === 'task' || pane.binding?.kind === 'ai'
+    if (!key || pane.titleOverride?.trim() || isListed) return []
     // What runs goes on under its name on a branch that doesn't have its script.
     if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)

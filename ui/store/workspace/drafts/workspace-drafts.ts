@@ -84,6 +84,8 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       if (!ready) return
       for (const draft of state.paneDrafts)
         drafts.set(idOf(draft.paneId, draft.path), { ...toRaw(draft), lifetime: {} })
+      // Some were left by panes that were closed before the window was.
+      forgetClosed()
     },
     { immediate: true, flush: 'sync' },
   )
