@@ -1,7 +1,7 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
+import { untilHandsRest } from '@/platform/hand.ts'
 import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
-import { untilTypingRests } from './useTypingGuard.ts'
 
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
@@ -13,7 +13,7 @@ export function useConfirmationDialog(): void {
     if (asked.has(question)) return false
     asked.add(question)
     try {
-      await untilTypingRests()
+      await untilHandsRest()
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
       return (await dialog.open(options).result) ?? false
