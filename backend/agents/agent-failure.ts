@@ -15,7 +15,7 @@ export const unavailableMessage = (reason: UnavailableReason, name: string, text
 /** An agent's process is gone, or we ended it because it could no longer be relied on. */
 export class AgentEnded extends Error {}
 
-const GO_ON = 'Everything written so far is kept. Send a prompt to start it again and go on.'
+const GO_ON = 'Your next prompt starts it again. Everything written so far is kept.'
 
 const MAX_REASON = 300
 /** The last thing that a program printed before it gave up, without colours and stack traces. */

@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
-import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
@@ -79,6 +79,10 @@ export interface AgentWork {
   findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
   promptedBy(threadId: string): TurnSource[]
+  /** Whether the person said something there after whatever set it to work. */
+  isLed(threadId: string): boolean
+  /** Whether somebody has it open. */
+  isShown(threadId: string): boolean
   /** Where its agent works; null for a thread that is gone. */
   folderOf(threadId: string): string | null
   /** Paths that were changed in the thread. */
@@ -109,6 +113,8 @@ export interface AgentWork {
 const ANSWER_MS = 5 * 60_000
 /** Settings name the person's own agents so. */
 const PERSONA = 'agent:'
+
+const isByPerson = ({ author, source }: AiTurn): boolean => !source && (!author || author.kind === 'user')
 
 /** Threads in which agents work without a person at the prompt. The person can read them all, and steer those that change something. */
 export class WorkThreads implements AgentWork {
@@ -264,8 +270,15 @@ export class WorkThreads implements AgentWork {
   }
   promptedBy(threadId: string): TurnSource[] {
     const prompts = (this.threads.find(threadId)?.record.view.turns ?? []).filter(isPrompt)
-    const last = prompts.findLastIndex(({ author, source }) => !source && (!author || author.kind === 'user'))
-    return prompts.slice(last + 1).flatMap(({ source }) => source ?? [])
+    return prompts.slice(prompts.findLastIndex(isByPerson) + 1).flatMap(({ source }) => source ?? [])
+  }
+  isLed(threadId: string): boolean {
+    const { queuedPrompts = [], turns = [] } = this.threads.find(threadId)?.record.view ?? {}
+    const last = turns.findLast(isPrompt)
+    return queuedPrompts.length > 0 || (last !== undefined && isByPerson(last))
+  }
+  isShown(threadId: string): boolean {
+    return this.threads.isShown(threadId)
   }
   folderOf(threadId: string): string | null {
     return this.threads.find(threadId)?.record.view.cwd ?? null

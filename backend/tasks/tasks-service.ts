@@ -20,6 +20,7 @@ import { TASK_STATUSES } from './task-statuses.ts'
 import { patchOverrides } from './patch-overrides.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
 import { findTaskStarts } from './workflow/find-task-starts.ts'
+import { ReleasedTasks } from './workflow/released-tasks.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
 import type { TaskForge } from './workflow/open-task-pull.ts'
 import { TaskCompletion } from './workflow/task-completion.ts'
@@ -59,6 +60,7 @@ export function createTasksService(
   const settings = () => readSettings(backend.database.documents)
   const settingsOf = createTaskSettings(settings)
   const engine = new TaskEngine(records, work, places, settingsOf)
+  const released = new ReleasedTasks(records, work, places, engine)
   const slicePlans = new SlicePlans(records)
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
   const completion = new TaskCompletion(records, places, work, settingsOf, settings)
@@ -183,7 +185,7 @@ export function createTasksService(
         change(taskId, edit => {
           edit.update(taskId, { overrides: patchOverrides(edit.get(taskId).overrides, patch) })
         }),
-      async move_task({ cancelRunningStep, allowLowDisk, ...request }) {
+      async move_task({ cancelRunningStep, allowLowDisk, isWayBack, ...request }) {
         const { taskId, status } = request
         const task = records.get(taskId)
         if (task.status !== status) completion.requireNotCompleting(task)
@@ -192,7 +194,9 @@ export function createTasksService(
           await engine.stop(taskId)
         }
         if (allowLowDisk) engine.allowLowDisk(taskId)
-        return moveTask(records, request)
+        moveTask(records, request)
+        if (isWayBack) released.holdAgain(task.projectId)
+        return records.get(taskId)
       },
       set_task_blocked_by: ({ taskId, blockerIds }) =>
         change(taskId, edit => setBlockers(edit, taskId, blockerIds)),
@@ -207,7 +211,11 @@ export function createTasksService(
         return { task: setEnv(taskId, WORKTREE + worktree.path, true), worktree }
       },
       delete_task: ({ taskId, deleteChildren }) => ({ batchId: deletion.delete(taskId, deleteChildren) }),
-      restore_task_batch: ({ batchId }) => deletion.restore(batchId),
+      restore_task_batch({ batchId }) {
+        const restored = deletion.restore(batchId)
+        if (restored[0]) released.holdAgain(restored[0].projectId)
+        return restored
+      },
       purge_deleted_tasks({ batchId }) {
         records.store.purge(batchId)
         return null

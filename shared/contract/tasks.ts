@@ -99,6 +99,8 @@ export interface TasksCommands {
       beforeTaskId: string | null
       afterTaskId: string | null
       cancelRunningStep?: true
+      /** It takes back the last move: tasks that went on with that wait again. */
+      isWayBack?: true
     } & LowDisk
   >
   set_task_blocked_by: ChangesTask<{ blockerIds: string[] }>

@@ -166,11 +166,13 @@ test('equality looks at content, and tells absent from null', () => {
 })
 
 test('names the fields that keep a record from being saved', () => {
-  const settings = { ...normalize({}), aiMaxTurns: 0, aiGoalMaxRetries: 3.5 }
+  const emptied = { diskSpaceCheckIntervalMinutes: Number.NaN }
+  const settings = { ...normalize({}), ...emptied, aiMaxTurns: 0, aiGoalMaxRetries: 3.5 }
   settings.statusColors = { ...settings.statusColors, idle: '#38BDF' }
   expect(validateSettings(settings).map(({ name }) => name)).toEqual([
     'aiGoalMaxRetries',
     'aiMaxTurns',
+    'diskSpaceCheckIntervalMinutes',
     'statusColors.idle',
   ])
 })

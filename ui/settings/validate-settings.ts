@@ -33,11 +33,16 @@ const RULES: readonly [key: keyof AppSettings, isValid: (value: unknown) => bool
 
 /** What keeps an edited record from being saved, in words for the fields that are at fault. */
 export function validateSettings(settings: AppSettings): SettingsValidationIssue[] {
+  const hasRule = new Set<string>(RULES.map(([key]) => key))
   return [
     ...RULES.filter(([key, isValid]) => !isValid(settings[key])).map(([name, , message]) => ({
       name,
       message,
     })),
+    // Emptied fields.
+    ...Object.entries(settings)
+      .filter(([name, value]) => Number.isNaN(value) && !hasRule.has(name))
+      .map(([name]) => ({ name, message: 'A number is missing.' })),
     ...SCRIPT_STATUSES.filter(status => !normalizeHexColor(settings.statusColors[status])).map(status => ({
       name: `statusColors.${status}`,
       message: `${scriptStatusLabel(status)} color must be a valid hex value like #38BDF8.`,

@@ -1,4 +1,4 @@
-import type { aiNodes as known } from '@shared/automations/nodes/ai.ts'
+import { aiNodes as known } from '@shared/automations/nodes/ai.ts'
 import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
 import { findJson } from '../find-json.ts'
@@ -71,24 +71,32 @@ const textsOf =
   (field: F) =>
     filledText<F>(context, field).trim() || null
 
+/** A step without a name of its own is told apart by what it asks for. */
+function titleOf({ data }: { data: { label: string } }, prompt: string): string {
+  const isNamed = data.label !== known.runAiPromptAction.label
+  return (!isNamed && prompt.trim().split('\n')[0]!.slice(0, 80)) || data.label
+}
+
 const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
   // Agents of tasks have tools of their own.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
+  const prompt = filledText(context, 'prompt')
+  const title = titleOf(node, prompt)
   let cwd = node.data.target === 'path' ? text('cwd') : project.path
   if (!cwd) throw new Error('There is no directory for the agent.')
   cwd = resolve(project.path, cwd)
   if (node.data.target === 'newWorktree') {
-    const request = { cwd, threadId, nameHint: node.data.label, parentDir: null }
+    const request = { cwd, threadId, nameHint: title, parentDir: null }
     cwd = (await invoke('create_git_worktree', request)).path
   }
   const workstream = text('workstream')
   const done = work.run(
     {
       threadId,
-      title: node.data.label,
+      title,
       ...(workstream && /^\d+$/.test(workstream) && { workstream: Number(workstream) }),
       cwd,
       projectRootPath: project.path,
@@ -106,7 +114,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
       source: sourceOf(context),
       pictureIds: findPictureIds(context),
     },
-    filledText(context, 'prompt'),
+    prompt,
   )
   const session = { threadId }
   context.step.output = { value: { session }, truncated: false }

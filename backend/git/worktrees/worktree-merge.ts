@@ -75,15 +75,20 @@ export async function mergeTrees(
   target: string,
   ours: string,
   theirs: string,
-  /** Git merges nothing into files that aren't committed. */
-  isCommitted = true,
+  /** Where conflicts are settled. Git merges nothing into files that aren't committed. */
+  worktree?: { path: string; isCommitted: boolean },
 ): Promise<string> {
   const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
   const output = await runGit(cwd, args, { goodCodes: [1] })
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
+  const begun = worktree && (await readOperation((await requireRepository(worktree.path)).gitDir, []))
+  const remedy =
+    begun?.kind === 'merge'
+      ? 'settle the conflicts of the merge that has begun there, and commit it'
+      : `${worktree?.isCommitted === false ? 'commit the changes, ' : ''}run \`git merge ${target}\` and settle the conflicts`
   throw new GitError(
-    `The merge would conflict in ${nameFew(files)}. Open a terminal in the worktree, ${isCommitted ? '' : 'commit the changes, '}run \`git merge ${target}\` and settle the conflicts.`,
+    `The merge would conflict in ${nameFew(files)}. Open a terminal in the worktree, ${remedy}.`,
   )
 }
 
@@ -136,7 +141,10 @@ export async function mergeWorktree(
   const before = await requireCommit(projectCwd, targetRef)
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
   const state = await captureState(worktreePath)
-  const tree = await mergeTrees(projectCwd, target, before, state, !entries.length)
+  const tree = await mergeTrees(projectCwd, target, before, state, {
+    path: worktreePath,
+    isCommitted: !entries.length,
+  })
   const mergeMessage = entries.length ? '' : message.trim()
   const needsCommit = isWritten && mergeMessage !== ''
   const findBase = async (commit: string) =>

@@ -297,7 +297,8 @@ export class TaskCompletion {
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
       await gitClient.run('migrateWorktree', work)
       // The work has arrived, also when its old folder can't be removed.
-      const kept = mode === 'merge' ? await this.places.removeMerged(task).catch(toErrorMessage) : null
+      const kept =
+        mode === 'merge' ? await this.places.removeUnused(task, 'merged').catch(toErrorMessage) : null
       const stays = kept && { message: `the worktree stays, as ${kept}` }
       const made = { action, outcome: 'succeeded', migrateMode: mode, ...stays } as const
       return { made: { ...made, ...(targetBranch && { targetBranch }) } }

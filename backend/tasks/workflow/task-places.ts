@@ -58,10 +58,10 @@ export class TaskPlaces {
     })
   }
   /**
-   * The worktree of a task goes once its work is elsewhere, if it is one of ours, nothing is lost with it and no other task goes
-   * on there. Otherwise tells why it stays.
+   * The worktree of a task goes once it isn't needed, if it is one of ours, nothing is lost with it and no other task goes on
+   * there. Otherwise tells why it stays.
    */
-  async removeMerged(task: Task): Promise<string | null> {
+  async removeUnused(task: Task, reason: 'merged' | 'deleted'): Promise<string | null> {
     const path = this.worktreeOf(task)
     if (!path) return null
     const projectCwd = this.rootOf(task.projectId)
@@ -76,7 +76,7 @@ export class TaskPlaces {
     if (worker) return `“${worker}” works there`
     if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
     const { kept } = await this.worktrees.remove(projectCwd, path, true)
-    if (!kept) this.leave(path, 'merged')
+    if (!kept) this.leave(path, reason)
     return kept
   }
   /** No task keeps a worktree that is gone. */

@@ -27,6 +27,8 @@ let automations: ReturnType<typeof createAutomationsService>
 let asked: Asked[]
 let takeUp: (threadId: string) => void
 let endTakenUp: () => void
+/** Threads in which the person has the last word. */
+const led = new Set<string>()
 const projectId = 'p'
 
 /** Agents that do what the test says. */
@@ -58,6 +60,8 @@ function puppets(): AgentWork {
     notify: () => Promise.resolve(true),
     findWorkerIn: () => null,
     promptedBy: () => [],
+    isLed: threadId => led.has(threadId),
+    isShown: () => false,
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,
     changedFiles: () => [],
     ask: () => Promise.resolve(''),
@@ -212,6 +216,34 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   run('restore_task_batch', { batchId })
   const { timeline } = run('get_task', { taskId: task.id })!
   expect([stands(task), timeline.at(-1)?.event?.kind]).toEqual(['todo stopped planning', 'stepStopped'])
+})
+
+it('lets a task wait again when what it waited for comes back, unless somebody has a hand in it by now', async () => {
+  set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' } })
+  const [first, later] = [add('First', 'backlog'), add('Later', 'backlog')] as const
+  run('set_task_blocked_by', { taskId: later.id, blockerIds: [first.id] })
+  await move(later, 'planned')
+  const remove = () => run('delete_task', { taskId: first.id, deleteChildren: false }) as { batchId: string }
+  const ways = [
+    () =>
+      Promise.resolve(remove()).then(
+        ({ batchId }) =>
+          () =>
+            run('restore_task_batch', { batchId }),
+      ),
+    () => move(first, 'done').then(() => () => move(first, 'backlog', { isWayBack: true })),
+  ]
+  for (const [index, go] of [...ways, ways[0]!].entries()) {
+    const takeBack = await go()
+    const { work } = await next(index + 1)
+    expect(stands(later)).toBe('implementing running implementation')
+    if (index === 2) led.add(work.threadId)
+    await takeBack()
+    await expect
+      .poll(() => stands(later))
+      .toBe(index === 2 ? 'implementing running implementation' : 'planned idle')
+  }
+  expect(get(later).facts.blocked).toBe(true)
 })
 
 it('makes sub-tasks of an accepted slice plan, in their order, and reviews the whole at the end', async () => {

@@ -312,7 +312,9 @@ export class TaskEngine {
         ? ['planning' as const, 'review' as const]
         : order.slice(0, order.indexOf(step))
     const kept = new Set(threads[step])
-    for (const id of earlier.flatMap(other => threads[other])) if (!kept.has(id)) this.work.archive(id)
+    // Who reads one would lose it from the list.
+    for (const id of earlier.flatMap(other => threads[other]))
+      if (!kept.has(id) && !this.work.isShown(id)) this.work.archive(id)
   }
 
   // Ending
@@ -442,8 +444,9 @@ export class TaskEngine {
 
   // What the person decides
 
-  isRunning(taskId: string): boolean {
-    return this.runs.has(taskId)
+  /** The threads in which agents work on it now. */
+  listAgentsOf(taskId: string): string[] {
+    return [...(this.runs.get(taskId)?.threads ?? [])]
   }
   async stop(taskId: string): Promise<void> {
     const run = this.runs.get(taskId)

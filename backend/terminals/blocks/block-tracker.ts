@@ -413,7 +413,7 @@ export class BlockTracker {
         outputEnd: null,
         startedAt: readTime(rest),
         ...this.size,
-        origin: this.submitted !== null ? 'composer' : isTypedAhead ? 'ahead' : 'other',
+        origin: this.submitted !== null ? 'composer' : isTypedAhead || this.isTyped ? 'typed' : 'other',
       })
       this.events.begun?.({ ...block, command: this.submitted ?? block.command }, block.origin)
       this.tail = ''

@@ -1,8 +1,8 @@
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import type { TerminalBinding } from '../resolve-command.ts'
 
-/** Written at the prompt, in the composer, or typed while the command before it still ran. */
-export type CommandOrigin = 'composer' | 'ahead' | 'other'
+/** Written in the composer, or typed into the terminal itself, maybe while the command before it still ran. */
+export type CommandOrigin = 'composer' | 'typed' | 'other'
 /** A command that has begun or ended in a shell, for whoever keeps a history of them. */
 export interface ShellCommandRun {
   runtimeKey: string

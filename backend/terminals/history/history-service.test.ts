@@ -6,7 +6,7 @@ import { openBackend } from '../../service.ts'
 import type { ShellCommandRun } from '../blocks/shell-command-run.ts'
 import { createCommandHistoryService } from './history-service.ts'
 
-test('a command typed ahead is remembered, and no password that nobody asked for any more', () => {
+test('a command typed into the terminal itself is remembered, and no password that nobody asked for any more', () => {
   const folder = mkdtempSync(join(tmpdir(), 'history-'))
   vi.stubEnv('ORVO_DATA', folder)
   const backend = openBackend(() => {})
@@ -34,10 +34,10 @@ test('a command typed ahead is remembered, and no password that nobody asked for
       status,
     })
   run('gti', 'composer', 127)
-  run('make', 'ahead', 2)
-  run('hunter2', 'ahead', 127)
-  run('c2VjcmV0==', 'ahead', 0)
-  run('hunter2&', 'ahead', 0)
+  run('make', 'typed', 2)
+  run('hunter2', 'typed', 127)
+  run('c2VjcmV0==', 'typed', 0)
+  run('hunter2&', 'typed', 0)
   const list = () =>
     history
       .query({ runtimeKey: 'a', projectId: null, includeGlobal: false, limitPerTier: 9 })
@@ -47,7 +47,7 @@ test('a command typed ahead is remembered, and no password that nobody asked for
     ['gti', 1],
   ])
   // The program may end before what runs does.
-  run('secret', 'ahead', null, 'running')
+  run('secret', 'typed', null, 'running')
   run('npm start', 'composer', null, 'running')
   expect(list()[0]).toEqual(['npm start', 1])
   run('npm start', 'composer', 0)

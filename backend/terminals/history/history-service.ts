@@ -13,15 +13,15 @@ export interface CommandHistoryService extends Service {
 }
 
 /**
- * What was typed ahead of a prompt may be a password that nobody asked for any more. The shell knows no such command, or takes
+ * What was typed into a terminal may be a password that nobody asked for any more. The shell knows no such command, or takes
  * it for a variable or a job.
  */
 function wasMeant({ command, exitCode, origin, status }: ShellCommandRun): boolean {
-  if (origin !== 'ahead' || status === 'running') return origin === 'composer'
+  if (origin !== 'typed' || status === 'running') return origin === 'composer'
   return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
 }
 
-/** Remembers what was run in the composers of terminals. */
+/** Remembers what people ran in terminals. */
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
   /** By terminal, what runs there: it is remembered from the beginning, and counts once. */

@@ -138,8 +138,9 @@ function scorePaletteItem(
       // Among so many words that nobody sees, some are always like the one typed.
       if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
+      // What is called by a word goes before what is only known by it.
       const value =
-        match.score +
+        (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +
         WEIGHTS[isLabel && isAside(text, match.start) ? 'description' : key] +
         (isLabel && match.kind === 'slip' ? 6 : 0)
       if (!best || value > best.value) best = { field, match, value }

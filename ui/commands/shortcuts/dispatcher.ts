@@ -44,6 +44,7 @@ import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } f
 import {
   getOfferedStep,
   isLayoutStep,
+  noteWork,
   noteWriting,
   takeWritingBack,
   withdrawOfferedStep,
@@ -252,6 +253,8 @@ export function useShortcutDispatcher(): void {
       if (handKeyToMenuRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
       if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm')) return
       if (handleShortcutEvent(event)) event.stopPropagation()
+      // The keys that take steps back are among the others.
+      if (!event.ctrlKey && !event.metaKey && !MODIFIERS.includes(event.key)) noteWork(event)
     },
     { capture: true },
   )
@@ -259,6 +262,7 @@ export function useShortcutDispatcher(): void {
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
   useEventListener(window, 'input', noteWriting, { capture: true })
+  useEventListener(window, 'click', noteWork, { capture: true })
   const notePress = (event: Event) => {
     notePressOn(event.target)
     leaveMenuRow(event)

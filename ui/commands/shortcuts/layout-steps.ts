@@ -1,7 +1,7 @@
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isLayoutOffered, takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { findLost, listShown } from './shown-places.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 export type LayoutStep = 'undo' | 'redo'
@@ -43,6 +43,24 @@ export function takeWritingBack({ lastStepAt, state }: Velmora, event: KeyboardE
   return true
 }
 
+/** When something was pressed last in each pane. */
+const workedAt = new Map<string, number>()
+export function noteWork({ target, timeStamp }: Event): void {
+  const paneId = target instanceof Element && target.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId
+  if (paneId) workedAt.set(paneId, timeStamp)
+}
+
+/** Who has worked somewhere since it was opened wants to take back what they did there, such as a new task, not the pane. */
+function describeLossOfPlace(store: Velmora): string | null {
+  const tabs = store.previewUndo()
+  const lost = tabs ? findLost(listShown(store, store.state.tabs), listShown(store, tabs)) : []
+  const place = lost.find(({ paneId }) => (workedAt.get(paneId) ?? -Infinity) > store.lastStepAt())
+  if (!place) return null
+  workedAt.clear()
+  const key = formatShortcutLabel(useShortcutBindings().value.undo) || 'Undo'
+  return `${key} once more closes “${place.name}”.`
+}
+
 /** What the next step back would do where the person doesn't see it. */
 function describeStepElsewhere(store: Velmora, isOffered: boolean): string | null {
   const hiddenTab = !isOffered && store.getTabLabel(store.findHiddenStep() ?? '')
@@ -56,10 +74,6 @@ function describeStepElsewhere(store: Velmora, isOffered: boolean): string | nul
 export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<void> {
   const toasts = useToastQueue()
   const quote = (names: readonly string[]) => names.map(name => `“${name}”`).join(', ')
-  const listPanes = () =>
-    store.state.tabs.flatMap(({ root }) =>
-      listLayoutPanes(root).flatMap(({ binding, id }) => (binding ? id : [])),
-    )
   const isOffered = !!undoOfferedSince(store.state, store.lastStepAt())
   const end = step === 'undo' && !isOffered && takeUndoEndSince(store.state, store.lastStepAt())
   if (end) {
@@ -71,13 +85,15 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     return
   }
   const isOfLayout = !isOffered || isLayoutOffered(store.state)
-  const description = step === 'undo' && isOfLayout && describeStepElsewhere(store, isOffered)
+  const description =
+    step === 'undo' &&
+    ((isOfLayout && describeStepElsewhere(store, isOffered)) || (!isOffered && describeLossOfPlace(store)))
   if (description) {
     if (note) toasts.remove(note.id)
     note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }
     return
   }
-  const before = listPanes().map(id => ({ id, name: store.getPaneTitle(id) }))
+  const before = listShown(store, store.state.tabs)
   const kept = await store[step]()
   if (note) toasts.remove(note.id)
   note = null
@@ -89,8 +105,7 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     note = { id: tell(title, 'Something runs there, or was run since it was opened.') }
     return
   }
-  const left = new Set(listPanes())
-  const gone = before.filter(({ id }) => !left.has(id))
+  const gone = findLost(before, listShown(store, store.state.tabs))
   if (!gone.length) return
   const offered = step === 'undo' ? 'redo' : 'undo'
   const key = formatShortcutLabel(useShortcutBindings().value[offered])

@@ -1,5 +1,6 @@
 import { computed, effectScope, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { passKeyOn } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { expectDialog, expectOpening, tellDialogsAreWatched, useTypingAhead } from './typing-ahead.ts'
 
 const scope = effectScope()
@@ -155,4 +156,32 @@ test('the second half of a press that led to a field sends nothing there', () =>
     expect(type('Enter', true)).toBe(scope === 'terminalPane')
     vi.advanceTimersByTime(500)
   }
+})
+
+test('the second half of a press that closed a dialog presses nothing behind it', () => {
+  for (const ctrlKey of [false, true]) {
+    vi.advanceTimersByTime(500)
+    find('input').focus()
+    expect(type('Enter', ctrlKey)).toBe(true)
+    find('[data-pane-id="a"]').focus()
+    expect(type('Enter', ctrlKey)).toBe(false)
+    vi.advanceTimersByTime(500)
+    expect(type('Enter', ctrlKey)).toBe(true)
+  }
+})
+
+test('a blank that a list hands to the field beside it is written there', () => {
+  const list = find('[data-pane-id="a"]')
+  const field = find('[data-pane-id="a"] textarea')
+  const written = vi.fn<(event: Event) => void>()
+  field.addEventListener('keydown', written)
+  list.focus()
+  const passOn = (event: KeyboardEvent) => {
+    if (event.target !== list) return
+    field.focus()
+    passKeyOn(event)
+  }
+  list.addEventListener('keydown', passOn)
+  expect(type(' ')).toBe(true)
+  expect(written).toHaveBeenCalledOnce()
 })

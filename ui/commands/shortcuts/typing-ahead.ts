@@ -59,7 +59,7 @@ let typed = ''
 let isForField = (_: Element) => true
 let typedAt = 0
 /** Where the last key went, if it was one that sends or presses something, and whether it led to what came. */
-let last = { press: '', at: 0, place: null as Element | null }
+let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
 let isByPress = false
 /** When a letter was last typed on a button, or in a menu. */
 let writtenAt = -Infinity
@@ -241,11 +241,13 @@ function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: Keyboard
   const press = key === 'Enter' || key === ' ' ? `${ctrlKey || metaKey} ${key}` : ''
   const place = (isInField && holder.closest(SHELLS)?.closest('[data-pane-id]')) || holder
   const isTwice = press !== '' && press === last.press && at - last.at < TWICE_MS
-  const isSecond = isTwice && (isInField ? place !== last.place : isByPress)
+  // What closed with the first half leaves the keyboard with what lay behind it.
+  const hasClosed = last.dialog !== null && !last.dialog.contains(holder)
+  const isSecond = isTwice && (isInField ? place !== last.place : isByPress || hasClosed)
   if (isSecond) {
     if (repeat) last.at = at
   } else {
-    last = { press, at, place }
+    last = { press, at, place, dialog: holder.closest(DIALOGS) }
     if (press) isByPress = false
   }
   return isSecond
@@ -299,7 +301,10 @@ function noteWritten(event: KeyboardEvent): void {
   const isWritten = key.length === 1 && key !== ' ' && !isCommand(event)
   if (isWritten && (holder.matches(BUTTONS) || holder.closest(MENU))) writtenAt = timeStamp
 }
+/** Keys that were heard where they were pressed, and are only handed to another place. */
+export const passedOn = new WeakSet<Event>()
 function hear(event: KeyboardEvent): void {
+  if (passedOn.has(event)) return
   const { isComposing, key } = event
   // Fingers on glass, and input methods, say what they wrote only afterwards.
   if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return

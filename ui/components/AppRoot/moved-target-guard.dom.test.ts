@@ -53,3 +53,40 @@ test('a press is left out on what has come there while the hand was on its way',
   close.remove()
   vi.useRealTimers()
 })
+
+test('a press is left out on another button that has replaced the one the hand went for', () => {
+  vi.useFakeTimers()
+  const scope = effectScope()
+  scope.run(useMovedTargetGuard)
+  const at = { clientX: 10, clientY: 10, bubbles: true, cancelable: true }
+  function addButton(name: string): HTMLButtonElement {
+    const button = document.createElement('button')
+    button.ariaLabel = name
+    button.getBoundingClientRect = () => new DOMRect(0, 0, 20, 20)
+    document.body.append(button)
+    return button
+  }
+  function pressReplaced(by: string, after: number, isCovered = false): boolean {
+    const stop = addButton('Stop')
+    vi.advanceTimersByTime(1000)
+    document.body.dispatchEvent(new MouseEvent('pointermove', at))
+    vi.advanceTimersByTime(100)
+    if (!isCovered) stop.remove()
+    const next = addButton(by)
+    let isPressed = false
+    next.addEventListener('click', () => (isPressed = true))
+    vi.advanceTimersByTime(after)
+    for (const type of ['pointerdown', 'click'])
+      next.dispatchEvent(new MouseEvent(type, { ...at, detail: 1 }))
+    stop.remove()
+    next.remove()
+    return isPressed
+  }
+  expect(pressReplaced('Send', 100)).toBe(false)
+  expect(pressReplaced('Send', 750)).toBe(true)
+  expect(pressReplaced('Stop', 100)).toBe(true)
+  // A menu that opens over it.
+  expect(pressReplaced('Rename', 100, true)).toBe(true)
+  scope.stop()
+  vi.useRealTimers()
+})

@@ -1,6 +1,7 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { onScopeDispose } from 'vue'
 import { nameActivity } from '@/model/explorer/activity-tree.ts'
+import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -19,7 +20,7 @@ export function describeWhatEnds(names: readonly string[]): string {
   ].join('\n')
 }
 
-/** Closing Orvo ends all that runs in it, so the person is asked while something does. */
+/** Closing Orvo ends all that runs or is being written in it, so the person is asked while something is. */
 export function useClosingQuestion(store: Velmora): void {
   const { window, app } = getActivePlatformAdapter()
 
@@ -41,11 +42,14 @@ export function useClosingQuestion(store: Velmora): void {
   }
   async function answer(): Promise<void> {
     const running = await listRunning()
-    if (running?.length === 0) return window.answerClose('closes')
+    const written = listWordsAtRisk().map(title => `Unsaved words in “${title}”`)
+    if (running?.length === 0 && !written.length) return window.answerClose('closes')
     void window.answerClose('asks')
     const closes = await askConfirmation({
       title: 'Close Orvo?',
-      description: running ? describeWhatEnds(running) : 'Whatever still runs in it would end.',
+      description: running
+        ? describeWhatEnds([...written, ...running])
+        : 'Whatever still runs or is being written in it would end.',
       confirmLabel: 'End and close',
       confirmColor: 'error',
     })

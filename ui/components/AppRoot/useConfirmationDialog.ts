@@ -1,13 +1,20 @@
 import { useOverlay } from '@nuxt/ui/composables'
+import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
 import { untilHandsRest } from '@/platform/hand.ts'
-import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
+import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
+import { noteUndoEnd } from '@/store/app/undo-toasts.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** What changes for a moment only, as between two steps of a task, changes no question. */
+const SETTLE_MS = 700
 
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
+  const { state } = useVelmora()
   const asked = new Set<string>()
-  setConfirmationPresenter(async options => {
+  setConfirmationPresenter(async (options, current) => {
     // Pressed twice, the same thing is asked once, and done once.
     const question = JSON.stringify(options)
     if (asked.has(question)) return false
@@ -16,7 +23,18 @@ export function useConfirmationDialog(): void {
       await untilHandsRest()
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
-      return (await dialog.open(options).result) ?? false
+      const { result } = dialog.open(options)
+      const follow = (now: ConfirmationOptions | null) => (now ? dialog.patch(now) : dialog.close(false))
+      const unwatch = current && watchDebounced(current, follow, { debounce: SETTLE_MS })
+      const answer = (await result.finally(unwatch)) ?? false
+      // Who wants it back right after means no older change of tabs. What does come back offers that itself.
+      if (answer && options.confirmColor === 'error')
+        noteUndoEnd(state, {
+          at: performance.now(),
+          title: "This can't be undone here",
+          description: `You confirmed “${options.title.replace(/\?$/, '')}”.`,
+        })
+      return answer
     } finally {
       asked.delete(question)
     }

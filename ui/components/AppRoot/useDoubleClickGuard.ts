@@ -21,7 +21,7 @@ export function findControl(target: EventTarget | null): Element | null {
   return found instanceof HTMLLabelElement ? found.control : found
 }
 /** What the person read on a button. What it counts comes after a comma, and changes nothing: “Inbox, 2 unread updates”. */
-const nameOf = (control: Element | null) =>
+export const nameOf = (control: Element | null) =>
   control instanceof HTMLButtonElement ? (control.ariaLabel?.split(',')[0] ?? control.textContent) : null
 
 const subjectOf = (control: Element | null) =>

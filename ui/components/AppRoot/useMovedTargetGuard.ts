@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { CONTROLS, findControl } from './useDoubleClickGuard.ts'
+import { CONTROLS, findControl, nameOf } from './useDoubleClickGuard.ts'
 
 /** So long a hand still goes for what its eyes saw before. */
 const UNSEEN_MS = 400
@@ -11,13 +11,27 @@ const OWN_MS = { pointerdown: 120, wheel: 500 }
 /** Who presses near the edge of what moved a little may have meant it. */
 const NEAR_PX = 8
 
+/** What somebody saw there, and what it said. */
+interface Place {
+  rect: DOMRect
+  name: string | null
+}
+const isOutside = ({ bottom, left, right, top }: DOMRect, x: number, y: number, by = 0) =>
+  Math.max(left - x, x - right, top - y, y - bottom) > by
+/** Also out of the sight of a list that has got lower. */
+function isGoneFrom(control: Element, x: number, y: number): boolean {
+  if (!control.isConnected || isOutside(control.getBoundingClientRect(), x, y)) return true
+  const rect = control.parentElement?.closest('.overflow-y-auto')?.getBoundingClientRect()
+  return rect !== undefined && isOutside(rect, x, y)
+}
+
 /**
- * A tab gets a longer name, a row comes above the others: who is on the way to one of them then presses what has come in its
- * place. That press is left out; where the right one is by now, the person sees before the next.
+ * A tab gets a longer name, a row comes above the others, “Stop” becomes “Send”: who is on the way to one of them then presses
+ * what has come in its place. That press is left out; where the right one is by now, the person sees before the next.
  */
 export function useMovedTargetGuard(): void {
   /** Where everything was that can be pressed, as the pointer moved. */
-  let looks: { at: number; places: WeakMap<Element, DOMRect> }[] = []
+  let looks: { at: number; places: Map<Element, Place> }[] = []
   let isLooking = false
   let ownUntil = -Infinity
   let isLeftOut = false
@@ -27,19 +41,23 @@ export function useMovedTargetGuard(): void {
     isLooking = false
     const at = performance.now()
     if (at < ownUntil) return
-    const places = new WeakMap<Element, DOMRect>()
+    const places = new Map<Element, Place>()
     for (const control of document.querySelectorAll(CONTROLS))
-      places.set(control, control.getBoundingClientRect())
+      places.set(control, { rect: control.getBoundingClientRect(), name: nameOf(control) })
     looks = [...looks.filter(before => at - before.at < KEPT_MS), { at, places }]
   }
   function hasComeThere(control: Element, x: number, y: number): boolean {
     const now = performance.now()
+    const says = nameOf(control)
+    /** Another button was there; what a menu or a list only covers still is. */
+    const hasReplaced = ([other, { name, rect }]: [Element, Place]): boolean =>
+      name !== null && name !== says && !isOutside(rect, x, y) && isGoneFrom(other, x, y)
     return looks.some(({ at, places }, index) => {
-      const place = places.get(control)
       const seenAt = looks[index + 1]?.at ?? now
-      if (now - at > KEPT_MS || now - seenAt > UNSEEN_MS || !place?.width) return false
-      const { bottom, left, right, top } = place
-      return Math.max(left - x, x - right, top - y, y - bottom) > NEAR_PX
+      if (now - at > KEPT_MS || now - seenAt > UNSEEN_MS) return false
+      const place = places.get(control)
+      if (place?.rect.width) return isOutside(place.rect, x, y, NEAR_PX)
+      return says !== null && [...places].some(hasReplaced)
     })
   }
 

@@ -47,4 +47,12 @@ test('what was asked before goes along until the talk ends, and what comes after
     status: { value: 'error' },
     error: { value: 'Agent returned an empty command.' },
   })
+
+  // Escape loses no words, whatever becomes of the answer.
+  talk.leave()
+  talk.open()
+  expect(talk.currentPrompt.value).toBe('nothing')
+  talk.close()
+  talk.open()
+  expect(talk.currentPrompt.value).toBe('')
 })

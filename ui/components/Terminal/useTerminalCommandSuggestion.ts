@@ -25,6 +25,8 @@ export interface TerminalCommandSuggestion {
   exchanges: Ref<CommandSuggestionExchange[]>
   open: () => boolean
   close: () => void
+  /** Closes it by a key that is easily a slip: what was asked stands there again the next time. */
+  leave: () => void
   submitPrompt: () => void
   confirmCommand: () => void
   /** Asks how the command should be different. */
@@ -58,6 +60,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
   /** It stays the same to the end of a talk. */
   let agent: { agentId: string; model: string | null } | null = null
   let requests = 0
+  let left = ''
 
   function chooseAgent(): NonNullable<typeof agent> {
     const {
@@ -108,10 +111,15 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     isOpen: computed(() => talk.status !== 'idle'),
     exchanges,
     open() {
-      if (talk.status === 'idle') talk.status = 'input'
+      if (talk.status === 'idle') Object.assign(talk, { status: 'input', currentPrompt: left })
+      left = ''
       return true
     },
     close,
+    leave() {
+      left = talk.status === 'review' ? '' : talk.currentPrompt || talk.lastPrompt
+      close()
+    },
     submitPrompt: () => void ask(talk.currentPrompt.trim()),
     confirmCommand() {
       if (talk.status === 'review' && options.run(talk.generatedCommand)) close()

@@ -2,7 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { AppState } from '../app/app-state.ts'
-import { projectScopedKey } from '../app/keys.ts'
+import { projectScopedKey, pullRequestKeyBase } from '../app/keys.ts'
 
 export interface KnownPullRequest {
   project: Project
@@ -10,11 +10,12 @@ export interface KnownPullRequest {
   pullRequest: PullRequestSummary
 }
 
-/** The pull requests that were listed by now, each once, the last changed first. */
+/** The pull requests that were listed or looked at by now, each once, the last changed first. */
 export function collectProjectPullRequests(
   { pullRequests }: Pick<AppState, 'pullRequests'>,
   projects: readonly Project[],
 ): KnownPullRequest[] {
+  const details = Object.entries(pullRequests.detailsByKey)
   const found = projects.flatMap(project => {
     const repo = pullRequests.forgeRepoByProjectId[project.id]
     if (!repo) return []
@@ -22,6 +23,10 @@ export function collectProjectPullRequests(
     for (const filter of PULL_REQUEST_FILTERS)
       for (const one of pullRequests.listsByKey[projectScopedKey(project.id, filter)]?.pullRequests ?? [])
         if (!byNumber.has(one.number)) byNumber.set(one.number, one)
+    // One that was closed here is in no list any more.
+    for (const [key, { summary }] of details)
+      if (pullRequestKeyBase(key) === project.id && !byNumber.has(summary.number))
+        byNumber.set(summary.number, summary)
     return [...byNumber.values()].map(pullRequest => ({
       project,
       repoFullName: repo.repoFullName,

@@ -27,7 +27,7 @@ export function getMergeabilityText(
     case 'has_hooks':
       return null
     case 'unstable':
-      return 'Mergeable, but some checks are failing'
+      return `Mergeable, but some checks are ${context?.checks === 'pending' ? 'still running' : 'failing'}`
     case 'dirty':
       return 'Has conflicts with the base branch'
     case 'behind':

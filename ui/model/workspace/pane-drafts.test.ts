@@ -30,3 +30,11 @@ test('what was picked of a review and changed in a plan outlives the window, and
   expect(keeps(['proposal', 'x', 'edits'], { a: { ...edit, title: null } })).toBe(false)
   expect(keeps(['link-pull-request'], { text: 'acme/app#1', open: true })).toBe(false)
 })
+
+test('a pull request that was only written outlives the window', () => {
+  const path = ['pull-request-dialog', '/shop', 'discounts', 'new']
+  const keeps = (value: unknown) => normalizePaneDrafts([{ paneId: '', path, value }]).length > 0
+  expect(keeps({ title: 'Discounts', reviewers: ['kim'], draft: true })).toBe(true)
+  expect(keeps({ draft: true })).toBe(false)
+  expect(keeps({ title: 'Discounts', reviewers: [{}] })).toBe(false)
+})

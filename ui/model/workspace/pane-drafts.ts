@@ -34,7 +34,19 @@ const isSliceEdit = (value: unknown): boolean =>
   isPlainRecord(value) &&
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
+/** Several fields that are sent together, with what was chosen beside them. */
+const FORMS: readonly unknown[] = ['automation-custom-script', 'pull-request-dialog']
+const isForm = (value: unknown): boolean =>
+  isPlainRecord(value) &&
+  Object.values(value).some(isText) &&
+  Object.values(value).every(part =>
+    Array.isArray(part) ? part.every(isText) : part === null || ['string', 'boolean'].includes(typeof part),
+  )
+
 const TEXTS: readonly unknown[] = [
+  'agent-call',
+  'agent-run',
+  'git-amend',
   'git-worktree-merge',
   'task',
   'pull-request',
@@ -50,6 +62,7 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   const [kind] = path
   if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
   if (kind === REVIEW_COMMENTS) return sanitizeReviewDrafts(value).length > 0
+  if (FORMS.includes(kind)) return isForm(value)
   if (!TEXTS.includes(kind)) return false
   if (typeof value === 'boolean') return value && CHOICES.includes(path.at(-1))
   if (kind === 'pull-request' && path.includes('review-input')) {

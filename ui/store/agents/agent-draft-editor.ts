@@ -1,5 +1,6 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { shallowReactive } from 'vue'
+import { noteWordsAtRisk } from '../app/words-at-risk.ts'
 
 export interface AgentDraftEditor {
   /** The agent that is open in the editor; "new" for the draft. */
@@ -26,6 +27,16 @@ const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({
     editor.draftVersion++
     editor.editingAgentId = 'new'
   },
+})
+
+// Those whose editor is closed; an open one tells of itself.
+noteWordsAtRisk(() => {
+  const { editingAgentId, newDraft, unsaved } = editor
+  const [left] = [...unsaved.values()].map(({ draft }) => draft)
+  const written = left ?? (editingAgentId === 'new' ? newDraft : null)
+  if (!written) return null
+  const { description, instructions, name } = written
+  return `${name}${description}${instructions}`.trim() ? name.trim() || 'New agent' : null
 })
 
 /** Hands an agent to the editor in the settings. */

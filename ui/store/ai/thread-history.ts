@@ -49,6 +49,8 @@ interface ThreadList {
   threads: readonly AiThreadSummary[]
   entries: ComputedRef<AiSessionHistoryEntry[]>
 }
+const THREAD_NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
+const MAX_NAMED = 3
 /** Null holds the threads of no project. */
 const placeKey = (isArchived: boolean, projectId: string | null) =>
   `${isArchived ? 'archived' : 'active'}:${projectId ?? ''}`
@@ -98,21 +100,31 @@ export function createThreadHistory(
 
   /** Nobody would see any more what an archived thread needs, so the person says whether those at work go, too. */
   async function chooseArchived(threadIds: readonly string[]): Promise<readonly string[]> {
-    const resting = threadIds.filter(id => {
+    const isResting = (id: string) => {
       const thread = state.aiThreadSummaries[id]
       return !thread?.busy && !thread?.pending.length
+    }
+    const atWork = threadIds.filter(id => !isResting(id))
+    if (!atWork.length) return threadIds
+    const hasOthers = atWork.length < threadIds.length
+    const named = atWork.slice(0, MAX_NAMED).map(id => {
+      const entry = resolveAiThreadEntry(state, id)
+      return `“${entry ? threadDisplayTitle(entry) : state.aiThreadSummaries[id]?.title}”`
     })
-    const count = threadIds.length - resting.length
-    if (!count) return threadIds
+    const unnamed = atWork.length - named.length
+    const who = THREAD_NAMES.format([...named, ...(unnamed ? [pluralizeCount(unnamed, 'other')] : [])])
     const answer = await askConfirmation({
       title: 'Some threads are at work',
-      description: `${pluralizeCount(count, 'thread')} ${count === 1 ? 'is at work or waits' : 'are at work or wait'} for you. Agents work on when their threads are archived, but you no longer see them.`,
-      ...(resting.length
+      description: `${who} ${atWork.length === 1 ? 'is at work or waits' : 'are at work or wait'} for you. Agents work on when their threads are archived, but you no longer see them.`,
+      ...(hasOthers
         ? { confirmLabel: 'Archive the others', secondaryLabel: 'Archive all' }
         : { confirmLabel: 'Archive all' }),
     })
     if (!answer) return []
-    return answer === 'secondary' || !resting.length ? threadIds : resting
+    // Some may have begun while the question stood.
+    return answer === 'secondary' || !hasOthers
+      ? threadIds
+      : threadIds.filter(id => !atWork.includes(id) && isResting(id))
   }
 
   /** Where a thread is listed, if it is. */

@@ -10,7 +10,9 @@ export interface ConfirmationOptions {
   confirmColor?: 'primary' | 'warning' | 'error'
 }
 export type ConfirmationAnswer = boolean | 'secondary'
-type Presenter = (options: ConfirmationOptions) => Promise<ConfirmationAnswer>
+/** What is to be asked by now; null when there is nothing to ask any more. */
+type CurrentQuestion = () => ConfirmationOptions | null
+type Presenter = (options: ConfirmationOptions, current?: CurrentQuestion) => Promise<ConfirmationAnswer>
 
 let present: Presenter = () => Promise.resolve(false)
 
@@ -18,9 +20,12 @@ let present: Presenter = () => Promise.resolve(false)
 export function setConfirmationPresenter(presenter: Presenter): void {
   present = presenter
 }
-/** True for confirm, false for cancel or any other way out. */
-export function askConfirmation(options: ConfirmationOptions): Promise<ConfirmationAnswer> {
-  return present(options)
+/** True for confirm, false for cancel or any other way out. With `current` the question follows what it is about. */
+export function askConfirmation(
+  options: ConfirmationOptions,
+  current?: CurrentQuestion,
+): Promise<ConfirmationAnswer> {
+  return present(options, current)
 }
 
 /** What a dialog takes of a question that the backend asks, whatever else stands in its record. */

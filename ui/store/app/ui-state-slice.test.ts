@@ -31,7 +31,7 @@ test('everything that was arranged is there again in the next page', async () =>
   for (const [field, value] of Object.entries({ composer: lineComment, replies: [[5, 'Half a rep']] }))
     drafts.set({ paneId: 'pane', path: review(field), value, lifetime: {} })
   for (const [paneId, value] of Object.entries({ one: 'git sta', two: 'TOKEN=x ./run', three: ' ls' }))
-    drafts.set({ paneId, path: ['terminal-prompt'], value, lifetime: {} })
+    drafts.set({ paneId, path: ['terminal-prompt', 'shop', paneId], value, lifetime: {} })
   page.markHintSeen('firstAgentEdit')
   page.offerRailViews(['ai'])
   page.pinRailView('ai')
@@ -52,11 +52,14 @@ test('everything that was arranged is there again in the next page', async () =>
   })
   expect(state.tabs.map(({ name }) => name)).toEqual(['Workspace', 'Second'])
   const restored = createWorkspaceDrafts(state as AppState)
-  const read = (field: string) => restored.get('pane', ['task', 't', 'id:/shop', field])?.value
+  // Its pane is gone: the next one that shows the task goes on with it.
+  const read = (field: string) => restored.get('next', ['task', 't', 'id:/shop', field])?.value
   expect([read('body'), read('writes-pending')]).toEqual(['Half a comm', undefined])
   expect(restored.get('pane', review('composer'))?.value).toEqual(lineComment)
   expect(restored.get('pane', review('replies'))?.value).toEqual([[5, 'Half a rep']])
-  const commands = ['one', 'two', 'three'].map(pane => restored.get(pane, ['terminal-prompt'])?.value)
+  const commands = ['one', 'two', 'three'].map(
+    pane => restored.get(pane, ['terminal-prompt', 'shop', pane])?.value,
+  )
   expect(commands).toEqual(['git sta', undefined, undefined])
   await settle()
   expect(backend.countCalls('save_ui_state')).toBe(saves)

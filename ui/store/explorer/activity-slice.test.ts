@@ -1,5 +1,7 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
+import { createProjectShellBinding, createShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { interruptsWork } from '@/model/explorer/activity-tree.ts'
@@ -68,6 +70,19 @@ test('what needs attention stands first, by what is known now, and a space shows
   expect(interruptsWork(shell!)).toBe(true)
   expect(build).toMatchObject({ envId: 'box', projectName: '/shop/api' })
   expect(group).toMatchObject({ status: 'running' })
+})
+
+test('terminals of other devices in one folder are told apart', async () => {
+  const shells = ['1', '2'].map(instanceId =>
+    createShellBinding({
+      ...createProjectShellBinding({ id: 'p', name: 'shop', path: '/shop' }),
+      instanceId,
+    }),
+  )
+  backend.answers.list_activity = () =>
+    shells.map(binding => item(getBindingRuntimeKey(binding, ''), { kind: 'shell', binding }))
+  await store.refreshActivity()
+  expect(store.activityNodes.value[0]!.children.map(({ label }) => label)).toEqual(['shop', 'shop 2'])
 })
 
 test('the list is read anew after a burst of news, once, and only while somebody sees it', async () => {

@@ -34,6 +34,7 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
       git.branchPicker.projectId = projectId
       await useGitBranchActions().createBranchFromPicker('plums')
     },
+    merge_git_branch: () => useGitBranchActions().mergeBranch(projectId, 'main'),
     rebase_git_branch: () => useGitBranchActions().rebaseBranch(projectId, 'main'),
     checkout_git_commit: () => useGitCommitActions().checkoutCommit(projectId, commit),
     checkout_pull_request: () => checkoutPullRequest(projectId, 7),
@@ -49,7 +50,7 @@ test('nothing takes the files from under an agent at work before the person was 
     const question = questions.splice(0).join()
     asked.push([
       command,
-      question.includes('“Sort the cart” works in this folder'),
+      /“Sort the cart” works (in this folder|on hours) and/.test(question),
       backend.countCalls(command),
     ])
   }
@@ -62,17 +63,17 @@ test.each([true, false])(
     const { backend, questions } = await openShop({ cwd: '/shop', busy })
     const repoSnapshot = { summary: { branch: 'hours', headSha: 'b2', rootPath: '/shop' }, recentCommits: [] }
     backend.answers.get_git_repo_snapshot = () => repoSnapshot
-    backend.answers.merge_git_branch = () => ({ status: 'done', repoSnapshot })
+    backend.answers.pull_git_repository = () => repoSnapshot
     backend.answers.pop_git_stash = () => []
-    const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+    const { useGitActions } = await import('./useGitActions.ts')
     const { useGitStashActions } = await import('./useGitStashActions.ts')
     toasts.length = 0
-    await useGitBranchActions().mergeBranch('id:/shop/web', 'main')
+    await useGitActions().pull('id:/shop/web')
     await useGitStashActions().popStash('id:/shop/web', { id: 's1', message: 'Half' } as never)
     const telling = toasts.filter(({ description }) =>
       description?.includes('“Sort the cart” works on hours'),
     )
-    expect(toasts.map(({ title }) => title)).toEqual(['Merged main', 'Popped stash'])
+    expect(toasts.map(({ title }) => title)).toEqual(['Pulled from origin', 'Popped stash'])
     expect([questions, telling.length]).toEqual([[], busy ? 2 : 0])
   },
 )

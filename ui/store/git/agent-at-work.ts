@@ -40,8 +40,9 @@ export function describeAgentAtWork(
   projectId: string,
   goesOn: string,
   worktreePath: string | null = null,
+  place?: string,
 ): string | null {
-  const who = nameAgentsAtWork(projectId, worktreePath)
+  const who = nameAgentsAtWork(projectId, worktreePath, place)
   return who && `${who} and would go on ${goesOn}.`
 }
 /** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
@@ -68,12 +69,34 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
  */
 export async function mayMoveCheckout(
   projectId: string,
-  question: { title: string; confirmLabel: string; goesOn: string; reason?: string | null },
+  question: {
+    title: string
+    confirmLabel: string
+    goesOn: string
+    reason?: string | null
+    /** Of one of its worktrees instead, and how that is called where the person is. */
+    at?: [worktreePath: string | null, place: string]
+  },
 ): Promise<boolean> {
-  const { title, confirmLabel, goesOn, reason } = question
-  const description = [reason, describeAgentAtWork(projectId, goesOn)].filter(Boolean).join(' ')
+  const { title, confirmLabel, goesOn, reason, at = [] } = question
+  const description = [reason, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean).join(' ')
   if (!description) return true
   // What could cost commits isn't confirmed by the Enter that asked for it.
   const confirmColor = reason ? 'error' : 'warning'
   return (await askConfirmation({ title, description, confirmLabel, confirmColor })) === true
+}
+
+/** The same before something is merged into a branch, wherever that is checked out. */
+export async function mayMergeInto(projectId: string, name: string, into: string): Promise<boolean> {
+  const { getGitLinkedWorktrees, getGitRepoSnapshot } = useVelmora()
+  const isInProject = getGitRepoSnapshot(projectId)?.summary.branch === into
+  const worktree = getGitLinkedWorktrees(projectId).find(({ branch }) => branch === into)
+  // Elsewhere the branch moves without any files.
+  if (!isInProject && !worktree) return true
+  return await mayMoveCheckout(projectId, {
+    title: `Merge ${name} into ${into}?`,
+    goesOn: 'with the merged files',
+    confirmLabel: 'Merge',
+    at: [isInProject ? null : worktree!.path, `on ${into}`],
+  })
 }

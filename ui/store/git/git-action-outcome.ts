@@ -2,6 +2,7 @@ import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
+import { followCommand } from './command-news.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
@@ -27,6 +28,9 @@ interface GitOutcomeToasts {
       title: string
       fallback: string
       icon?: string
+      /** The project in whose git pane it is told, too, as the person may have gone on; and the way to try again. */
+      projectId?: string
+      again?: () => unknown
       /** What waits for the project's remote, where the person can stop waiting. */
       remote?: { projectId: string; name: string }
     },
@@ -70,12 +74,15 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
       else tell('success', 'git-branch', `Switched to ${now}`, before ? `Was on ${before}.` : undefined)
     },
-    async attempt(run, { title, fallback, icon = 'git-branch', remote }) {
+    async attempt(run, { title, fallback, icon = 'git-branch', projectId, again, remote }) {
       let reason = ''
+      const cwd = store.getProjectById(projectId ?? null)?.path
+      const end = cwd ? followCommand(cwd, title.replace(/ failed$/, '')) : undefined
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       const result = await run({ onFailure: message => (reason ||= message) }).finally(wait?.end)
-      if ((result === null || result === false) && !wait?.isStopped())
-        tell('error', icon, title, reason || fallback)
+      const isFailed = (result === null || result === false) && !wait?.isStopped()
+      end?.(isFailed ? reason || fallback : null, again && { label: 'Try again', run: again })
+      if (isFailed) tell('error', icon, title, reason || fallback)
       return result
     },
   }

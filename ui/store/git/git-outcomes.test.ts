@@ -17,14 +17,20 @@ test('a push that works at last leaves no word of the one that failed, and a che
   const store = await backend.openPage()
   await store.init()
   const { useGitActions } = await import('./useGitActions.ts')
+  const { commandNews } = await import('./command-news.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const { pushWorktree } = useGitActions()
   backend.answers.push_git_worktree = () => Promise.reject(new Error('Pull first'))
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Push failed'])
+  // For who has looked elsewhere meanwhile.
+  expect(commandNews).toMatchObject([
+    { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedy: { label: 'Pull and push' } },
+  ])
   backend.answers.push_git_worktree = () => null
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
+  expect(commandNews).toEqual([])
 
   let branch = 'main'
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })

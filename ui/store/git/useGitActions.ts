@@ -10,6 +10,7 @@ import {
 import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
+import { type CommandRemedy, followCommand } from './command-news.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
@@ -35,8 +36,8 @@ export interface GitActions {
   pullWithRebase: (projectId: string) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
   /** The branch of a worktree. */
-  pushWorktree: (projectId: string, path: string) => Promise<void>
-  pullWorktree: (projectId: string, path: string) => Promise<void>
+  pushWorktree: (projectId: string, path: string) => Promise<boolean>
+  pullWorktree: (projectId: string, path: string) => Promise<boolean>
   sync: (projectId: string) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
@@ -81,7 +82,20 @@ export function useGitActions(): GitActions {
     const path = store.getProjectById(projectId)?.path ?? ''
     const name = texts.failed.replace(/ failed$/, '')
     const wait = offerRemoteStop(projectId, name)
+    // One that runs already tells its own end.
+    const end = store.state.git.loadingRemoteProjectIds.has(projectId) ? undefined : followCommand(path, name)
     const outcome = await command(projectId, { silent: true }).finally(wait.end)
+    const operation = before?.operation ? null : summaryOf(projectId)?.operation
+    // These the pane tells by itself.
+    const conflicts = operation?.conflictedPaths.length ? operation : null
+    const isFailed = outcome.status === 'failed' && !wait.isStopped() && !conflicts
+    const isRefused = isFailed && /Pull first/.test(outcome.message)
+    end?.(
+      isFailed ? outcome.message : null,
+      isRefused
+        ? { label: 'Pull and push', run: () => actions.sync(projectId) }
+        : { label: 'Try again', run: () => runRemote(projectId, command, icon, texts) },
+    )
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
       tellRemoteFirst(path)
@@ -94,9 +108,7 @@ export function useGitActions(): GitActions {
       return false
     }
     if (outcome.status === 'failed') {
-      const operation = summaryOf(projectId)?.operation
-      if (operation?.conflictedPaths.length && !before?.operation)
-        tellConflicts(projectId, operation.kind === 'rebase' ? 'Rebase' : 'Merge', operation)
+      if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
       else tellLatest(path, 'error', icon, texts.failed, outcome.message)
       return false
     }
@@ -104,16 +116,30 @@ export function useGitActions(): GitActions {
     const done = texts.done(before, after)
     const { title, description: told } = done ?? texts.nothing
     const description = hasMoved(before, after) ? addAgentAtWork(projectId, told) : told
-    const actions = done ? texts.actions?.() : texts.nothing.actions
-    tellLatest(path, done ? 'success' : 'neutral', icon, title, description, actions)
+    const next = done ? texts.actions?.() : texts.nothing.actions
+    tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null
   }
   /** Answers whether it was done. */
-  const runInWorktree = (path: string, icon: string, failed: string, run: () => Promise<boolean>) =>
-    run().catch((error: unknown) => {
-      tellLatest(path, 'error', icon, failed, toErrorMessage(error))
+  async function runInWorktree(
+    path: string,
+    icon: string,
+    name: string,
+    run: () => Promise<boolean>,
+    remedyFor: (message: string) => CommandRemedy,
+  ): Promise<boolean> {
+    const end = followCommand(path, name)
+    try {
+      const isDone = await run()
+      end(null)
+      return isDone
+    } catch (error) {
+      const message = toErrorMessage(error)
+      end(message, remedyFor(message))
+      tellLatest(path, 'error', icon, `${name} failed`, message)
       return false
-    })
+    }
+  }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const branchOf = (summary?: GitRepoSummary) => summary?.branch ?? 'HEAD'
   /** With the commits that came in just before the push, and without those that came since. */
@@ -155,7 +181,7 @@ export function useGitActions(): GitActions {
     })
   }
 
-  return {
+  const actions: GitActions = {
     async initRepository(projectId: string): Promise<void> {
       try {
         await store.initGitRepository(projectId)
@@ -221,6 +247,7 @@ export function useGitActions(): GitActions {
       const result = await attempt(options => store.cherryPickGitCommit(projectId, sha, options), {
         title: 'Cherry-pick failed',
         fallback: 'The commit could not be cherry-picked.',
+        projectId,
         icon: 'git-merge',
       })
       if (!result) return false
@@ -297,25 +324,34 @@ export function useGitActions(): GitActions {
             : null,
       }),
     push,
-    async pushWorktree(projectId: string, path: string): Promise<void> {
+    async pushWorktree(projectId, path) {
       const {
         ahead = 0,
         branch,
         upstream,
       } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true })
-      if (!(await runInWorktree(path, 'upload', 'Push failed', push))) return
+      const pullAndPush = async () =>
+        (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path))
+      const remedyFor = (message: string) =>
+        /Pull first/.test(message)
+          ? { label: 'Pull and push', run: pullAndPush }
+          : { label: 'Try again', run: () => actions.pushWorktree(projectId, path) }
+      if (!(await runInWorktree(path, 'upload', 'Push', push, remedyFor))) return false
       const isNothing = !!upstream && !ahead
       const count = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
       const description = isNothing ? `${branch} is already in sync with origin.` : `${count}${branch}.`
       const title = isNothing ? 'Nothing to push' : 'Pushed to origin'
       tellLatest(path, 'success', 'upload', title, description)
+      return true
     },
-    async pullWorktree(projectId: string, path: string): Promise<void> {
+    async pullWorktree(projectId, path) {
       const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true })
-      if (!(await runInWorktree(path, 'download', 'Pull failed', pull))) return
+      const again = { label: 'Try again', run: () => actions.pullWorktree(projectId, path) }
+      if (!(await runInWorktree(path, 'download', 'Pull', pull, () => again))) return false
       const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
       tellLatest(path, 'success', 'download', 'Pulled from origin', `${branch} has all that is there.`)
+      return true
     },
     sync: (projectId: string) =>
       runRemote(projectId, store.syncGitProject, 'refresh-cw', {
@@ -363,4 +399,5 @@ export function useGitActions(): GitActions {
       })
     },
   }
+  return actions
 }

@@ -1,7 +1,7 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { addAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
+import { describeCommitsLeft, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
@@ -31,11 +31,11 @@ export function useGitBranchActions(): GitBranchActions {
   function tellOperation(
     projectId: string,
     result: GitOperationResult | null,
-    [name, done, description]: [name: string, done: string, description?: string],
+    [name, done]: [name: string, done: string],
   ): boolean {
     if (!result) return false
     if (result.status === 'done') {
-      tell('success', 'git-merge', done, description)
+      tell('success', 'git-merge', done)
       return true
     }
     tellConflicts(projectId, name, result.operation)
@@ -61,6 +61,8 @@ export function useGitBranchActions(): GitBranchActions {
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,
+        projectId,
+        again: () => actions.checkoutBranch(projectId, branch),
       })
       if (!isDone) return false
       tellSwitch(before, branchOf(projectId) ?? branch.shortName)
@@ -138,6 +140,8 @@ export function useGitBranchActions(): GitBranchActions {
       const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
         title: 'Publish failed',
         fallback: `${shortName} could not be published.`,
+        projectId,
+        again: () => actions.publishBranch(projectId, { shortName } as Branch),
         remote: { projectId, name: 'Publish' },
       })
       if (isThere)
@@ -145,14 +149,15 @@ export function useGitBranchActions(): GitBranchActions {
       return isThere
     },
     async mergeBranch(projectId, name, { noFf } = {}) {
-      const headOf = () => store.getGitRepoSnapshot(projectId)?.summary.headSha
-      const before = headOf()
+      const into = branchOf(projectId)
+      if (into && !(await mayMergeInto(projectId, name, into))) return false
       const result = await attempt(options => store.mergeGitBranch(projectId, name, { noFf, ...options }), {
         title: 'Merge failed',
         fallback: `${name} could not be merged.`,
+        projectId,
+        again: () => actions.mergeBranch(projectId, name, { noFf }),
       })
-      const description = headOf() === before ? undefined : addAgentAtWork(projectId)
-      return tellOperation(projectId, result, ['Merge', `Merged ${name}`, description])
+      return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
     },
     async rebaseBranch(projectId, onto) {
       const isSure = await mayMoveCheckout(projectId, {
@@ -165,6 +170,8 @@ export function useGitBranchActions(): GitBranchActions {
       const result = await attempt(options => store.rebaseGitBranch(projectId, onto, options), {
         title: 'Rebase failed',
         fallback: `The branch could not be rebased onto ${onto}.`,
+        projectId,
+        again: () => actions.rebaseBranch(projectId, onto),
       })
       return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
     },

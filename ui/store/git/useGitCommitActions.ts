@@ -122,6 +122,7 @@ export function useGitCommitActions(): GitCommitActions {
       const isDone = await attempt(options => store.resetGitBranch(projectId, sha, mode, options), {
         title: 'Reset failed',
         fallback: 'The branch could not be reset.',
+        projectId,
       })
       const left = mode === 'soft' ? 'staged' : 'left unstaged'
       if (isDone)
@@ -146,6 +147,7 @@ export function useGitCommitActions(): GitCommitActions {
       const isDone = await attempt(options => store.checkoutGitCommit(projectId, sha, options), {
         title: 'Checkout failed',
         fallback: 'The commit could not be checked out.',
+        projectId,
       })
       if (isDone) tell('success', 'git-commit-vertical', `Checked out ${label}`, 'HEAD is detached.')
       return isDone

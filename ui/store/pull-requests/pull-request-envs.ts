@@ -1,13 +1,15 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { reactive } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
-import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
+import { findPullRequestWorktree, isInProjectFolder } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { state } from '../app/state.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
 import { mayMoveCheckout } from '../git/agent-at-work.ts'
+import { followCommand } from '../git/command-news.ts'
 import { useGitOutcomeToasts } from '../git/git-action-outcome.ts'
 import { offerRemoteStop } from '../git/offer-remote-stop.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -79,17 +81,25 @@ export async function checkoutPullRequest(
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   const done = await attempt(projectId, keyOf('folder', projectId, number), options, async cwd => {
-    const isSure = await mayMoveCheckout(projectId, {
-      title: `Check out #${number}?`,
-      goesOn: `in the branch of #${number}`,
-      confirmLabel: 'Check out',
-    })
+    const isSure =
+      isInProjectFolder(state, projectId, number) ||
+      (await mayMoveCheckout(projectId, {
+        title: `Check out #${number}?`,
+        goesOn: `in the branch of #${number}`,
+        confirmLabel: 'Check out',
+      }))
     if (!isSure) throw new Stopped()
     const store = useVelmora()
     const before = store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
+    const end = followCommand(cwd, `Checkout of #${number}`)
     const pull = await atRemote(projectId, number, () =>
       invokeBackend('checkout_pull_request', { cwd, number }),
-    )
+    ).catch((error: unknown) => {
+      const again = { label: 'Try again', run: () => checkoutPullRequest(projectId, number) }
+      end(error instanceof Stopped ? null : toErrorMessage(error), again)
+      throw error
+    })
+    end(null)
     useGitOutcomeToasts().tellSwitch(before, pull.branch)
     await store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
     return pull

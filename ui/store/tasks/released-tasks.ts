@@ -2,6 +2,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { tasksBlockedBy } from '@/model/tasks/task-relations.ts'
 import type { TaskCommands } from './task-commands.ts'
 import { WORD_LIST } from './unsaved-words.ts'
@@ -24,7 +25,27 @@ export async function findReleasedTasks(
   })
 }
 
+const nameTasks = (tasks: readonly Task[]) => WORD_LIST.format(tasks.map(({ number }) => `#${number}`))
 export function describeReleasedTasks(released: readonly Task[]): string {
   const [waits, starts] = released.length > 1 ? ['wait', 'start'] : ['waits', 'starts']
-  return `${WORD_LIST.format(released.map(({ number }) => `#${number}`))} ${waits} for it and ${starts} now`
+  return `${nameTasks(released)} ${waits} for it and ${starts} now`
+}
+
+/** Brings a task back, and tells what became of those on which agents had begun without it; empty for none. */
+export async function bringBack(
+  { tasks }: AppState,
+  task: Task,
+  bring: () => Promise<unknown>,
+): Promise<string> {
+  const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
+  const begun = tasksBlockedBy(task, tasks.byProject[task.projectId]?.byId ?? {}).filter(isAtWork)
+  await bring()
+  const now = begun.flatMap(({ id }) => findTaskById(tasks, id) ?? [])
+  const [going, waiting] = [now.filter(isAtWork), now.filter(one => !isAtWork(one))]
+  return [
+    ...(waiting.length
+      ? [`${nameTasks(waiting)} ${waiting.length > 1 ? 'wait' : 'waits'} for it again.`]
+      : []),
+    ...(going.length ? [`An agent still works on ${nameTasks(going)}.`] : []),
+  ].join(' ')
 }

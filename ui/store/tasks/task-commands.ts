@@ -30,6 +30,8 @@ type Changed = Promise<Task>
 export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
   /** Stops the agent that works on the task. */
   cancelRunningStep?: boolean
+  /** It takes back the last move. */
+  isWayBack?: boolean
 }
 
 /** Each is a command of the backend, which owns the tasks; what it answers is shown at once. */
@@ -124,12 +126,18 @@ export function createTaskCommands(
   return {
     createTask: async (projectId, draft) => take(await invokeBackend('create_task', { projectId, draft })),
     updateTask: (taskId, patch) => runTaskMutation('update_task', { taskId, patch }),
-    moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, cancelRunningStep } = {}) =>
+    moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
         const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
         try {
-          const place = { taskId, status, beforeTaskId, afterTaskId }
-          const payload = { ...place, ...(cancelRunningStep && { cancelRunningStep: true as const }) }
+          const payload = {
+            taskId,
+            status,
+            beforeTaskId,
+            afterTaskId,
+            ...(how.cancelRunningStep && { cancelRunningStep: true as const }),
+            ...(how.isWayBack && { isWayBack: true as const }),
+          }
           return take(await runTaskCommandWithEnvCheck(state, 'move_task', payload))
         } catch (error) {
           takeBack?.()

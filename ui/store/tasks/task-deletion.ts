@@ -9,10 +9,11 @@ import {
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
 import { tasksBelow } from '@/model/tasks/task-relations.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { noteUndoEnd, type ShowUndoToast } from '../app/undo-toasts.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
+import { bringBack } from './released-tasks.ts'
 
 interface Deleted {
   batchId: string
@@ -68,7 +69,16 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       const reply = await invokeBackend('delete_task', { taskId, deleteChildren })
       removeLoadedTask(tasks, taskId)
       const { batchId } = reply
-      const undo = () => deletion.restoreTaskBatch(batchId)
+      async function undo(): Promise<void> {
+        const restore = () => deletion.restoreTaskBatch(batchId)
+        const news = task ? await bringBack(state, task, restore) : void (await restore())
+        if (news)
+          useToastQueue().add({
+            title: `#${task!.number} is back`,
+            description: news,
+            icon: 'i-lucide-undo-2',
+          })
+      }
       const drafts = ids.map(id => ['task', id])
       offerDeletionUndo({ title: 'Task deleted', description: describe(task), batchId, undo, drafts })
       return reply

@@ -36,6 +36,11 @@ function closeGoneWorktrees({ activeTabId, git, tabs }: AppState, store: Store, 
   }
 }
 
+function refreshWorktrees(state: AppState, store: Store, projectId: string): void {
+  if (state.git.linkedWorktrees[projectId])
+    void store.refreshGitLinkedWorktrees(projectId).then(() => closeGoneWorktrees(state, store, projectId))
+}
+
 /** What completing a task did in git shows in the views of git. */
 function refreshAfterCompletion(
   state: AppState,
@@ -50,8 +55,7 @@ function refreshAfterCompletion(
   )
   const projectId = findTaskById(state.tasks, taskId)?.projectId
   if (!projectId || !(changedFolder || results.some(({ branch }) => branch))) return
-  if (state.git.linkedWorktrees[projectId])
-    void store.refreshGitLinkedWorktrees(projectId).then(() => closeGoneWorktrees(state, store, projectId))
+  refreshWorktrees(state, store, projectId)
   if (changedFolder && state.git.repoSnapshots[projectId])
     void store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
 }
@@ -65,8 +69,14 @@ export function createTaskEventHandlers(
   const { tasks } = state
   return {
     applyTasksChangedEvent(change) {
+      const leaving = change.upserted.filter(
+        ({ envId, id }) => !envId && findTaskById(tasks, id)?.envId?.startsWith('wt:'),
+      )
       for (const task of change.upserted) noteTaskWorktree(state, store, task)
       applyTaskChanges(tasks, change)
+      // Mostly because the worktree went.
+      for (const projectId of new Set(leaving.map(task => task.projectId)))
+        refreshWorktrees(state, store, projectId)
     },
     applyTaskTimelineChangedEvent(change) {
       const { taskId, upserted } = change

@@ -1,4 +1,4 @@
-import type { Task, TaskCompletionPreview } from '@shared/contract/task-records.ts'
+import type { Task, TaskCompletionPreview, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
@@ -208,7 +208,8 @@ export function createTaskMoveFlow(
     const run = (chosen?: TaskMoveOptions) => {
       const moveTask = () => commands.moveTask(taskId, status, chosen)
       const now = findTaskById(tasks, taskId)
-      if (!now || isWayBack) return moveTask()
+      if (isWayBack) return commands.moveTask(taskId, status, { ...chosen, isWayBack })
+      if (!now) return moveTask()
       return moveWithWayBack(state, now, status, moveTask, ({ status: from, ...place }) =>
         move(taskId, from, place, { isWayBack: true }),
       )
@@ -218,11 +219,14 @@ export function createTaskMoveFlow(
     } catch (error) {
       if (!isStepRunningError(error)) throw error
     }
-    const step = findTaskById(tasks, taskId)?.workflow.step
-    const isConfirmed = await askConfirmation({
+    const question = (step: TaskWorkflowStep | null | undefined) => ({
       title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
       confirmLabel: 'Stop and move',
-      confirmColor: 'error',
+      confirmColor: 'error' as const,
+    })
+    const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
+      const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
+      return now && ['queued', 'running', 'awaitingInput'].includes(now) ? question(step) : null
     })
     if (isConfirmed !== true) return null
     return run({ ...options, cancelRunningStep: true })

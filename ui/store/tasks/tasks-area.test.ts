@@ -25,6 +25,7 @@ const task = (id: string, more: Partial<Task> = {}) =>
     status: 'backlog',
     rank: 1,
     envId: null,
+    blockedBy: [],
     workflow: { step: 'planning', state: 'idle' },
     ...more,
   }) as Task

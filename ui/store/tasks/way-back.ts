@@ -6,6 +6,7 @@ import { groupTasksByStatus } from '@/model/tasks/task-display.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { noteUndoEnd, noteUndoOffer } from '../app/undo-toasts.ts'
 import { shownPane } from '../workspace/base/shown-pane.ts'
+import { bringBack } from './released-tasks.ts'
 
 /**
  * Moves a task. The key that takes steps back takes this one back, for as long as the task stays where it was moved to and the person at the
@@ -42,9 +43,13 @@ export function moveWithWayBack(
       await moving.catch(() => {})
       const task = findTaskById(tasks, id)
       const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
-      if (!place || !(await moveBack(place))) return
+      if (!place) return
+      let isBack = false
+      const description = await bringBack(state, task, async () => (isBack = !!(await moveBack(place))))
+      if (!isBack) return
       useToastQueue().add({
         title: `#${number} is back in ${column?.label ?? from}`,
+        description,
         icon: 'i-lucide-undo-2',
       })
       // The next press means the move before, not the tab in which the board was opened.

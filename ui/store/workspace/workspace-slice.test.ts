@@ -345,6 +345,19 @@ test('a step back hides nothing that works, and is none that only led elsewhere'
   expect(paneIds()).toEqual([a])
 })
 
+test('a tab whose worktree is gone comes back by no key', async () => {
+  const first = await openShell()
+  await store.openGitWorktreePaneInDedicatedTab('id:/p', '/p', '/tree', 'Worktree')
+  await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
+  store.closeDeletedGitWorktreeTabs('/tree')
+  const listTabs = () => store.state.tabs.map(({ root }) => root?.kind === 'terminal' && root.binding?.kind)
+  expect(listTabs()).toEqual(['shell', 'gitCommit'])
+  await store.undo()
+  expect(listTabs()).toEqual(['shell'])
+  await store.undo()
+  expect(paneIds()).not.toContain(first)
+})
+
 test('what was closed last within a tab comes back by the same key as a tab', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const [pane, other] = [await openShell(), await openShell()]

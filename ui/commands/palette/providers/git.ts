@@ -3,6 +3,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
+import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { computed } from 'vue'
 import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -46,7 +47,7 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Reads the last commits anew where they are no longer the last ones, and worktrees that nothing has listed yet. One repository
+ * Reads the last commits anew where they are no longer the last ones, and branches and worktrees that nothing has listed yet. One repository
  * comes after the other, the one in use first: what somebody waits for must not stand behind a search through all of them.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
@@ -58,11 +59,12 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
       const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
       if (!snapshot) return false
       const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
-      return isOld || !store.state.git.linkedWorktrees[id]
+      return isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
     })
   for (let id = findNext(); id && palette.open; id = findNext()) {
     asked.add(id)
-    await store.refreshGitProject(id, { includeBranches: false, silent: true })
+    const includeBranches = !store.getGitRepoSnapshot(id)?.branches
+    await store.refreshGitProject(id, { includeBranches, silent: true })
   }
   isReading = false
 }
@@ -70,6 +72,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
 /** What can be done with a project's repository, worked out anew only when that one changes. */
 function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
   const { initRepository } = useGitActions()
+  const { checkoutBranch } = useGitBranchActions()
   const listCommands = useGitCommandRows(store)
   const target = createShortcutTarget(store)
   // Keys are taught only beside what they would do now.
@@ -78,7 +81,11 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   const isMeant = (scope: 'workspace' | 'gitPane', id: string) =>
     (scope === 'workspace' ? workspace : gitPane).value === id
 
-  function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {
+  function itemsOf(
+    project: Project,
+    { summary, recentCommits, branches: known = [] }: GitRepoSnapshot,
+    rows: GitCommandRow[],
+  ) {
     const { id, name, path } = project
     const branch = summary.branch ?? ''
     const commands = rows.map(
@@ -110,6 +117,20 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         onSelect: () => store.openGitWorktreePaneInDedicatedTab(id, path, worktree.path, title),
       }
     })
+    const inWorktrees = store.getGitLinkedWorktrees(id).map(({ branch: taken }) => taken)
+    const branches = known
+      .filter(
+        ({ current, kind, shortName }) => kind === 'local' && !current && !inWorktrees.includes(shortName),
+      )
+      .map((other): GitItem => ({
+        key: `switch-branch:${id}:${other.shortName}`,
+        label: other.shortName,
+        description: `Switch ${name} to this branch`,
+        icon: 'git-branch',
+        suffix: name,
+        fields: { context: `git branch switch checkout ${name}` },
+        onSelect: () => checkoutBranch(id, other),
+      }))
     const commits = recentCommits.map(({ sha, shortSha, subject, author }): GitItem => ({
       key: `commit-diff:${id}:${sha}`,
       label: subject,
@@ -126,7 +147,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       onSelect: () =>
         store.openGitCommitDiffPaneInDedicatedTab(id, path, `Commit · ${name} · ${shortSha}`, sha),
     }))
-    return [...commands, ...worktrees, ...commits]
+    return [...commands, ...worktrees, ...branches, ...commits]
   }
 
   return computedEach(project => {

@@ -43,7 +43,9 @@ function tabItem(
     search: {
       projectId: store.getProjectForBinding(binding)?.id,
       fields: {
-        context: [label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
+        // The 2 of "2 panes" is no part of a name.
+        ...(several && { label: '' }),
+        context: [several ? '' : label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
           .filter(Boolean)
           .join(' '),
         group: script?.sourceName,
@@ -54,6 +56,29 @@ function tabItem(
     },
     onSelect: () => store.activateTab(tab.id),
   }
+}
+
+/** A tab with several panes may have been left in another one than is asked for. Scripts and threads are found as such. */
+function buildTerminalPaneItems({ store }: PaletteSource, { id: tabId, root }: WorkspaceTab) {
+  const panes = listLayoutPanes(root)
+  if (panes.length < 2) return []
+  return panes.flatMap(({ id }): CommandPaletteItem[] => {
+    const binding = store.getPaneBinding(id)
+    if (binding?.kind !== 'shell' && binding?.kind !== 'customScript') return []
+    const { cwd, liveCwd } = store.state.terminalPanes[id] ?? {}
+    return [
+      {
+        id: `workspace:pane:${id}`,
+        kind: 'workspace',
+        label: store.getPaneTitle(id),
+        description: liveCwd || cwd || binding.cwd,
+        suffix: 'Open terminal',
+        icon: 'i-lucide-square-terminal',
+        search: { fields: { context: 'terminal pane' } },
+        onSelect: () => store.focusPane(tabId, id),
+      },
+    ]
+  })
 }
 
 /** Terminals whose pane was closed over something that runs, or was cut off since. Scripts are found as such. */
@@ -123,5 +148,6 @@ export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[]
   const space = store.state.settings.spacesFilterTabs ? store.activeSpace.value : null
   const inSpace = new Set(store.tabsOfSpace(space).map(({ id }) => id))
   const open = tabs.map(tab => tabItem(source, tab, space, inSpace.has(tab.id)))
-  return [...open, ...buildClosedTerminalItems(source), ...reopen, ...dashboards]
+  const terminals = tabs.flatMap(tab => buildTerminalPaneItems(source, tab))
+  return [...open, ...terminals, ...buildClosedTerminalItems(source), ...reopen, ...dashboards]
 }

@@ -1,6 +1,7 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { until } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -28,20 +29,30 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
   /** Questions whose answers are under way: a second press must not send them again. */
   const answeredQuestions = new Set<string>()
 
-  async function attempt(title: string, action: () => Promise<unknown>): Promise<boolean> {
-    try {
-      await action()
-      return true
-    } catch (error) {
-      toasts.add({ title, description: toErrorMessage(error), color: 'error' })
-      return false
+  async function attempt(title: string, action: (key: string) => Promise<unknown>): Promise<boolean> {
+    const key = sessionKey()
+    for (;;) {
+      try {
+        await action(key)
+        return true
+      } catch (error) {
+        if (!(error instanceof Error && 'remoteTransport' in error)) {
+          toasts.add({ title, description: toErrorMessage(error), color: 'error' })
+          return false
+        }
+      }
+      // Whoever answers and pockets the phone believes that the agent works: it hears of it later, if it still waits.
+      await until(() => store.state.backendHealth.status).toBe('ready')
+      const session = store.state.aiSessions[key]
+      if (session) await store.refreshAiSessionThread(session.threadId)
     }
   }
   async function answerPlan(title: string, answer: (key: string) => Promise<void>): Promise<void> {
     const id = store.state.aiSessions[sessionKey()]?.pendingPlan?.toolId
     if (!id || isPlanAnswered.value || answered === id) return
     isPlanAnswered.value = true
-    if (await attempt(title, () => answer(sessionKey()))) answered = id
+    const isAsked = (key: string) => store.state.aiSessions[key]?.pendingPlan?.toolId === id
+    if (await attempt(title, async key => isAsked(key) && (await answer(key)))) answered = id
     isPlanAnswered.value = false
   }
   watch(
@@ -64,8 +75,8 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
     async handlePermissionResponse(optionId, requestId) {
       if (!requestId || answering.value || answered === requestId) return
       answering.value = requestId
-      const isSent = await attempt('Could not answer the permission request', () =>
-        store.respondPermission(sessionKey(), optionId, requestId).catch((error: unknown) => {
+      const isSent = await attempt('Could not answer the permission request', key =>
+        store.respondPermission(key, optionId, requestId).catch((error: unknown) => {
           console.error('[ai-pane] permission response failed:', error)
           throw error
         }),
@@ -74,8 +85,8 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
       if (answering.value === requestId) answering.value = null
     },
     async handleDismissPermission(requestId) {
-      await attempt('Could not dismiss the permission request', () =>
-        store.dismissPermission(sessionKey(), requestId),
+      await attempt('Could not dismiss the permission request', key =>
+        store.dismissPermission(key, requestId),
       )
     },
     handlePlanApprove: () => answerPlan('Could not approve the plan', store.approvePlan),
@@ -87,15 +98,13 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
       for (const id of requestIds) {
         if (answeredQuestions.has(id)) continue
         answeredQuestions.add(id)
-        const isSent = await attempt('Could not send your answer', () =>
-          store.submitAskUserAnswer(sessionKey(), id),
-        )
+        const isSent = await attempt('Could not send your answer', key => store.submitAskUserAnswer(key, id))
         if (!isSent) answeredQuestions.delete(id)
       }
     },
     async handleQuestionDismiss(requestIds) {
       for (const id of requestIds)
-        await attempt('Could not dismiss the question', () => store.dismissQuestion(sessionKey(), id))
+        await attempt('Could not dismiss the question', key => store.dismissQuestion(key, id))
     },
   }
 }

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
+import { isKeyboardExpected, passedOn } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 import { focusField } from './editor-focus.ts'
@@ -44,7 +44,9 @@ export const isKeyboardFree = (): boolean =>
 /** For a key whose own place has no use for it: what has the keyboard by now hears it as if it were pressed there. */
 export function passKeyOn(event: KeyboardEvent): void {
   event.stopImmediatePropagation()
-  if (!document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  const again = new KeyboardEvent(event.type, event)
+  passedOn.add(again)
+  if (!document.activeElement?.dispatchEvent(again)) event.preventDefault()
 }
 
 /**

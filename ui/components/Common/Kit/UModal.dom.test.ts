@@ -3,6 +3,7 @@ import { nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import UModal from './UModal.ts'
+import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
 test.each([
   { name: 'words in a form', body: '<form><input value="main"></form>', closes: false },
@@ -21,6 +22,7 @@ test.each([
   const input = document.querySelector('input')!
   input.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
   input.value = 'hours'
+  expect(listWordsAtRisk()).toEqual(closes ? [] : ['Create branch'])
   press()
   await settle()
   expect(opens).toEqual(closes ? [false] : [])

@@ -4,10 +4,11 @@ import { defineComponent, h, mergeProps } from 'vue'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { createSentenceKeeper } from '@/components/Common/Keyboard/keep-sentence.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
-const FIELDS = ':is(form input, textarea)'
+const FIELDS = 'form input, textarea'
 
 /**
  * A click beside a dialog and Escape are easily slips: the one closes none in which something was written,
@@ -26,6 +27,7 @@ export default defineComponent({
     const originals = new Map<Field, string>()
     const hasWords = () =>
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
+    noteWordsAtRisk(() => (hasWords() ? String(attrs.title ?? 'a dialog') : null))
     async function change(open: boolean): Promise<void> {
       const isMeant =
         open ||

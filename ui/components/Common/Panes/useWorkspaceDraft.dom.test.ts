@@ -4,6 +4,7 @@ import { defineComponent, h, nextTick } from 'vue'
 import { beforeEach, expect, test } from 'vitest'
 import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { paneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { followSent } from '@/store/app/sent-text.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
 import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { clearWorkspaceDraftsForResource } from '@/store/workspace/drafts/shared-drafts.ts'
@@ -68,8 +69,11 @@ test('what was written about a task is there in the next pane that shows it', as
   first.draft.value.value = 'Half a sentence'
   other.draft.value.value = 'Of another'
   await nextTick()
+  const settle = followSent(first.draft.captureRead())
   state.tabs[0]!.root = null
   await nextTick()
+  // Nothing else was written in its place.
+  expect(settle(true)).toBe('')
   const next = open(state.tabs[1]!.root!.id, ['task', 't', 'body'])
   expect(next.draft.value.value).toBe('Half a sentence')
   next.draft.clear()

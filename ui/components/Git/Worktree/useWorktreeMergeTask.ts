@@ -5,7 +5,6 @@ import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef } from '@/model/tasks/task-display.ts'
 import { attempt } from '@/store/app/attempt.ts'
-import { addAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -14,7 +13,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
   /** Says that the work is merged and why the worktree stays if it was to go, and offers to have the task done with it. */
-  tellMerged: (projectId: string, into: string, keptFor: string | null) => void
+  tellMerged: (into: string, keptFor: string | null) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -37,11 +36,8 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(projectId, into, keptFor) {
-      const stays = keptFor && `The worktree stays, as ${keptFor}.`
-      // Elsewhere the branch moves without the files of the project's folder.
-      const isHere = store.getGitRepoSnapshot(projectId)?.summary.branch === into
-      const news = (isHere ? addAgentAtWork(projectId, stays ?? '') : stays) || undefined
+    tellMerged(into, keptFor) {
+      const news = keptFor ? `The worktree stays, as ${keptFor}.` : undefined
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)

@@ -2,13 +2,15 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
@@ -40,6 +42,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   const store = useVelmora()
   const toasts = useToastQueue()
   const toItems = useMenuItems()
+  const { isMobile } = useLayoutMode()
   const tell = (title: string) => (error: unknown) =>
     void toasts.add({
       title,
@@ -52,6 +55,22 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
 
   const openTerminal = (project: Project, env: WorktreeEnv) => openEnvTerminal(store, project.id, env.id)
+  const openThread = ({ name: projectName, path }: Project, { rootPath }: WorktreeEnv) =>
+    attempt(
+      store.state,
+      store.openPane({
+        binding: createAiBinding(
+          store.getPreferredAiPaneAgent(),
+          rootPath,
+          `AI · ${projectName}`,
+          undefined,
+          { projectRootPath: path },
+        ),
+        placement: { mode: 'dedicated' },
+        reuse: { ai: true },
+        aiProjectCwd: path,
+      }),
+    )
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path, label))) return
     toasts.add({
@@ -114,6 +133,14 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
           action: () => openTerminal(project, env),
         },
       ]
+      // Elsewhere a tab works in the environment, and its new threads with it.
+      if (isMobile.value && hasRemoteControlPermission(store.state.settings, 'allowAiSessions'))
+        open.unshift({
+          label: 'New AI session',
+          icon: 'i-lucide-bot',
+          opensPane: true,
+          action: () => openThread(project, env),
+        })
       if (isLocalDesktopHost())
         open.push(
           {

@@ -9,6 +9,7 @@ import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { unsentText } from '../Dialogs/unsent-texts.ts'
 
 const emptyFields = () => ({
   base: '',
@@ -21,10 +22,8 @@ const emptyFields = () => ({
 export type PullRequestCreateFields = ReturnType<typeof emptyFields>
 
 /** What was written for a pull request that wasn't created: there again when its dialog is opened the next time. */
-let unsent: { cwd: string; head: string; written: Partial<PullRequestCreateFields> } | null = null
-const forgetUnsent = (cwd: string, head: string) => {
-  if (unsent?.cwd === cwd && unsent.head === head) unsent = null
-}
+const unsentFor = (cwd: string, head: string) =>
+  unsentText<Partial<PullRequestCreateFields>>('new', cwd, head)
 
 /** What is written in the dialog for a new pull request. It fills itself in where the person hasn't. */
 export function usePullRequestCreateForm() {
@@ -79,13 +78,15 @@ export function usePullRequestCreateForm() {
       ...(reviewers.length && { reviewers }),
       ...(draft && { draft }),
     }
-    if (Object.keys(written).length) unsent = { cwd, head, written }
+    if (Object.keys(written).length) unsentFor(cwd, head).keep(written)
   }
   function restoreUnsent(): void {
     const { cwd } = modal.value
-    if (!cwd || unsent?.cwd !== cwd || unsent.head !== fields.head || edited.title || edited.body) return
-    edit(unsent.written)
-    unsent = null
+    if (!cwd || edited.title || edited.body) return
+    const unsent = unsentFor(cwd, fields.head)
+    const written = unsent.read()
+    if (written) edit(written)
+    unsent.keep(null)
   }
 
   watch(
@@ -197,7 +198,7 @@ export function usePullRequestCreateForm() {
       else submitError.value = toErrorMessage(error)
       return false
     }
-    forgetUnsent(cwd, head)
+    unsentFor(cwd, head).keep(null)
     // Another one may have been begun since, or the person works elsewhere and would lose the keyboard to it.
     const isAwaited = modal.value === opened
     if (isAwaited) {

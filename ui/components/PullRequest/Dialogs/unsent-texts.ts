@@ -1,22 +1,22 @@
 import type { PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
-
-/**
- * What was written in a dialog about a pull request and isn't at its forge: closed by mistake, refused, or not confirmed.
- * It stands there again when the dialog is opened the next time.
- */
-const texts = new Map<string, unknown>()
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 export interface UnsentText<T> {
   read: () => T | undefined
   keep: (text: T | null) => void
 }
-export function unsentText<T>(dialog: string, projectId: string, number: number): UnsentText<T> {
-  const key = `${dialog}:${projectId}#${number}`
+/**
+ * What was written in a dialog about a pull request and isn't at its forge: closed by mistake, refused, or not confirmed.
+ * It stands there again when the dialog is opened the next time, also in another window.
+ */
+export function unsentText<T>(dialog: string, ...about: readonly (string | number)[]): UnsentText<T> {
+  const drafts = useSharedDrafts()
+  const path = ['pull-request-dialog', ...about, dialog]
   return {
-    read: () => texts.get(key) as T | undefined,
-    keep(text) {
-      if (text) texts.set(key, text)
-      else texts.delete(key)
+    read: () => drafts.get('', path)?.value as T | undefined,
+    keep(value) {
+      if (value) drafts.set({ paneId: '', path, value, lifetime: {} })
+      else drafts.delete('', path)
     },
   }
 }

@@ -8,6 +8,7 @@ import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-wo
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { projectForgeLabel } from '@/store/forges/forge-repos.ts'
@@ -61,13 +62,13 @@ export function usePullRequestActions(): PullRequestActionCalls {
     store.getPullRequest(projectId, number) ?? (await store.loadPullRequest(projectId, number))
 
   /** Commits that were made here for a pull request and never pushed are easily forgotten in its merge. */
-  function describeUnpushed(projectId: string, number: number): string | null {
+  async function describeUnpushed(projectId: string, number: number): Promise<string | null> {
     const branch =
       findPullRequestWorktree(app.state, projectId, number)?.branch ??
       store.getPullRequest(projectId, number)?.headRef
-    const local = app
-      .getGitRepoSnapshot(projectId)
-      ?.branches?.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
+    // What was read before doesn't count the last commit yet.
+    const branches = await app.listGitBranches(app.getProjectById(projectId)?.path ?? '')
+    const local = branches.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
     if (!local?.upstream || !local.ahead) return null
     const [what, are] = [pluralizeCount(local.ahead, 'commit'), local.ahead > 1 ? 'are' : 'is']
     return `${what} of ${branch} ${are} only on this computer and won't be merged: push first to take ${local.ahead > 1 ? 'them' : 'it'} along.`
@@ -114,7 +115,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       onKeep: unsent.keep,
       async confirmAction() {
         const question = pickConfirmationProps(actions.mergeConfirmation)
-        const description = [describeUnpushed(projectId, number), question.description]
+        const description = [await describeUnpushed(projectId, number), question.description]
           .filter(Boolean)
           .join(' ')
         return (await askConfirmation({ ...question, description })) === true
@@ -124,13 +125,14 @@ export function usePullRequestActions(): PullRequestActionCalls {
   }
 
   /** In a list nothing else shows how it ended, and a forge may take its time. */
-  function tellDone(projectId: string, number: number, what: string): void {
+  function tellDone(projectId: string, number: number, what: string, actions?: Toast['actions']): void {
     const pull = store.getPullRequest(projectId, number)
     toasts.add({
       title: `${what} ${formatPullRequestNumber(pull ?? {}, number)}`,
       description: pull?.summary.title,
       icon: 'i-lucide-git-pull-request',
       color: 'success',
+      ...(actions && { actions }),
     })
   }
 
@@ -150,6 +152,11 @@ export function usePullRequestActions(): PullRequestActionCalls {
     (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
     (projectId: string, number: number, names: string[]) =>
       run(action, projectId, number, () => write(projectId, number, names))
+
+  const reopen = plain('reopen', async (projectId, number) => {
+    await store.reopenPullRequest(projectId, number)
+    tellDone(projectId, number, 'Reopened')
+  })
 
   return {
     merge: (projectId, number, commits) =>
@@ -198,10 +205,18 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
         return run('close', projectId, number, async () => {
           await store.closePullRequest(projectId, number)
-          tellDone(projectId, number, 'Closed')
+          // It leaves the lists of open ones with this.
+          tellDone(projectId, number, 'Closed', [
+            {
+              label: 'Reopen',
+              color: 'neutral',
+              variant: 'outline',
+              onClick: () => void reopen(projectId, number),
+            },
+          ])
         })
       }),
-    reopen: plain('reopen', store.reopenPullRequest),
+    reopen,
     edit: (projectId, number, branches) =>
       guard('edit', projectId, number, async () => {
         const pullRequest = await getOrLoad(projectId, number)

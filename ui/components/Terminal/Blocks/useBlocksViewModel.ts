@@ -22,6 +22,7 @@ interface ViewModelOptions {
   layout: () => { headerHeight: number; tailMoreHeight: number; cellHeight: number }
   folds: FoldPersistence
   writeLive: (bytes: Uint8Array) => void
+  refillLive: () => void
   onError: (error: unknown) => void
 }
 export interface BlocksViewModel extends BlockFolds {
@@ -78,6 +79,7 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
     },
     renderRows: (block, width) => freezer.freeze(block, width).then(() => frozen.value++),
     writeLive: options.writeLive,
+    refillLive: options.refillLive,
     onError,
   })
 

@@ -1,31 +1,39 @@
-import type { TerminalBlock } from '@shared/contract/terminals.ts'
-import { expect, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import type { TerminalBlock, TerminalSize } from '@shared/contract/terminals.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import type { LiveNews } from '@/model/terminals/blocks/block-worker-client.ts'
 import { useLiveBlock } from './useLiveBlock.ts'
 import { useTerminalBlockStream } from './useTerminalBlockStream.ts'
 
-const worker = vi.hoisted(() => ({ written: '' }))
+const worker = vi.hoisted(() => ({ written: '', tell: (_: LiveNews) => {} }))
 vi.mock('@/model/terminals/blocks/block-worker-client.ts', () => ({
-  createLiveBlockTerminal: () => ({
-    write: (chunks: Uint8Array[]) => (worker.written += Buffer.concat(chunks).toString()),
-    end: () => new Promise(() => {}),
-    dispose: () => {},
-  }),
+  createLiveBlockTerminal(_: TerminalSize, onNews: (news: LiveNews) => void) {
+    worker.tell = onNews
+    return {
+      write: (chunks: Uint8Array[]) => (worker.written += Buffer.concat(chunks).toString()),
+      end: () => new Promise(() => {}),
+      dispose: () => {},
+    }
+  },
 }))
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 
-test('a command that prints as it starts and then waits is followed from its first letter', () => {
+/** A shell whose command has printed something and goes on. */
+function runCommand(output: string, size: () => TerminalSize, refillLive = () => {}) {
+  worker.written = ''
   const scope = effectScope()
+  onTestFinished(() => scope.stop())
   const stream = useTerminalBlockStream({ loadOutput: () => Promise.reject(new Error('not needed')) })
   const nothing = () => {}
   scope.run(() =>
     useLiveBlock({
       stream,
-      size: () => ({ cols: 80, rows: 24 }),
+      size,
       keepRows: nothing,
       renderRows: () => Promise.resolve(),
       writeLive: nothing,
+      refillLive,
       onError: nothing,
     }),
   )
@@ -34,7 +42,35 @@ test('a command that prints as it starts and then waits is followed from its fir
   const block = { id: 'a', status: 'running', outputStart: 2, retainedStart: 2, outputEnd: null }
   const upserts = [block as TerminalBlock]
   const news = { fromRevision: 1, revision: 2, upserts, shell: { ...shell, atPrompt: false } }
-  stream.onBytes(1, 2, bytes('one\ntwo\nName: '), false, news, 14)
+  stream.onBytes(1, 2, bytes(output), false, news, 2 + output.length)
+}
+
+test('a command that prints as it starts and then waits is followed from its first letter', () => {
+  runCommand('one\ntwo\nName: ', () => ({ cols: 80, rows: 24 }))
   expect(worker.written).toBe('one\ntwo\nName: ')
-  scope.stop()
+})
+
+test('a terminal that grows gets back the rows that had left it, but not while a program fills it', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const size = ref({ cols: 40, rows: 1 })
+  const refill = vi.fn<() => void>()
+  runCommand('one\ntwo', () => size.value, refill)
+  const rows = {
+    text: 'one',
+    ends: Uint32Array.of(3),
+    runs: new Int32Array(),
+    runEnds: Uint32Array.of(0),
+    wrapped: new Uint8Array(1),
+  }
+  const grow = (alternate: boolean) => {
+    const screen = { usedRows: 1, alternate, lastLine: 'two', lineCount: 2 }
+    worker.tell({ rows, isErased: false, screen })
+    size.value = { cols: size.value.cols + 40, rows: 1 }
+    vi.advanceTimersByTime(1000)
+  }
+  grow(true)
+  expect(refill).not.toHaveBeenCalled()
+  grow(false)
+  expect(refill).toHaveBeenCalledOnce()
 })

@@ -25,6 +25,8 @@ interface LiveBlockOptions {
   /** Makes them anew from its output. */
   renderRows: (block: HeldTerminalBlock, cols: number) => Promise<unknown>
   writeLive: (bytes: Uint8Array) => void
+  /** The widget has room for rows that had left its screen, and doesn't hold them any more. */
+  refillLive: () => void
   onError: (error: unknown) => void
 }
 export interface LiveBlock {
@@ -154,6 +156,9 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     const isSame = mirror?.block === block && mirror.size.cols === now.cols && mirror.size.rows === now.rows
     if (isSame && mirror!.isEnding) return
     let current = mirror
+    const isLarger =
+      current?.block === block && (current.size.cols < now.cols || current.size.rows < now.rows)
+    if (isLarger && current!.rows.length && !latest.alternate) options.refillLive()
     if (!current || !isSame || block.prepended !== current.prepended) {
       current = open(block, now)
       if (!asked.has(block.id)) loadHead(block)

@@ -53,6 +53,8 @@ export interface TerminalEmulator extends TerminalSearch {
   sendTerminalInput: (text: string) => void
   /** Empties the screen and fills it anew with what the backend keeps. */
   clearTerminal: () => void
+  /** The same, but what is shown stays until then. */
+  refillTerminal: () => void
   /** Whether the pane could take the keyboard. */
   focusTerminal: () => boolean
   autoFocusTerminal: () => boolean
@@ -120,7 +122,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const view = bindTerminalView({
     paneId,
     binding: () => (isTerminalBinding(binding.value) ? binding.value : null),
-    heldLines: () => state.settings.terminalScrollbackLines + (terminal.value?.rows ?? 0),
+    heldLines: () =>
+      (options.scrollback?.() || state.settings.terminalScrollbackLines) + (terminal.value?.rows ?? 0),
     writeBytes: (bytes, done) => host.writeBytes(options.filterBytes?.(bytes) ?? bytes, done),
     recreateRenderer: host.recreate,
     onPhase(phase) {
@@ -271,6 +274,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     hoveredUrlLink,
     writeTerminalData,
     sendTerminalInput,
+    refillTerminal: view.resync,
     clearTerminal() {
       host.reset()
       resetFindings()

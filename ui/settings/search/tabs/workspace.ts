@@ -124,7 +124,7 @@ export const terminalEntries = (): SettingsSearchEntry[] => [
       'Scrollback',
       {
         keys: ['terminalScrollbackLines'],
-        description: 'Older output is dropped past this.',
+        description: 'For scripts and the plain terminal. Older output is hidden past this.',
         unit: 'lines',
         keywords: ['history', 'buffer'],
       },

@@ -53,6 +53,8 @@ export interface LayoutHistory {
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
   /** For what only follows where somebody goes: nobody wants to take that back by itself. */
   changeWithoutStep: (change: () => void) => void
+  /** For tabs whose project or folder has gone: no step brings them back. */
+  removeForGood: (isGone: (tab: WorkspaceTab) => boolean, remove: () => void) => void
   /** Notes that the last step closed something within a tab, if it was one. */
   noteClosing: (step: number | null) => void
   /** Whether the next step back brings back what was closed so. */
@@ -65,6 +67,8 @@ export interface LayoutHistory {
   findHiddenStep: () => string | null
   /** What the next step back would only bring back in the space of another project, and that project. */
   findReopeningElsewhere: () => { title: string; projectId: string } | null
+  /** What the next step back leaves; null when there is none, or something at work keeps it from being taken. */
+  previewUndo: () => readonly WorkspaceTab[] | null
   /** Whether the next step back only brings back what was closed after that moment. */
   isReopeningSince: (moment: number) => boolean
 }
@@ -146,10 +150,13 @@ export function createLayoutHistory(
     savedShellIds: [...state.explorer.savedShellIds],
     shellLabels: { ...state.explorer.shellLabels },
   })
-  function push(before: LayoutHistorySnapshot): number | null {
-    // To where somebody was lead other keys: nobody wants to see as a step that they only went on.
+  /** To where somebody was lead other keys: nobody wants to see as a step that they only went on. */
+  function isSameLayout(before: LayoutHistorySnapshot, after: LayoutHistorySnapshot): boolean {
     const { activeTabId, focusedPaneByTab, recentTabIds } = before
-    if (equal(before, { ...capture(), activeTabId, focusedPaneByTab, recentTabIds })) return null
+    return equal(before, { ...after, activeTabId, focusedPaneByTab, recentTabIds })
+  }
+  function push(before: LayoutHistorySnapshot): number | null {
+    if (isSameLayout(before, capture())) return null
     navigation.pruneNavigationHistory()
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
@@ -263,6 +270,10 @@ export function createLayoutHistory(
       if (!first?.projectId || closed.some(({ projectId }) => !projectId)) return null
       return { title: paneTitle(state, first.pane, getScriptById), projectId: first.projectId }
     },
+    previewUndo() {
+      const before = undoStack.value.at(-1)
+      return before && !listPanesToKeep(before).length ? before.tabs : null
+    },
     isReopeningSince(moment) {
       const before = undoStack.value.at(-1)
       if (!before || leftAt.get(before)! <= moment) return false
@@ -281,6 +292,17 @@ export function createLayoutHistory(
       return push(before)
     },
     changeWithoutStep: within,
+    removeForGood(isGone, remove) {
+      within(remove)
+      for (const snapshot of undoStack.value) snapshot.tabs = snapshot.tabs.filter(tab => !isGone(tab))
+      const now = capture()
+      undoStack.value = undoStack.value.filter(
+        (snapshot, index, steps) => snapshot.tabs.length && !isSameLayout(snapshot, steps[index + 1] ?? now),
+      )
+      redoStack.value = []
+      navigation.pruneNavigationHistory()
+      step++
+    },
     async commitHistoryMutationAsync(change) {
       if (depth) {
         await change()

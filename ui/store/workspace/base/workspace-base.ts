@@ -22,7 +22,14 @@ export interface WorkspaceBase
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
     Pick<
       LayoutHistory,
-      'canUndo' | 'canRedo' | 'findHiddenStep' | 'findReopeningElsewhere' | 'lastStepAt' | 'undo' | 'redo'
+      | 'canUndo'
+      | 'canRedo'
+      | 'findHiddenStep'
+      | 'findReopeningElsewhere'
+      | 'lastStepAt'
+      | 'previewUndo'
+      | 'undo'
+      | 'redo'
     >,
     Pick<
       SpaceTabs,
@@ -62,6 +69,7 @@ export function createWorkspaceBase(
   const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
   const { canRedo, canUndo, findHiddenStep, findReopeningElsewhere, lastStepAt, redo } = history
+  const { previewUndo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -99,6 +107,7 @@ export function createWorkspaceBase(
       findHiddenStep,
       findReopeningElsewhere,
       lastStepAt,
+      previewUndo,
       redo,
       // An archived thread has closed its pane, too, and comes back as a whole.
       async undo() {

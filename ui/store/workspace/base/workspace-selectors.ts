@@ -161,16 +161,25 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   })
 
   /** What runs under the same name in several panes, and what tells it apart. */
-  const ownNameOf = computedEach((pane: LayoutLeaf) => {
+  const ownNameOf = computedEach((pane: Pick<LayoutLeaf, 'binding' | 'id' | 'titleOverride'>) => {
     const key = getBindingRuntimeKey(pane.binding, pane.id)
-    // A task has its number already, and is called like its thread.
-    if (!key || pane.titleOverride?.trim() || pane.binding?.kind === 'task') return []
+    // A task has its number already, and a thread is called as in the lists of threads.
+    const isListed = pane.binding?.kind === 'task' || pane.binding?.kind === 'ai'
+    if (!key || pane.titleOverride?.trim() || isListed) return []
     // What runs goes on under its name on a branch that doesn't have its script.
     if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })
-  const named = computed(() => [...panes.value.values()].flatMap(ownNameOf))
+  /** Also those of other devices, which can be opened here. */
+  const shellsElsewhere = computed(() =>
+    state.activity.items.flatMap(({ binding, key }) =>
+      binding?.kind === 'shell' && !openPanesByKey.value.has(key)
+        ? { binding, id: '', titleOverride: null }
+        : [],
+    ),
+  )
+  const named = computed(() => [...panes.value.values(), ...shellsElsewhere.value].flatMap(ownNameOf))
   /** In the order in which they came, also after a restart. */
   const known = computed<ReadonlyMap<string, NamedThing>>(before => {
     const things = named.value.toSorted((a, b) => (a.key < b.key ? -1 : 1))

@@ -66,8 +66,9 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       if (shown) homes.set(paneId, shown.tab.id)
       // The next pane about the same goes on with it, and so does this one when it comes back.
       else if (!hasWriter(paneId) && (outlivesPane(draft) || !findTab(state, homes.get(paneId) ?? ''))) {
-        drafts.delete(id)
+        // First, as it must never seem cleared to who follows it.
         if (outlivesPane(draft)) leave(draft)
+        drafts.delete(id)
       }
     }
   }
@@ -83,6 +84,8 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       if (!ready) return
       for (const draft of state.paneDrafts)
         drafts.set(idOf(draft.paneId, draft.path), { ...toRaw(draft), lifetime: {} })
+      // Some were left by panes that were closed before the window was.
+      forgetClosed()
     },
     { immediate: true, flush: 'sync' },
   )

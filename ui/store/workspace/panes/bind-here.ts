@@ -3,6 +3,7 @@ import { findEnv } from '@shared/project-envs.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { useLayoutMode } from '../../app/layout-mode.ts'
 import type { ProjectEnvs, WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceSelectors } from '../base/workspace-selectors.ts'
 
@@ -11,10 +12,11 @@ export type Whereabouts = Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab'>
 
 /**
  * A list says only what: the place is where the pane in use works, or else where its tab shows the project. A pane may
- * stand beside others of another environment.
+ * stand beside others of another environment. A phone shows no pane beside its lists: there they mean the project's own
+ * folder, whatever was looked at before.
  */
 export function bindHere<T extends PaneBinding>(store: Whereabouts, binding: T): T {
-  const tab = store.activeTab.value
+  const tab = useLayoutMode().isMobile.value ? null : store.activeTab.value
   if (!tab) return binding
   return store.bindInTab(store.tabSeenFrom(tab, store.activePaneId.value), binding) as T
 }

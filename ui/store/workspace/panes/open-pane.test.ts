@@ -57,6 +57,14 @@ test('a script chosen in a list opens in the worktree that the tab in front show
   expect(await store.openScriptInDedicatedTab('s')).toMatchObject({ paneId: own!.paneId, created: false })
 })
 
+test('on a phone a script chosen in a list runs in its own folder, whatever was looked at before', async () => {
+  await store.newTerminalInActiveTab()
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  store.state.settings.mobilePreview = true
+  const own = await store.openScriptInDedicatedTab('s')
+  expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
+})
+
 test('a new agent works where the pane in use does, also beside a pull request', async () => {
   const pullRequest = { projectId: 'p', cwd: '/p', repoFullName: 'acme/shop', number: 2, label: '#2' }
   const { tabId } = (await store.openPullRequestPaneInDedicatedTab(pullRequest))!

@@ -191,6 +191,9 @@ test('what someone works in stays on screen when its panes or the setting change
   await store.removeProject(BLOG)
   expect(store.activeSpace.value).toBeNull()
   expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
+  // They would come back without it.
+  await store.undo()
+  expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
 })
 
 test('the rail follows the order of the explorer, and what was hidden keeps its place', () => {

@@ -145,17 +145,16 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
   }
   function closeDeletedGitWorktreeTabs(worktreePath: string): void {
-    const ids = state.tabs.flatMap(({ id, kind, root }) => {
+    closeForGood(({ kind, root }) => {
       const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
-      return binding?.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, worktreePath) ? id : []
+      return binding?.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, worktreePath)
     })
-    closeForGood(ids)
   }
   /** Without a place among those that can come back. */
-  function closeForGood(ids: readonly string[]): void {
-    if (!ids.length) return
+  function closeForGood(isGone: (tab: WorkspaceTab) => boolean): void {
+    const ids = state.tabs.filter(isGone).map(({ id }) => id)
     const removed = context.snapshotPaneBindings()
-    commitHistoryMutation(() => takeOut(ids))
+    context.removeForGood(isGone, () => ids.length && takeOut(ids))
     context.queuePaneDetach(removed())
   }
   async function closeTab(tabId: string): Promise<void> {
@@ -204,7 +203,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     closeDeletedGitWorktreeTabs,
     noteProjectTabs(projectId) {
       const ids = state.tabs.filter(tab => context.isTabOfOneProject(tab, projectId)).map(({ id }) => id)
-      return () => closeForGood(state.tabs.flatMap(({ dirty, id }) => (ids.includes(id) && !dirty ? id : [])))
+      return () => closeForGood(({ dirty, id }) => ids.includes(id) && !dirty)
     },
     reopenClosedWorkspace,
     closeCurrentTab: async () => {

@@ -7,6 +7,7 @@ import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { noteAgentChange } from '@/store/settings/agent-changes.ts'
+import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 
 const QUIET_MS = 600
@@ -84,6 +85,9 @@ export function useAgentEditorAutosave(
   /** Nobody looks for a button that would save what came whole from a template. */
   const isToSave = computed(() => (dirty.value || (!!agent && !draft.value.id)) && isSound.value)
   const isWaiting = computed(() => isToSave.value && !saveError.value)
+
+  // An agent without a name, or one that somebody else has changed, can't be saved.
+  noteWordsAtRisk(() => (dirty.value && !isWaiting.value ? draft.value.name.trim() || 'New agent' : null))
 
   function put(next: AgentDefinition, saved = next): void {
     draft.value = cloneAgent(next)

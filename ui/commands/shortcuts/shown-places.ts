@@ -1,0 +1,44 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
+import {
+  describePaneRuntime,
+  isAiRuntimeKey,
+  listRuntimeKeys,
+} from '@/model/workspace/panes/pane-runtime-entries.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+
+const MAX_WORDS = 40
+
+interface ShownPlace {
+  paneId: string
+  /** Null for a thread in which nothing was begun: nobody misses it. */
+  name: string | null
+}
+/** A thread by its session's key. */
+function nameThread({ state }: Velmora, key: string): string | null {
+  const session = state.aiSessions[key]
+  if (session?.turns.length) return state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']?.title ?? null
+  const words = session?.composer?.text.trim()
+  return words ? truncateAtWord(words, MAX_WORDS) : null
+}
+/** The panes with something in them, and the threads of each. */
+export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): ReadonlyMap<string, ShownPlace> {
+  const leaves = tabs.flatMap(({ root }) => listLayoutPanes(root)).filter(({ binding }) => binding)
+  return new Map(
+    leaves.flatMap(leaf => {
+      const threads = listRuntimeKeys(describePaneRuntime(leaf)).filter(isAiRuntimeKey)
+      const paneId = leaf.id
+      return [
+        [paneId, { paneId, name: store.getPaneTitle(paneId) }] as const,
+        ...threads.map(key => [key, { paneId, name: nameThread(store, key) }] as const),
+      ]
+    }),
+  )
+}
+/** What a step takes out of sight: whole panes, and threads of those that stay. */
+export const findLost = (before: ReadonlyMap<string, ShownPlace>, after: ReadonlyMap<string, ShownPlace>) =>
+  [...before].flatMap(([id, { name, paneId }]) =>
+    !after.has(id) && (id === paneId || after.has(paneId)) && name !== null ? { name, paneId } : [],
+  )

@@ -1,0 +1,24 @@
+import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import { effectScope, shallowRef } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { useSeenChanges } from './useSeenChanges.ts'
+
+test('a file that an agent has only just changed is not committed with those that were seen', () => {
+  vi.useFakeTimers()
+  const scope = effectScope()
+  const changes = shallowRef<GitWorktreeChange[]>([])
+  const list = (...paths: string[]) => (changes.value = paths.map(path => ({ path }) as GitWorktreeChange))
+  const seen = scope.run(() => useSeenChanges(() => changes.value))!
+  list('notes.md')
+  expect(seen()).toEqual(['notes.md'])
+  vi.advanceTimersByTime(100)
+  list('main.ts', 'notes.md')
+  expect(seen()).toEqual(['notes.md'])
+  vi.advanceTimersByTime(400)
+  expect(seen()).toEqual(['main.ts', 'notes.md'])
+  // Those of another worktree.
+  list('cart.ts')
+  expect(seen()).toEqual(['cart.ts'])
+  scope.stop()
+  vi.useRealTimers()
+})

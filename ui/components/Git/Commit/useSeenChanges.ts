@@ -1,0 +1,25 @@
+import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import { watch } from 'vue'
+
+/** Who commits sooner has not seen that another file has come into the list. */
+const UNSEEN_MS = 400
+
+/** Gives the files that stood in the list long enough to be meant by who commits all of them. */
+export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): () => string[] {
+  let cameAt = new Map<string, number>()
+  const list = () => changes().map(({ path }) => path)
+  watch(
+    list,
+    paths => {
+      // The first ones are what the list was opened for.
+      const now = cameAt.size ? performance.now() : -Infinity
+      cameAt = new Map(paths.map(path => [path, cameAt.get(path) ?? now]))
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  return () => {
+    const seen = list().filter(path => performance.now() - cameAt.get(path)! >= UNSEEN_MS)
+    // Another list altogether.
+    return seen.length ? seen : list()
+  }
+}

@@ -1,0 +1,43 @@
+import { reactive } from 'vue'
+
+/** What became of a command that a person gave in a folder, who may have gone on before its end. */
+export interface CommandNews {
+  cwd: string
+  name: string
+  /** Why it failed; null while it runs. */
+  failure: string | null
+  remedy?: CommandRemedy
+}
+export interface CommandRemedy {
+  label: string
+  run: () => unknown
+}
+
+/** What runs, and what failed until it is seen or done again. */
+export const commandNews = reactive<CommandNews[]>([])
+
+const EXCHANGES = ['Push', 'Pull', 'Pull (rebase)', 'Sync']
+/** Whoever pulls after a refused push knows of it. */
+const isSameDeed = (one: string, other: string) =>
+  one === other || (EXCHANGES.includes(one) && EXCHANGES.includes(other))
+
+export function dismissCommandNews(cwd: string, name: string): void {
+  const left = commandNews.filter(news => news.cwd !== cwd || !isSameDeed(news.name, name))
+  if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
+}
+
+/** Gives what is to be called at the end, with the reason if it failed. */
+export function followCommand(
+  cwd: string,
+  name: string,
+): (failure: string | null, remedy?: CommandRemedy) => void {
+  dismissCommandNews(cwd, name)
+  commandNews.push({ cwd, name, failure: null })
+  const news = commandNews.at(-1)!
+  return (failure, remedy) => {
+    // The same was begun again meanwhile, which tells its own end.
+    if (!commandNews.includes(news)) return
+    if (failure === null) dismissCommandNews(cwd, name)
+    else Object.assign(news, { failure, remedy })
+  }
+}
