@@ -495,9 +495,13 @@ export function createTerminalsService(
     listActivity() {
       load()
       const findScript = noteScripts()
-      return [...sessions.values()].flatMap(
-        session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
-      )
+      const { terminalNames = {} } =
+        backend.database.documents.get<{ terminalNames?: Record<string, string> }>('ui', 'workspace') ?? {}
+      return [...sessions.values()].flatMap(session => {
+        const isShown = panesOf(session.key).length > 0
+        const item = describeTerminal(session, { findScript, isShown })
+        return item ? { ...item, ownName: terminalNames[session.key] } : []
+      })
     },
     // One that was closed holds nothing up any more, though its shell stays for another while.
     isUsedIn: folder =>

@@ -37,6 +37,8 @@ export interface ActivityItem {
   key: string
   kind: 'script' | 'shell' | 'customScript' | 'aiThread' | 'automation'
   label: string
+  /** Of a terminal that the computer's own window calls so, to tell it from others. */
+  ownName?: string
   /** What runs in a shell, where that tells. */
   command?: string
   /** What a pane must show to show it; absent where no pane can. */

@@ -72,17 +72,20 @@ test('what needs attention stands first, by what is known now, and a space shows
   expect(group).toMatchObject({ status: 'running' })
 })
 
-test('terminals of other devices in one folder are told apart', async () => {
-  const shells = ['1', '2'].map(instanceId =>
-    createShellBinding({
-      ...createProjectShellBinding({ id: 'p', name: 'shop', path: '/shop' }),
-      instanceId,
-    }),
-  )
+test('a phone calls the terminals of the computer as that does', async () => {
+  const bridge = await import('@/platform/backend-bridge.ts')
+  vi.spyOn(bridge, 'isRemoteControlClient').mockReturnValue(true)
+  const place = createProjectShellBinding({ id: 'p', name: 'shop', path: '/shop' })
+  const shells = ['1', '2', '3'].map(instanceId => createShellBinding({ ...place, instanceId }))
+  const names = ['shop 3', undefined, 'shop']
   backend.answers.list_activity = () =>
-    shells.map(binding => item(getBindingRuntimeKey(binding, ''), { kind: 'shell', binding }))
+    shells.map((binding, at) =>
+      item(getBindingRuntimeKey(binding, ''), { kind: 'shell', label: 'shop', binding, ownName: names[at] }),
+    )
+  await store.openPane({ binding: shells[1]!, placement: { mode: 'newTab' } })
   await store.refreshActivity()
-  expect(store.activityNodes.value[0]!.children.map(({ label }) => label)).toEqual(['shop', 'shop 2'])
+  const labels = store.activityNodes.value[0]!.children.map(({ id, label }) => [id.at(-1), label])
+  expect(Object.fromEntries(labels)).toEqual({ 1: 'shop 3', 2: 'shop 2', 3: 'shop' })
 })
 
 test('the list is read anew after a burst of news, once, and only while somebody sees it', async () => {

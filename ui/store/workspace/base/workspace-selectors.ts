@@ -18,6 +18,7 @@ import type { ScriptRuntimeEntry } from '@/model/terminals/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { computedEach } from '../../app/computed-each.ts'
 import { createProjectResolvers, type ProjectResolvers } from './project-resolvers.ts'
 import { sameList } from '@/model/app/lists.ts'
@@ -171,12 +172,15 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
   })
-  /** Also those of other devices, which can be opened here. */
+  /** On a phone, those of the computer: who looks for “shop 2” means the same one there. */
+  const shellsOfComputer = computed(() =>
+    state.activity.items.flatMap(({ binding, key, ownName }) =>
+      isRemoteControlClient() && binding?.kind === 'shell' && ownName ? { binding, key, ownName } : [],
+    ),
+  )
   const shellsElsewhere = computed(() =>
-    state.activity.items.flatMap(({ binding, key }) =>
-      binding?.kind === 'shell' && !openPanesByKey.value.has(key)
-        ? { binding, id: '', titleOverride: null }
-        : [],
+    shellsOfComputer.value.flatMap(({ binding, key }) =>
+      openPanesByKey.value.has(key) ? [] : { binding, id: '', titleOverride: null },
     ),
   )
   const named = computed(() => [...panes.value.values(), ...shellsElsewhere.value].flatMap(ownNameOf))
@@ -192,8 +196,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const closed = new Set(closedShellKeys.value)
     const isThere = ({ key }: NamedThing) =>
       open.has(key) || listed.has(key) || closed.has(key) || getScriptDisplayStatus(key) === 'running'
-    const learnt = new Map([...Object.entries(state.terminalNames), ...(before ?? [])])
-    const names = distinctNames([...known.value.values()].filter(isThere), learnt)
+    const given = new Map(shellsOfComputer.value.map(({ key, ownName }) => [key, ownName]))
+    const learnt = new Map([...Object.entries(state.terminalNames), ...(before ?? []), ...given])
+    const things = [...known.value.values()].filter(isThere)
+    const isGiven = ({ key }: NamedThing) => given.has(key)
+    const ordered = [...things.filter(isGiven), ...things.filter(thing => !isGiven(thing))]
+    const names = distinctNames(ordered, learnt)
     return keepEqual(before, names, map => [...map].flat())
   })
   watch(distinct, names => {
