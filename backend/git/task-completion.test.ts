@@ -59,6 +59,10 @@ test('tells before a merge where it would conflict', async () => {
   repo.commit('mine')
   const { conflict } = await work()
   expect(conflict).toContain('conflict in file.')
+  // Who has begun with it isn't told to begin.
+  repo.git('-C', tree, 'commit', '-qam', 'fix')
+  expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow()
+  expect((await work()).conflict).toContain('the merge that has begun')
 })
 
 test('brings bytes that are no UTF-8 as they are, whatever the person has diffs look like', async () => {

@@ -189,6 +189,23 @@ test('after a click beside the command line or into the output the next command 
   await expect.poll(() => shown(page)).toEqual(['# cat', 'heard', 'heard', 'still', 'still', '^C'])
 })
 
+test('a program that fills its rows is seen whole, below its command', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  const list = page.getByRole('log', { name: 'Commands' })
+  await run(page, 'stty size')
+  await expect.poll(async () => (await shown(page)).at(-1)).toMatch(/^\d+ \d+$/)
+  const [rows] = (await shown(page)).at(-1)!.split(' ')
+  const heightOf = (selector: string) =>
+    list
+      .locator(selector)
+      .last()
+      .evaluate(({ clientHeight }) => clientHeight)
+  const height = Number(rows) * (await heightOf('[data-row]')) + (await heightOf('[data-block-header]'))
+  const room = await list.evaluate(({ clientHeight }) => clientHeight)
+  expect(height).toBeLessThan(room)
+  expect(height).toBeGreaterThan(room * 0.8)
+})
+
 test('steps through the layout go on from the command line to which they led', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   const line = composer(page).and(page.locator(':focus'))

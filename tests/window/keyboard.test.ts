@@ -178,6 +178,12 @@ test('a step back takes words before panes, hides no agent at work, and is made 
   expect(await request.isVisible()).toBe(true)
   await keyboard.press('Control+Shift+z')
   await request.waitFor({ state: 'hidden' })
+
+  // What was only just opened goes again, though its text has the keyboard.
+  await keyboard.press('Control+Shift+a')
+  await prompt.waitFor()
+  await keyboard.press('Control+z')
+  await prompt.waitFor({ state: 'detached' })
 })
 
 test('a list that is there after its pane hears the first arrow', async () => {

@@ -108,6 +108,8 @@ export async function runAutomatedStep(
     notify: (threadId, news) => work.notify(threadId, news),
     findWorkerIn: folder => work.findWorkerIn(folder),
     promptedBy: threadId => work.promptedBy(threadId),
+    isLed: threadId => work.isLed(threadId),
+    isShown: threadId => work.isShown(threadId),
     folderOf: threadId => work.folderOf(threadId),
     changedFiles: threadId => work.changedFiles(threadId),
     ask: question => work.ask(question),

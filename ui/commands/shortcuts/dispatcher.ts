@@ -5,7 +5,7 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { noteTurning } from '@/store/assistant/keep-writing.ts'
+import { noteTurning } from '@/platform/hand.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
@@ -111,6 +111,8 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
 let steppingKey: string | null = null
 /** When the person last pressed something. */
 let pressedAt = -Infinity
+/** When the keyboard came to where it is. */
+let arrivedAt = -Infinity
 
 /**
  * A tab that is shown gives the keyboard to its text field: from there the way must lead on, or what is typed next ends
@@ -164,6 +166,8 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   }
   // What was closed leaves the keyboard to a neighbour, whose text has nothing to take back yet.
   const isStepping = steppingKey !== null || useVelmora().canBringBackSince(pressedAt)
+  // Nor has that of a pane that was only just opened or dropped somewhere.
+  const hasJustCome = Math.min(useVelmora().lastStepAt(), arrivedAt) > pressedAt
   if (!MODIFIERS.includes(event.key)) {
     steppingKey = null
     pressedAt = event.timeStamp
@@ -190,7 +194,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     const around = resolveShortcutScopes(event.target, { treatAsNonEditable: true })
     const others = findShortcutActionsForEvent(event, bindings, around, gates)
     // Who takes the layout back step by step goes on with it, though a field got the keyboard meanwhile.
-    const goesOn = (id: string) => isLayoutStep(id) && (isStepping || id === getOfferedStep())
+    const goesOn = (id: string) => isLayoutStep(id) && (isStepping || hasJustCome || id === getOfferedStep())
     // The command line of a terminal hands over itself what leads away.
     const leadsAway = (id: string) => LEADS_AWAY.test(id) && !isInTerminalPane(event.target)
     found.push(...others.filter(id => (leadsAway(id) || goesOn(id)) && !found.includes(id)))
@@ -261,7 +265,13 @@ export function useShortcutDispatcher(): void {
   const endWalk = ({ key }: KeyboardEvent) =>
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
-  useEventListener(window, 'input', noteWriting, { capture: true })
+  useEventListener(window, 'focusin', ({ timeStamp }) => (arrivedAt = timeStamp), { capture: true })
+  const noteInput = (event: Event) => {
+    // Some write without a key that is heard here, as by dictation.
+    arrivedAt = -Infinity
+    noteWriting(event)
+  }
+  useEventListener(window, 'input', noteInput, { capture: true })
   useEventListener(window, 'click', noteWork, { capture: true })
   const notePress = (event: Event) => {
     notePressOn(event.target)

@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
+import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
 
@@ -62,8 +63,6 @@ let last = { press: '', at: 0, place: null as Element | null, dialog: null as El
 let isByPress = false
 /** When a letter was last typed on a button, or in a menu. */
 let writtenAt = -Infinity
-/** The field into which the last key wrote. */
-let writtenIn: EventTarget | null = null
 /** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
 let isSentence = false
 let getActivePaneId: () => string | null = () => null
@@ -121,9 +120,9 @@ function settleSoon(): void {
   if (awaited || typed) settling = setTimeout(settle, awaited ? SETTLE_MS : FIELD_SETTLE_MS)
 }
 
-/** Keeps what is typed until the keyboard is there. Gives back what calls it off. */
+/** Keeps what is typed until the keyboard is there, unless somebody writes: they ask for nothing. Gives back what calls it off. */
 function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
-  if (!isListening) return () => {}
+  if (!isListening || isWriting()) return () => {}
   // What was typed for the way there is meant for its end.
   if (!awaited) {
     typed = ''
@@ -143,8 +142,6 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
 export const isKeyboardExpected = (): boolean => awaited !== null
 /** Whether the person waits for that, so that it is no surprise. */
 export const isExpected = (place: Element): boolean => awaited?.contains(place) ?? false
-/** Whether the person is writing: what comes now was asked for before that, or by nobody. */
-export const isWriting = (): boolean => writtenIn !== null && writtenIn === document.activeElement
 /** The pane that was last asked to take the keyboard, and what had it then. */
 let asked: { paneId: string; holder: Element } | null = null
 /**
@@ -311,7 +308,6 @@ function hear(event: KeyboardEvent): void {
   const { isComposing, key } = event
   // Fingers on glass, and input methods, say what they wrote only afterwards.
   if (isComposing || MODIFIERS.has(key) || key === 'Unidentified' || key === 'Process') return
-  writtenIn = null
   if (!isSecondHalf(event) && !holds(event)) return
   noteWritten(event)
   event.preventDefault()
@@ -332,26 +328,10 @@ export function useTypingAhead({
   const options = { capture: true }
   useEventListener(window, 'keydown', hear, options)
   // Also what was pasted or spoken is written there.
-  useEventListener(
-    window,
-    'input',
-    ({ target }) => {
-      last.press = ''
-      writtenIn = isEditableElement(target) ? target : null
-    },
-    options,
-  )
+  useEventListener(window, 'input', () => (last.press = ''), options)
   useEventListener(window, 'focusin', settleSoon, options)
   // Who goes on by hand begins anew there.
-  useEventListener(
-    window,
-    'pointerdown',
-    () => {
-      writtenIn = null
-      giveUp()
-    },
-    options,
-  )
+  useEventListener(window, 'pointerdown', giveUp, options)
   // Keys that do something by themselves end before this event.
   useEventListener(window, 'keypress', event => {
     noteWritten(event)

@@ -66,10 +66,13 @@ test('a press is left out on another button that has replaced the one the hand w
     document.body.append(button)
     return button
   }
-  function pressReplaced(by: string, after: number, isCovered = false): boolean {
+  const reach = () => document.body.dispatchEvent(new MouseEvent('pointermove', at))
+  const send = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  function pressReplaced(by: string, after: number, isCovered = false, act = reach): boolean {
     const stop = addButton('Stop')
     vi.advanceTimersByTime(1000)
-    document.body.dispatchEvent(new MouseEvent('pointermove', at))
+    act()
     vi.advanceTimersByTime(100)
     if (!isCovered) stop.remove()
     const next = addButton(by)
@@ -87,6 +90,8 @@ test('a press is left out on another button that has replaced the one the hand w
   expect(pressReplaced('Stop', 100)).toBe(true)
   // A menu that opens over it.
   expect(pressReplaced('Rename', 100, true)).toBe(true)
+  // Who has brought it there by key may want it at once.
+  expect(pressReplaced('Send', 100, false, send)).toBe(true)
   scope.stop()
   vi.useRealTimers()
 })

@@ -1,10 +1,10 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
+import { untilHandsRest } from '@/platform/hand.ts'
 import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import { noteUndoEnd } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { untilTypingRests } from './useTypingGuard.ts'
 
 /** What changes for a moment only, as between two steps of a task, changes no question. */
 const SETTLE_MS = 700
@@ -20,7 +20,7 @@ export function useConfirmationDialog(): void {
     if (asked.has(question)) return false
     asked.add(question)
     try {
-      await untilTypingRests()
+      await untilHandsRest()
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
       const { result } = dialog.open(options)

@@ -31,20 +31,20 @@ function isGoneFrom(control: Element, x: number, y: number): boolean {
  */
 export function useMovedTargetGuard(): void {
   /** Where everything was that can be pressed, as the pointer moved. */
-  let looks: { at: number; places: Map<Element, Place> }[] = []
+  let looks: { at: number; isBeforeKey: boolean; places: Map<Element, Place> }[] = []
   let isLooking = false
   let ownUntil = -Infinity
   let isLeftOut = false
   let wasLeftOut = false
 
-  function look(): void {
+  function look(isBeforeKey = false): void {
     isLooking = false
     const at = performance.now()
     if (at < ownUntil) return
     const places = new Map<Element, Place>()
     for (const control of document.querySelectorAll(CONTROLS))
       places.set(control, { rect: control.getBoundingClientRect(), name: nameOf(control) })
-    looks = [...looks.filter(before => at - before.at < KEPT_MS), { at, places }]
+    looks = [...looks.filter(before => at - before.at < KEPT_MS), { at, isBeforeKey, places }]
   }
   function hasComeThere(control: Element, x: number, y: number): boolean {
     const now = performance.now()
@@ -52,12 +52,13 @@ export function useMovedTargetGuard(): void {
     /** Another button was there; what a menu or a list only covers still is. */
     const hasReplaced = ([other, { name, rect }]: [Element, Place]): boolean =>
       name !== null && name !== says && !isOutside(rect, x, y) && isGoneFrom(other, x, y)
-    return looks.some(({ at, places }, index) => {
+    return looks.some(({ at, isBeforeKey, places }, index) => {
       const seenAt = looks[index + 1]?.at ?? now
       if (now - at > KEPT_MS || now - seenAt > UNSEEN_MS) return false
       const place = places.get(control)
       if (place?.rect.width) return isOutside(place.rect, x, y, NEAR_PX)
-      return says !== null && [...places].some(hasReplaced)
+      // “Stop” takes the place of “Send” as somebody sends by key, who may want just that.
+      return !isBeforeKey && says !== null && [...places].some(hasReplaced)
     })
   }
 
@@ -68,12 +69,12 @@ export function useMovedTargetGuard(): void {
       if (isLooking || buttons || performance.now() - (looks.at(-1)?.at ?? -Infinity) < LOOK_EVERY_MS) return
       isLooking = true
       // Right after a picture nothing has to be laid out for it.
-      requestAnimationFrame(() => setTimeout(look))
+      requestAnimationFrame(() => setTimeout(() => look()))
     },
     { capture: true, passive: true },
   )
   // Who has sent something reaches for the next.
-  useEventListener(window, 'keydown', ({ key }) => key === 'Enter' && look(), {
+  useEventListener(window, 'keydown', ({ key }) => key === 'Enter' && look(true), {
     capture: true,
     passive: true,
   })

@@ -1,8 +1,8 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { defineAsyncComponent } from 'vue'
+import { untilHandsRest } from '@/platform/hand.ts'
 import { setTaskCompletionPresenter } from '@/store/tasks/task-move-flow.ts'
 import { noteOpenDialogs } from './late-question.ts'
-import { untilTypingRests } from './useTypingGuard.ts'
 
 const TaskCompleteModal = defineAsyncComponent(
   () => import('@/components/Tasks/Common/TaskCompleteModal.vue'),
@@ -15,7 +15,7 @@ export function useTaskCompletionDialog(): void {
     const untilOthersClose = noteOpenDialogs()
     return async question => {
       await untilOthersClose()
-      await untilTypingRests()
+      await untilHandsRest()
       return (await overlay.create(TaskCompleteModal, { destroyOnClose: true }).open(question).result) ?? null
     }
   })

@@ -2,6 +2,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { ArtifactDataDoc, ArtifactDocData } from '@shared/library/artifact-records.ts'
 import { computed, type ComputedRef, type Ref, ref, watch, type WritableComputedRef } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { formatArtifactDocument, parseArtifactDocument } from '@/model/library/artifact-documents.ts'
 
 interface WrittenDocument {
@@ -43,6 +44,7 @@ export function useDocumentDraft(given: {
   let newest = 0
 
   const isDirty = computed(() => value.value.draft !== value.value.baseline)
+  noteWordsAtRisk(() => (isDirty.value ? 'Artifact data' : null))
   const parsed = computed(() => parseArtifactDocument(value.value.draft))
   watch(
     () => given.path().join('\0'),

@@ -25,7 +25,7 @@ export function askConfirmation(
   options: ConfirmationOptions,
   current?: CurrentQuestion,
 ): Promise<ConfirmationAnswer> {
-  return present(options, current)
+  return current ? present(options, current) : present(options)
 }
 
 /** What a dialog takes of a question that the backend asks, whatever else stands in its record. */

@@ -87,38 +87,42 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     })
   }
 
-  return ({
-    id = crypto.randomUUID(),
-    title,
-    description,
-    icon = 'lucide:undo-2',
-    undo,
-    isLayoutStep,
-    finalize,
-  }) => {
+  function offer(toast: UndoToast, failure?: string): void {
+    const {
+      id = crypto.randomUUID(),
+      description,
+      finalize,
+      icon = 'lucide:undo-2',
+      isLayoutStep,
+      title,
+    } = toast
+    const failed = { title: 'Undo failed', icon: 'lucide:triangle-alert', color: 'error' } as const
     async function takeBack(): Promise<void> {
       const isPending = pending.delete(id)
       toasts().remove(id)
       try {
         if (!isPending) throw new Error('Too late to undo: the change is already final.')
-        await undo()
+        await toast.undo()
       } catch (error) {
         recordError(state, 'undo', error, { silent: true })
-        const description = toErrorMessage(error)
-        toasts().add({ title: 'Undo failed', description, color: 'error', icon: 'lucide:triangle-alert' })
+        const reason = toErrorMessage(error)
+        // The backend may only be starting again.
+        if (isPending) offer({ ...toast, id: undefined }, reason)
+        else toasts().add({ ...failed, description: reason })
       }
     }
+    const onClick = () => void takeBack()
     toasts().add({
       id,
-      title,
-      description,
-      icon,
-      color: 'primary',
+      ...(failure
+        ? { ...failed, description: failure }
+        : { title, description, icon, color: 'primary' as const }),
       duration: DURATION_MS,
-      actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
+      actions: [{ label: failure ? 'Try again' : 'Undo', color: 'neutral', variant: 'outline', onClick }],
     })
     pending.set(id, finalize)
     noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack, isLayoutStep })
     watchToasts()
   }
+  return toast => offer(toast)
 }

@@ -1,5 +1,6 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { isAtField } from '@/platform/hand.ts'
 import { state } from '../app/state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
@@ -36,11 +37,7 @@ export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): S
     events: {
       'library:artifact-open-requested'({ artifactId }) {
         if (!getActivePlatformAdapter().browserView) return
-        // What is written in a page of the web, only the page itself knows.
-        const isWriting = document.activeElement?.closest(
-          'input, textarea, [contenteditable="true"], [data-browser-view-slot]',
-        )
-        void store.openArtifact(artifactId, undefined, { focus: !isWriting })
+        void store.openArtifact(artifactId, undefined, { focus: !isAtField() })
       },
       'ai-session:event'({ event, sessionKey }) {
         if (event.kind === 'client-tool-call')

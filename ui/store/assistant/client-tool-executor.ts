@@ -4,9 +4,9 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import { findPaneWrittenIn, isWriting, keepTalking, untilHandsRest } from '@/platform/hand.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
-import { keepKeyboard, noteTyping, untilHandsRest } from './keep-writing.ts'
 
 /** What only reads may be done twice. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
@@ -35,7 +35,6 @@ export interface ClientToolExecutor {
 export function createClientToolExecutor(isWanted: (requestId: string) => boolean): ClientToolExecutor {
   const { beginActivity } = useClientToolActivity()
   const unsent = new Map<string, ClientToolResult>()
-  noteTyping()
 
   async function respondToolResult(
     sessionId: string,
@@ -84,12 +83,9 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
         return
       }
       const context = createClientToolContext(() => isWanted(requestId), confirmation)
-      const { focusPane, state } = context.runner
-      const returnTo = (paneId: string) => {
-        const found = findPaneNode(state, paneId)
-        if (found) focusPane(found.tab.id, paneId, { keepKeyboard: true })
-      }
-      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepKeyboard(returnTo)
+      const { focusPane, requestPaneFocus, state } = context.runner
+      const writtenIn = !isReading && isWriting() ? findPaneWrittenIn() : null
+      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepTalking()
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {
@@ -99,6 +95,12 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
       }
       endActivity()
       letKeyboardGo()
+      // Whoever writes in another tab goes on there; a button beside the answer leads to what was opened.
+      const left = writtenIn && findPaneNode(state, writtenIn)
+      if (left && left.tab.id !== state.activeTabId) {
+        focusPane(left.tab.id, writtenIn)
+        requestPaneFocus(writtenIn)
+      }
       await respondToolResult(sessionId, requestId, result)
     },
   }

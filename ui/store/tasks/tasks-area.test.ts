@@ -166,7 +166,14 @@ test('what somebody was writing comes back with a deleted task, and goes when it
   backend.answers.purge_deleted_tasks = () => null
   backend.answers.restore_task_batch = () => [task('a')]
   await store.deleteTask('a')
+  // Refused while the backend starts again, it can be tried again.
+  const restore = backend.answers.restore_task_batch
+  delete backend.answers.restore_task_batch
   await store.undo()
+  expect(cached('a')).toBeUndefined()
+  backend.answers.restore_task_batch = restore
+  await store.undo()
+  expect(cached('a')).toBeDefined()
   expect(useSharedDrafts().get('p', path)?.value).toBe('Ask about Easter and')
   await store.deleteTask('a')
   toasts.value = []

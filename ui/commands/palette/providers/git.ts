@@ -47,23 +47,26 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Reads the last commits anew where they are no longer the last ones, and branches and worktrees that nothing has listed yet. One repository
- * comes after the other, the one in use first: what somebody waits for must not stand behind a search through all of them.
+ * Reads the last commits anew where they are no longer the last ones, and branches and worktrees that nothing has listed yet.
+ * One repository comes after the other, the one in use first: what somebody waits for must not stand behind a search through
+ * all of them.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
   if (isReading) return
   isReading = true
   const asked = new Set<string>()
+  const inUse = getPaletteProjectId(store)
   const findNext = () =>
-    [getPaletteProjectId(store), ...orderedProjects(store).map(({ id }) => id)].find(id => {
+    [inUse, ...orderedProjects(store).map(({ id }) => id)].find(id => {
       const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
       if (!snapshot) return false
       const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
-      return isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
+      // Where somebody works, branches come and go in terminals.
+      return id === inUse || isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
     })
   for (let id = findNext(); id && palette.open; id = findNext()) {
     asked.add(id)
-    const includeBranches = !store.getGitRepoSnapshot(id)?.branches
+    const includeBranches = id === inUse || !store.getGitRepoSnapshot(id)?.branches
     await store.refreshGitProject(id, { includeBranches, silent: true })
   }
   isReading = false

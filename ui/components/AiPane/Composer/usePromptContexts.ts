@@ -1,9 +1,8 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
-import type { ChainedCommands, Editor } from '@tiptap/core'
+import type { Editor } from '@tiptap/core'
 import { onScopeDispose, type Ref, ref } from 'vue'
 import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import { totalContextTextLength } from '@/model/workspace/tabs/text-elision.ts'
-import { isWritingOn } from '@/store/assistant/keep-writing.ts'
 import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
@@ -25,9 +24,6 @@ export function paneContextSnapshots(editor: Editor): PaneContext[] {
   })
   return [...found.values()]
 }
-
-/** What is put in leads there, unless somebody writes elsewhere by now. */
-const comeTo = (editor: Editor): ChainedCommands => (isWritingOn() ? editor.chain() : editor.chain().focus())
 
 /** Lets a composer take text from panes, also from those that don't know it. */
 export function usePromptContexts(options: {
@@ -58,7 +54,9 @@ export function usePromptContexts(options: {
     contextError.value = null
     const { id: contextId, label, detail, locator } = context
     const attrs = { contextId, contextKind: locator.kind, label, detail, snapshot: context }
-    comeTo(editor)
+    editor
+      .chain()
+      .focus()
       .insertContent([
         { type: 'aiPaneContext', attrs },
         { type: 'text', text: ' ' },
@@ -93,7 +91,7 @@ export function usePromptContexts(options: {
       },
       insertPrompt: text => {
         const editor = options.editor()
-        if (editor) comeTo(editor).insertContent({ type: 'text', text }).run()
+        if (editor) editor.chain().focus().insertContent({ type: 'text', text }).run()
       },
     })
     onScopeDispose(remove)

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import { isExpected, isInPane, isWriting, keepForField } from '@/commands/shortcuts/typing-ahead.ts'
+import { isInPane } from '@/commands/shortcuts/typing-ahead.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -236,40 +236,27 @@ export function useDialogFocus(): {
 } {
   let openedAt = -Infinity
   let before: Element | null = null
-  /** What somebody wrote on who was writing as it came. */
-  let written: string | null = null
   const { onCloseAutoFocus } = useFocusAfterMenu()
-  function keepWriting(event: KeyboardEvent): void {
-    const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
-    const isText = key.length === 1 || key === 'Backspace'
-    if (written === null || target !== currentTarget || !isText || altKey || ctrlKey || metaKey) return
-    event.preventDefault()
-    written = key === 'Backspace' ? written.slice(0, -1) : written + key
-  }
   return {
     onCloseAutoFocus(event) {
-      const isInField = written !== null || before?.matches('input, textarea')
-      if (written === null) onCloseAutoFocus(event)
+      if (event.defaultPrevented) return
+      onCloseAutoFocus(event)
+      const isInField = before?.matches('input, textarea')
       if (event.defaultPrevented || !isInField || !canHoldFocus(before as HTMLElement)) return
       // The kit would mark all that stands there, and the next letter replace it.
       event.preventDefault()
-      keepForField(before!, written ?? '')
       ;(before as HTMLElement).focus({ preventScroll: true })
     },
     // Who was about to press something else hasn't read the question yet, and says nothing to it.
     onPointerDownOutside: event => performance.now() - openedAt < READ_MS && event.preventDefault(),
     onOpenAutoFocus(event) {
       openedAt = performance.now()
+      if (event.defaultPrevented) return
       before = document.activeElement
       const dialog = event.target as HTMLElement
-      // No button gets the keyboard of somebody who writes: their next blank is no answer.
-      written = isWriting() && !isExpected(dialog) ? '' : null
-      if (written !== null) dialog.addEventListener('keydown', keepWriting)
       const control =
-        written !== null
-          ? dialog
-          : (dialog.querySelector<HTMLElement>('[autofocus]:not(:disabled)') ??
-            dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`))
+        dialog.querySelector<HTMLElement>('[autofocus]:not(:disabled)') ??
+        dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
       if (!control) return
       event.preventDefault()
       control.focus()

@@ -69,7 +69,11 @@ export function usePullRequestCreateForm() {
     fields.title = only && !more ? only.subject : fields.head
   }
 
+  /** It stays until the dialog closes: the window may go first. */
+  let restoredHead: string | null = null
   function keepUnsent(cwd: string): void {
+    if (restoredHead !== null) unsentFor(cwd, restoredHead).keep(null)
+    restoredHead = null
     const { base, draft, head, title, body, reviewers } = fields
     const written = {
       ...(edited.title && title.trim() && { title }),
@@ -82,11 +86,10 @@ export function usePullRequestCreateForm() {
   }
   function restoreUnsent(): void {
     const { cwd } = modal.value
-    if (!cwd || edited.title || edited.body) return
-    const unsent = unsentFor(cwd, fields.head)
-    const written = unsent.read()
+    if (!cwd || edited.title || edited.body || restoredHead === fields.head) return
+    restoredHead = fields.head
+    const written = unsentFor(cwd, restoredHead).read()
     if (written) edit(written)
-    unsent.keep(null)
   }
 
   watch(

@@ -25,7 +25,7 @@ import {
   switchLeafEnv,
 } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { findPaneWrittenIn } from '../../assistant/keep-writing.ts'
+import { findPaneWrittenIn } from '@/platform/hand.ts'
 import { type AiLeaf, isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 

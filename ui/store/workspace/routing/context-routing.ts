@@ -12,7 +12,7 @@ import {
 } from '@/model/workspace/panes/open-intents.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import { isWritingOn } from '../../assistant/keep-writing.ts'
+import { isWriting } from '@/platform/hand.ts'
 import { useVelmora } from '../../useVelmora.ts'
 import { useContextProviders } from './context-providers.ts'
 import { type ContextSinks, useContextSinks } from './context-sinks.ts'
@@ -126,7 +126,7 @@ export function createContextRouting(
         return false
       }
       if (clearSourceSelection) providers.get(context.origin.paneId)?.clear()
-      if (tabId && !isWritingOn()) {
+      if (tabId && !isWriting()) {
         store.activateTab(tabId)
         store.focusPane(tabId, paneId)
       }

@@ -1,0 +1,135 @@
+// What the person at the keyboard does, heard once for everybody who has to know it. One rule holds for the whole program:
+// who writes in a field goes on writing there until they turn to something else themselves.
+
+const FIELDS =
+  'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]'
+/** What is written in the page of a pane only that page knows. */
+const PAGES = 'controlledframe, iframe'
+/** Its field is only the way to hear the keys, which nearly all belong to what runs there. */
+const TERMINAL = '.xterm-helper-textarea'
+/** They correct what is written, or are only held with others. */
+const WITHIN = /^(?:Arrow|Home|End|Page|Backspace|Delete|Shift|Control|Alt|Meta|Caps|Dead|Process|Unident)/
+const BUTTONS = 'a, button, [role="button"], [contenteditable="false"]'
+/** What belongs to a field may share the keyboard with it. */
+const PLACES = '[data-pane-id], [role="dialog"], [data-shortcut-scope="aiRailPane"], [data-window-part]'
+/** A dialog has the keyboard for itself, and keeps what is written on. Menus only come when somebody asks for them. */
+const LAYERS = '[data-dismissable-layer]'
+const TALKS = '[data-ai-thread-surface], [data-shortcut-scope="aiRailPane"]'
+
+/** Between two words people rest for less. */
+export const PAUSE_MS = 600
+const LONGEST_WAIT_MS = 8000
+/** What opens may ask for the keyboard a while after it was asked to open. */
+const SETTLE_MS = 1000
+
+/** The field in which the last thing that somebody did was to write, or to press. */
+let writtenIn: Element | null = null
+let writtenAt = -Infinity
+/** The prompt of who talks with an agent that does something in the window just now. */
+let talkedIn: Element | null = null
+
+const findField = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest<HTMLElement>(FIELDS) : null
+const isInUse = (field: Element | null): field is Element =>
+  !!field?.contains(document.activeElement) && field.checkVisibility() && !field.closest('[inert]')
+
+/** Somebody asks for something by other means than a key. */
+export function noteTurning(): void {
+  writtenIn = talkedIn = null
+  writtenAt = -Infinity
+}
+function hearKey(event: KeyboardEvent): void {
+  const { altKey, ctrlKey, key, metaKey, target, timeStamp } = event
+  const field = findField(target)
+  const isCommand = (altKey || ctrlKey || metaKey) && !event.getModifierState('AltGraph')
+  const isForTerminal = field?.matches(TERMINAL) === true
+  if (key === 'Tab' && !isForTerminal) noteTurning()
+  else if (WITHIN.test(key)) {
+    if (field && key === 'Backspace') writtenAt = timeStamp
+  } else if (field && key !== 'Enter' && (isForTerminal || (key.length === 1 && !isCommand))) {
+    writtenIn = field
+    writtenAt = timeStamp
+  } else {
+    writtenIn = null
+    // In a terminal the next line follows at once.
+    writtenAt = isForTerminal ? timeStamp : -Infinity
+  }
+}
+/** Who presses in a text is about to write there; what stands in it as a button asks for something. */
+function hearPress({ button, ctrlKey, metaKey, target }: MouseEvent): void {
+  noteTurning()
+  const field = findField(target)
+  const isPlain = !button && !ctrlKey && !metaKey
+  if (field && isPlain && !('readOnly' in field && field.readOnly) && !(target as Element).closest(BUTTONS))
+    writtenIn = field
+}
+/** Also what was pasted or spoken is written there, and a new line. */
+const hearInput = ({ target }: Event) => void (writtenIn = findField(target) ?? writtenIn)
+/** Who went into a page presses and writes unheard. From another window one comes back to the same sentence. */
+const lookForPage = () =>
+  setTimeout(() => {
+    if (document.activeElement?.matches(PAGES)) writtenIn = document.activeElement
+  })
+
+/** Whether somebody is writing: what comes now was asked for before that, or by nobody, and opens beside them. */
+export const isWriting = (): boolean => isInUse(writtenIn)
+
+/** Whether the keyboard is where somebody may write at any moment. */
+export const isAtField = (): boolean =>
+  !!(findField(document.activeElement) ?? document.activeElement?.matches(PAGES))
+
+/** The pane in which a sentence or command is half written. What a plain terminal holds nobody knows. */
+export function findPaneWrittenIn(): string | null {
+  const field = findField(globalThis.document?.activeElement)
+  const text = field && 'value' in field ? field.value : field?.textContent
+  const isWritten = !!text || field?.matches(TERMINAL)
+  return (isWritten && field?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId) || null
+}
+
+/** What comes by itself must not come under hands that are typing: the next key would be for it. */
+export async function untilHandsRest(): Promise<void> {
+  const start = performance.now()
+  while (performance.now() - writtenAt < PAUSE_MS && performance.now() - start < LONGEST_WAIT_MS)
+    await new Promise(done => setTimeout(done, PAUSE_MS / 4))
+}
+
+/** Who talks with an agent goes on talking, whatever it opens. Gives how that ends. */
+export function keepTalking(): () => void {
+  const field = findField(document.activeElement)
+  if (!field?.closest(TALKS)) return () => {}
+  talkedIn = field
+  const end = () => {
+    if (talkedIn === field) talkedIn = null
+  }
+  return () => void setTimeout(end, SETTLE_MS)
+}
+
+function mayTakeKeyboard(taker: Element): boolean {
+  const field = [writtenIn, talkedIn].find(isInUse)
+  const place = field?.closest(PLACES)
+  if (!field || !place || place.contains(taker) || taker.closest(LAYERS)) return true
+  // Whatever follows the keyboard hears that it has stayed.
+  queueMicrotask(() => field.dispatchEvent(new FocusEvent('focusin', { bubbles: true })))
+  return false
+}
+
+if (globalThis.document) {
+  const options = { capture: true }
+  // Keys that lead elsewhere, or are kept for what is about to open, end before this.
+  document.addEventListener('keydown', hearKey, options)
+  document.addEventListener('input', hearInput, options)
+  window.addEventListener('pointerdown', hearPress, options)
+  window.addEventListener('drop', noteTurning, options)
+  window.addEventListener('blur', lookForPage)
+  // Whatever wants the keyboard asks for it by these, the kit and the editors too.
+  const { focus } = HTMLElement.prototype
+  HTMLElement.prototype.focus = function (focusOptions) {
+    if (mayTakeKeyboard(this)) focus.call(this, focusOptions)
+  }
+  for (const { prototype } of [HTMLInputElement, HTMLTextAreaElement]) {
+    const { select } = prototype
+    prototype.select = function () {
+      if (mayTakeKeyboard(this)) select.call(this)
+    }
+  }
+}
