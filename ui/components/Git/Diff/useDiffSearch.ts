@@ -12,7 +12,7 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 const AGAIN_MS = 200
 /** So few are asked for at once, that what comes into sight meanwhile needn't wait. */
-const MOST_LOADING = 4
+const MOST_LOADING = 12
 
 interface DiffSearchOptions {
   paneId: string
