@@ -38,7 +38,11 @@ export function useDiffSearchMarks(options: {
   }
   function mark(): void {
     clear()
-    const byLine = Map.groupBy(options.matches(), ({ fileKey, line, side }) => keyOf(fileKey, side, line))
+    const byLine = new Map<string, DiffMatch[]>()
+    for (const match of options.matches()) {
+      const key = keyOf(match.fileKey, match.side, match.line)
+      byLine.set(key, [...(byLine.get(key) ?? []), match])
+    }
     if (!byLine.size) return
     const [plain, strong] = NAMES.map(highlightOf) as [Highlight, Highlight]
     for (const line of options.list.value?.querySelectorAll<HTMLElement>('[data-context-line]') ?? []) {
