@@ -375,11 +375,11 @@ export class Threads {
       })
   }
 
-  /** The threads that a page shows. Who is new among them is sent whole: patches may have passed unseen. */
   /** Whether somebody has it open. */
   isShown(threadId: string): boolean {
     return this.shown.has(threadId)
   }
+  /** The threads that a page shows. Who is new among them is sent whole: patches may have passed unseen. */
   show(client: Client, threadIds: readonly string[], resync: readonly string[] | undefined): void {
     const before = this.shown.of(client)
     // What is still to be told comes with the whole, not as a patch before it.

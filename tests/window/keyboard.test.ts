@@ -85,6 +85,14 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
   await page.locator('[data-pane-id]:focus').waitFor()
   await button.evaluate((element: HTMLButtonElement) => (element.disabled = false))
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
+  // The same for less than a moment, as when what was sent is refused at once.
+  await button.evaluate(async (element: HTMLButtonElement) => {
+    const lost = new Promise(done => element.addEventListener('blur', done, { once: true }))
+    element.disabled = true
+    await lost
+    element.disabled = false
+  })
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
 })
 
 test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks', async () => {

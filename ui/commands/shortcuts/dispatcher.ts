@@ -119,7 +119,7 @@ let arrivedAt = -Infinity
  * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
 const LEADS_AWAY =
-  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard)|reopenClosed|splitPane)/
+  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane)/
 const NEW_THREAD = 'newAiThreadInActivePane'
 const isToPane = (id: string) => id.startsWith('focusPane')
 const isToRequest = (id: string) => id === 'focusAiPendingInput'

@@ -1,9 +1,8 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { noteUndoOffer } from '@/store/app/undo-toasts.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
+import { useInboxWayBack } from './useInboxWayBack.ts'
 
 /** Not answered by that: its agent stands still until it is. */
 const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
@@ -19,14 +18,24 @@ let told = ''
 export function useInboxDone(): InboxDone {
   const inbox = useInbox()
   const toasts = useToastQueue()
-  const { state } = useVelmora()
-  function tell(items: readonly InboxItem[], noun: string): void {
+  const noteStep = useInboxWayBack()
+  /** Gives the way back. */
+  function mark(items: readonly InboxItem[], toastId = ''): () => void {
     const keys = items.map(({ key }) => key)
+    inbox.markInboxDone(items)
+    return noteStep({
+      keys,
+      isAway: key => inbox.triage.value.resolved[key]?.reason === 'markedDone',
+      bringBack() {
+        toasts.remove(toastId)
+        inbox.undoInboxDone(keys)
+      },
+      isTold: () => toasts.toasts.value.some(({ id }) => id === toastId),
+    })
+  }
+  function markAndTell(items: readonly InboxItem[], noun: string): void {
     const id = crypto.randomUUID()
-    async function takeBack(): Promise<void> {
-      toasts.remove(id)
-      inbox.undoInboxDone(keys)
-    }
+    const takeBack = mark(items, id)
     const asked = items.filter(isAsked).length
     const waits =
       asked > 1 ? `${asked} agents still wait for your answers.` : 'The agent still waits for your answer.'
@@ -35,26 +44,24 @@ export function useInboxDone(): InboxDone {
     told = id
     toasts.add({
       id,
-      title: `${pluralizeCount(keys.length, noun)} marked done`,
+      title: `${pluralizeCount(items.length, noun)} marked done`,
       description: [which, asked && waits].filter(Boolean).join(' · '),
       icon: 'i-lucide-check',
-      actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
+      actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: takeBack }],
     })
-    noteUndoOffer(state, { isOpen: () => toasts.toasts.value.some(shown => shown.id === id), takeBack })
   }
   return {
     done(chosen = inbox.inboxCheckedItems.value, noun = 'item') {
       inbox.leaveInboxSelection()
       const items = chosen.filter(({ key }) => inbox.inboxItems.value.some(item => item.key === key))
       if (!items.length) return
-      inbox.markInboxDone(items)
+      markAndTell(items, noun)
       inbox.clearInboxChecked()
-      tell(items, noun)
     },
     doneWith(item) {
       inbox.leaveInboxSelection()
-      inbox.markInboxDone([item])
-      if (isAsked(item)) tell([item], 'item')
+      if (isAsked(item)) markAndTell([item], 'item')
+      else mark([item])
     },
   }
 }

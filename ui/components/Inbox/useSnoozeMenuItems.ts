@@ -3,6 +3,7 @@ import { shallowRef } from 'vue'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { buildSnoozePresets, NEXT_REPLY, type SnoozeOptions } from '@/model/inbox/snooze-presets.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
+import { useInboxWayBack } from './useInboxWayBack.ts'
 
 /** The one question for a time of the person's own, and what it is asked beside. */
 export const snoozeDateRequest = shallowRef<{
@@ -16,6 +17,7 @@ export function useSnoozeMenuItems(): (
   getAnchor: () => HTMLElement | null,
 ) => DropdownMenuItem[][] {
   const inbox = useInbox()
+  const noteStep = useInboxWayBack()
   return (getItems, getAnchor) => {
     const items = getItems()
     const [first] = items
@@ -25,6 +27,11 @@ export function useSnoozeMenuItems(): (
       // Who puts off one row goes on with the others that are ticked.
       const takesAll = [...inbox.inboxCheckedKeys.value].every(key => keys.has(key))
       inbox.snoozeInbox(items, options)
+      noteStep({
+        keys: [...keys],
+        isAway: key => key in inbox.triage.value.snoozed,
+        bringBack: () => inbox.unsnoozeInbox([...keys]),
+      })
       if (takesAll) inbox.clearInboxChecked()
     }
     const canWait = items.every(({ kind }) => kind.startsWith('ai'))

@@ -14,6 +14,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 import { resolveGitPaneRepository } from '../../shortcuts/git-target.ts'
 import { useTaskPaneHandles } from '../../shortcuts/registries.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
+import { useTerminalSearchPanes } from '../../shortcuts/terminal-search-handles.ts'
 import { getPaletteDialogs } from '../palette-dialogs.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
@@ -512,7 +513,12 @@ function keyCommands(store: Velmora): KeyCommand[] {
       disabled: !hasWorkspacePane,
     },
     { command: 'closeCurrentPane', icon: 'x', keywords: 'remove', disabled: !target.getVisiblePane() },
-    { command: 'openTerminalSearch', icon: 'search', keywords: 'find text output', disabled: !isTerminal },
+    {
+      command: 'openTerminalSearch',
+      icon: 'search',
+      keywords: 'find text output diff',
+      disabled: !useTerminalSearchPanes().get(pane?.paneId ?? ''),
+    },
     { command: 'clearTerminal', icon: 'eraser', keywords: 'forget output', disabled: !isTerminal },
     { command: 'runCurrentPane', icon: 'play', keywords: 'start script', disabled: !canScript('run') },
     {

@@ -18,6 +18,8 @@ const NO_MESSAGES = `${MESSAGES}:not(:has([data-state="open"]))`
 
 interface Loss {
   holder: HTMLElement
+  /** It was taken from it; nobody pressed beside everything. */
+  isTaken: boolean
   /** What lay around it and can have the keyboard, from the inside out. */
   around: HTMLElement[]
   isInRail: boolean
@@ -31,7 +33,7 @@ function describeLoss(holder: HTMLElement): Loss {
   const gap = document.createRange()
   gap.setStartBefore(holder)
   gap.collapse(true)
-  return { holder, around, isInRail: holder.closest(RAIL) !== null, gap }
+  return { holder, isTaken: !canHoldFocus(holder), around, isInRail: holder.closest(RAIL) !== null, gap }
 }
 
 /** Where the keyboard went instead, and from where Tab goes on. */
@@ -82,7 +84,8 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     if (!lost || !isPageLevelTarget(document.activeElement) || !document.hasFocus()) return
     const isClosing = lost.holder.isConnected && lost.holder.closest(CLOSING) !== null
     if (isKeyboardExpected() || isClosing) return settleSoon()
-    if (!canHoldFocus(lost.holder)) recover(lost)
+    // It may have been off for less than a moment.
+    if (lost.isTaken || !canHoldFocus(lost.holder)) recover(lost)
     else if (hasClosedLayer) returnAtOnce()
   }
   function recover({ around, gap, holder, isInRail }: Loss): void {

@@ -66,3 +66,4 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
     },
   }
 }
+export type DiffNavigation = ReturnType<typeof useDiffNavigation>

@@ -34,6 +34,8 @@ export interface DiffViewerRows {
   rows: ComputedRef<DiffRowList>
   maxLineNumber: ComputedRef<number>
   fileKeyAt: (index: number) => string | null
+  /** The rows of each file, also of those that are closed, as if they were open. */
+  listOpened: () => DiffSection[]
 }
 
 interface KeptSection {
@@ -57,6 +59,15 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   const { sections } = input
   let kept = new Map<string, KeptSection>()
 
+  const foldIds = computed(() => {
+    const byFile = new Map<string, string[]>()
+    for (const id of sections.expandedFoldIds.value) {
+      const at = id.lastIndexOf('::')
+      const key = id.slice(0, at)
+      byFile.set(key, [...(byFile.get(key) ?? []), id.slice(at + 2)])
+    }
+    return byFile
+  })
   const fileSections = computed(() => {
     const next = new Map<string, KeptSection>()
     const entries = input.entries().filter(isFileEntry)
@@ -64,18 +75,12 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
     const viewMode = input.viewMode()
     const threadsByFile = input.threadsByFile()
     const columns = input.availableColumns()
-    const foldIds = new Map<string, string[]>()
-    for (const id of sections.expandedFoldIds.value) {
-      const at = id.lastIndexOf('::')
-      const key = id.slice(0, at)
-      foldIds.set(key, [...(foldIds.get(key) ?? []), id.slice(at + 2)])
-    }
     for (const entry of entries) {
       const { key } = entry
       const state = states.get(key)
       const file = state?.file ?? entry.file
       const threads = threadsByFile?.get(key)
-      const folds = foldIds.get(key) ?? []
+      const folds = foldIds.value.get(key) ?? []
       const collapsed = sections.collapsedKeys.value.has(key)
       const forcedLarge = sections.forcedLargeKeys.value.has(key)
       const shownDeleted = sections.shownDeletedKeys.value.has(key)
@@ -162,5 +167,25 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
       return most
     }),
     fileKeyAt: index => rows.value.rowAt(index)?.fileKey ?? null,
+    listOpened: () =>
+      input
+        .entries()
+        .filter(isFileEntry)
+        .map(entry => {
+          const { key } = entry
+          if (!sections.collapsedKeys.value.has(key)) return fileSections.value.get(key)!.section
+          return buildFileSection({
+            entry,
+            state: input.states().get(key),
+            viewMode: input.viewMode(),
+            collapsed: false,
+            forcedLarge: sections.forcedLargeKeys.value.has(key),
+            shownDeleted: sections.shownDeletedKeys.value.has(key),
+            expandedFoldIds: new Set(foldIds.value.get(key)),
+            threads: undefined,
+            fileCount: 1,
+            linesOf: diffLinesOf,
+          })
+        }),
   }
 }

@@ -1,0 +1,38 @@
+import type { DiffSide } from '../diff-types.ts'
+import type { DiffSection } from './diff-section.ts'
+
+/** Where something stands in a diff: by the number of its line, and letters within that. */
+export interface DiffMatch {
+  fileKey: string
+  side: DiffSide
+  line: number
+  start: number
+  end: number
+}
+
+/** Finds what the rows of a file show. */
+export function findDiffMatches(section: DiffSection, pattern: RegExp): DiffMatch[] {
+  const { body, count, fileKey } = section
+  const matches: DiffMatch[] = []
+  for (let row = 0; body && row < count; row++) {
+    const item = section.itemAt(row)
+    if (item < 0) continue
+    // Side by side, an unchanged line stands there twice.
+    for (const at of new Set([body.items.leftAt(item), body.items.rightAt(item)])) {
+      if (at < 0) continue
+      const newNumber = body.table.newNumberAt(at)
+      const place = newNumber
+        ? ({ fileKey, side: 'new', line: newNumber } as const)
+        : ({ fileKey, side: 'old', line: body.table.oldNumberAt(at) } as const)
+      for (const { index, 0: found } of body.table.textAt(at).matchAll(pattern))
+        if (found) matches.push({ ...place, start: index, end: index + found.length })
+    }
+  }
+  return matches
+}
+
+export const isSameDiffMatch = (one: DiffMatch, other: DiffMatch): boolean =>
+  one.fileKey === other.fileKey &&
+  one.side === other.side &&
+  one.line === other.line &&
+  one.start === other.start
