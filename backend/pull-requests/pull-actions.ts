@@ -9,7 +9,7 @@ function blockedReason({ detail, rights }: PullRequestFacts, noun: string): stri
   if (!rights.push) return 'You may not merge into this repository. Ask somebody who may write to it.'
   if (summary.draft) return `This ${noun} is a draft. Mark it as ready for review first.`
   if (mergeable === false || mergeableState === 'dirty')
-    return `It has conflicts with ${baseRef}. Check it out, merge ${baseRef} into it (in the list of branches, or by "git merge ${baseRef}" in a terminal of its environment), resolve them and push.`
+    return `It has conflicts with ${baseRef}. Check it out, run "git fetch" and "git merge origin/${baseRef}" in a terminal there, resolve them and push.`
   if (mergeableState === 'behind') return `The branch lacks commits of ${baseRef}. Update it first.`
   if (mergeableState === 'blocked') return 'Required checks or reviews are still missing.'
   return null

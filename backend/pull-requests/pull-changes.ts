@@ -37,6 +37,13 @@ const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
   viewed: [],
 }
 
+/** The answer says nothing of them: whoever has it finds the new words in place. */
+const SHOWN_BY_PARTS: ReadonlySet<PullRequestChange['kind']> = new Set([
+  'comment',
+  'editComment',
+  'deleteComment',
+])
+
 export function difference(known: readonly string[], wanted: readonly string[]): Difference {
   const isIn = (list: readonly string[], name: string) =>
     list.some(other => other.toLowerCase() === name.toLowerCase())
@@ -132,9 +139,10 @@ export class PullChanges {
         if (!isDone) throw explainMerge(error, now.value, change.request.headSha)
         if (change.request.deleteBranch) result = { headBranchDeleteError: error.message }
       }
+      const told = this.refresh(place, number, change).catch(() => {})
       // It is done, even if the forge can't be asked about it just now.
       const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
-      void this.refresh(place, number, change).catch(() => {})
+      if (SHOWN_BY_PARTS.has(change.kind)) await told
       return { ...result, pullRequest: this.reader.toDetail(place, after) }
     })
   }

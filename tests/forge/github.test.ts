@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { PullRequestTimelineData } from '@shared/pull-requests/records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
 import { BackendClient } from '../support/backend-client.ts'
@@ -253,7 +254,11 @@ describe('changing', () => {
       id: entries.findLast(({ kind }) => kind === 'comment')!.id,
     }
     await backend.invoke('update_pull_request_comment', { ...of(), target, body: 'Done' })
-    await backend.event('git:pull-request-timeline', told => told.entries.some(({ body }) => body === 'Done'))
+    // Whoever has the answer has the new words, too.
+    const said = backend.events.flatMap(({ event, payload }) =>
+      event === 'git:pull-request-timeline' ? (payload as PullRequestTimelineData).entries : [],
+    )
+    expect(said.some(({ body }) => body === 'Done')).toBe(true)
     await backend.invoke('delete_pull_request_comment', { ...of(), target })
     expect(pull.events.filter(({ comment }) => comment)).toHaveLength(1)
   })

@@ -95,6 +95,14 @@ test.each([
   expect(tracker.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
 })
 
+test('keys that are pressed before the shell is there have printed nothing', () => {
+  const tracker = new BlockTracker()
+  for (const key of ['\x1b', '\x1b[A', 'l']) tracker.noteTyping(key)
+  tracker.take(Buffer.from('Welcome\r\n^[^[[Al'), [], 0)
+  tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
+  expect(tracker.snapshot(1, 0).blocks).toMatchObject([{ lineCount: 1 }])
+})
+
 test('who goes on elsewhere with a command of several lines gets all of them, but none that the shell refused', () => {
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })

@@ -450,7 +450,7 @@ export class BlockTracker {
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
-    const text = withoutUnreadKeys(withoutOpenLine(this.gap), this.typed)
+    const text = withoutUnreadKeys(withoutOpenLine(this.gap), this.typed, !this.isTypingKnown)
     if (this.phase === 'taken') {
       const isFollowed = text.endsWith(this.hookText)
       this.refuse(isFollowed ? withoutOpenLine(text.slice(0, text.length - this.hookText.length)) : text)

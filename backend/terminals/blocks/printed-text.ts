@@ -78,12 +78,15 @@ export function findEchoed(typed: string, shown: string): string {
   return ''
 }
 
+/** As a terminal shows the keys that have no letter. */
+const SHOWN_KEYS = /(?:\^[@-_](?:\[[\d;]*[A-Z~]|O[A-Z])?)+\s*$/
 /** Keys that nobody has read yet are shown by the terminal itself, behind what was printed. A hook may add an empty line. */
-export function withoutUnreadKeys(text: string, typed: string): string {
+export function withoutUnreadKeys(text: string, typed: string, hasOtherKeys = false): string {
   const printed = text.trimEnd()
   let shown = typed.trimEnd().replaceAll('\r', '\r\n')
   while (!printed.endsWith(shown)) shown = shown.slice(1)
-  return shown ? printed.slice(0, -shown.length) : text
+  const rest = shown ? printed.slice(0, -shown.length) : text
+  return hasOtherKeys ? rest.replace(SHOWN_KEYS, '') : rest
 }
 
 /** Where the prompt begins in the text; -1 without one. Of several lines bash may draw the last one alone. */

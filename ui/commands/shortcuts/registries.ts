@@ -38,6 +38,8 @@ export interface TerminalPaneHandle {
   completeCommand: () => boolean
   /** Lets an agent write a command. */
   suggestCommand: () => boolean
+  /** Interrupts what a shell runs. */
+  stopCommand: () => boolean
   copySelection: () => boolean
   paste: () => boolean
   /** Shows a shell's commands behind the program that fills the screen. */

@@ -2,23 +2,32 @@ import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, type ShallowRef, watch } from 'vue'
 import { terminalLinkKey } from '@/model/terminals/terminal-links.ts'
-import { collectBufferLinks } from './Emulator/terminal-buffer.ts'
+import { collectBufferLinks, collectTextLinks } from './Emulator/terminal-buffer.ts'
 
 const QUIET_MS = 400
 const MAX_KEPT = 30
+const MAX_SEARCHED = 20
+
+/** What a command has printed. */
+export interface PrintedText {
+  cwd: string
+  read: () => Promise<string>
+}
 
 interface LinksOptions {
   terminal: ShallowRef<Terminal | null>
   cwd: () => string
   visible: () => boolean
+  /** What stands above the widget, the oldest first. */
+  above: () => readonly PrintedText[]
   /** What the backend found, which may hold more of the output than the widget. */
   detected: () => TerminalLink[]
   onLinks: (links: TerminalLink[]) => void
 }
 
 /** Keeps what was found at the end of the output whenever that paused, so that a flood costs nothing. */
-export function useTerminalLinkScan({ terminal, cwd, visible, detected, onLinks }: LinksOptions): {
-  /** Looks through all that the widget holds. */
+export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, onLinks }: LinksOptions): {
+  /** Looks through all that can be read there. */
   findAll: () => Promise<TerminalLink[]>
   /** There is new output. */
   scan: () => void
@@ -40,10 +49,16 @@ export function useTerminalLinkScan({ terminal, cwd, visible, detected, onLinks 
     const own = ++running
     const { type, length } = widget.buffer.active
     const firstRow = isWhole ? 0 : Math.max(0, length - widget.rows)
-    const found = await collectBufferLinks(widget, cwd(), firstRow)
+    const texts = above()
+    const searched = isWhole ? texts.slice(-MAX_SEARCHED).toReversed() : []
+    const lists = await Promise.all([
+      collectBufferLinks(widget, cwd(), firstRow),
+      ...searched.map(async printed => collectTextLinks(await printed.read(), printed.cwd || cwd())),
+    ])
+    const found = lists.flat()
     if (own !== running) return found
     // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
-    const isAll = firstRow === 0 && type === 'normal'
+    const isAll = firstRow === 0 && type === 'normal' && (isWhole || !texts.length)
     const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [terminalLinkKey(link), link]))
     publish(links.size ? [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT) : detected())
     return kept

@@ -13,6 +13,7 @@ interface HandleOptions {
   completeCommand: () => boolean
   /** Opens what writes commands for the person. */
   suggestCommand: () => boolean
+  stopCommand: () => boolean
   /** Of what lies around the terminal; null where nothing does. */
   readSelection: () => CopiedText | null
   /** The list that the terminal is the end of; null where it stands alone or fills the pane. */
@@ -30,6 +31,7 @@ export function useTerminalPaneShortcutHandles({
   openLinks,
   completeCommand,
   suggestCommand,
+  stopCommand,
   readSelection,
   list,
   peekBlocks,
@@ -83,6 +85,7 @@ export function useTerminalPaneShortcutHandles({
     },
     completeCommand,
     suggestCommand,
+    stopCommand,
     peekBlocks,
     toggleRawMode,
     isBeforeText() {

@@ -1,6 +1,8 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { worktreeRowId } from './git-tree.ts'
 
 /** One row of one panel of the explorer. */
 export interface ExplorerRowRef {
@@ -8,8 +10,11 @@ export interface ExplorerRowRef {
   rowId: string
 }
 
-/** The row that stands for what a pane shows. */
-export function explorerRowForBinding(binding: PaneBinding | null): ExplorerRowRef | null {
+/** The row that stands for what a pane shows; by the projects it is known which folder is a worktree. */
+export function explorerRowForBinding(
+  binding: PaneBinding | null,
+  projects: readonly Pick<Project, 'id' | 'path'>[] = [],
+): ExplorerRowRef | null {
   switch (binding?.kind) {
     case 'script':
       return { panel: 'scripts', rowId: binding.scriptId }
@@ -17,14 +22,17 @@ export function explorerRowForBinding(binding: PaneBinding | null): ExplorerRowR
       return { panel: 'scripts', rowId: getShellLocationKey(binding) }
     case 'ai':
       return binding.threadId ? { panel: 'ai', rowId: binding.threadId } : null
-    case 'gitCommit':
-      return { panel: 'git', rowId: binding.projectId }
+    case 'gitCommit': {
+      const { cwd, projectId } = binding
+      const isInWorktree = projects.some(({ id, path }) => id === projectId && path !== cwd)
+      return { panel: 'git', rowId: isInWorktree ? worktreeRowId(projectId, cwd) : projectId }
+    }
     case 'gitCommitDiff':
       return { panel: 'git', rowId: `${binding.projectId}:commits:${binding.commitSha}` }
     case 'gitCommitGraph':
       return { panel: 'git', rowId: `${binding.projectId}:commits` }
     case 'gitWorktree':
-      return { panel: 'git', rowId: `${binding.projectId}:worktrees:${binding.worktreePath}` }
+      return { panel: 'git', rowId: worktreeRowId(binding.projectId, binding.worktreePath) }
     case 'automation':
       return { panel: 'automations', rowId: binding.automationId }
     case 'libraryContent': {

@@ -12,6 +12,8 @@ test.each([
   ['src/main.c:12:5: error: expected ;', ['src/main.c:12:5 -> /work/app/src/main.c|12|5']],
   ['  --> lib/a.rs:3:1', ['lib/a.rs:3:1 -> /work/app/lib/a.rs|3|1']],
   ['main.c:12:5: warning', ['main.c:12:5 -> /work/app/main.c|12|5']],
+  ['./cart.ts:41:export function', ['./cart.ts:41 -> /work/app/cart.ts|41']],
+  ['/srv/x.js:7:2:a: 3', ['/srv/x.js:7:2 -> /srv/x.js|7|2']],
   ['at fn (/srv/x.js:7:2)', ['/srv/x.js:7:2 -> /srv/x.js|7|2']],
   ['see ../docs/a.md#L4-L9.', ['../docs/a.md#L4-L9 -> /work/docs/a.md|4']],
   ['./src/c#/a.cs:10-20', ['./src/c#/a.cs:10-20 -> /work/app/src/c#/a.cs|10']],

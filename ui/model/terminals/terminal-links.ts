@@ -6,8 +6,9 @@ import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from '
 
 const maxLinkTokenLength = 200
 const OWN = /orvo:\/\/[^\s"'`<>]*/gi
-const REST = `[^\\s"'\`<>]+`
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
+/** Up to a line's number that its text follows, as a search through files prints them. */
+const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
 /** Each only from the start of a word, the unmistakable ones first. */
 const FILES = [
   `file:\\/\\/${REST}`,

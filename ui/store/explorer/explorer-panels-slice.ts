@@ -50,7 +50,8 @@ export function createExplorerPanelsSlice(
       const binding = workspace.getPaneBinding(workspace.activePaneId.value ?? '')
       const dashboardId = workspace.activeTab.value?.dashboardId
       const now =
-        explorerRowForBinding(binding) ?? (dashboardId ? { panel: 'scripts', rowId: dashboardId } : null)
+        explorerRowForBinding(binding, state.data.projects) ??
+        (dashboardId ? { panel: 'scripts', rowId: dashboardId } : null)
       return now && before?.panel === now.panel && before.rowId === now.rowId ? before : now
     }),
     offerExplorerPanels: panels => (offered.value = panels),

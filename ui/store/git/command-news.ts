@@ -26,11 +26,20 @@ export function dismissCommandNews(cwd: string, name: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
+/** Who goes on in a folder knows what failed there; only what was to be exchanged is still to be done. */
+export function dismissOlderNews(cwd: string): void {
+  const left = commandNews.filter(
+    news => news.cwd !== cwd || news.failure === null || EXCHANGES.includes(news.name),
+  )
+  if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
+}
+
 /** Gives what is to be called at the end, with the reason if it failed. */
 export function followCommand(
   cwd: string,
   name: string,
 ): (failure: string | null, remedy?: CommandRemedy) => void {
+  dismissOlderNews(cwd)
   dismissCommandNews(cwd, name)
   commandNews.push({ cwd, name, failure: null })
   const news = commandNews.at(-1)!

@@ -17,7 +17,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   const store = await backend.openPage()
   await store.init()
   const { useGitActions } = await import('./useGitActions.ts')
-  const { commandNews } = await import('./command-news.ts')
+  const { commandNews, followCommand } = await import('./command-news.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const { pushWorktree } = useGitActions()
   backend.answers.push_git_worktree = () => Promise.reject(new Error('Pull first'))
@@ -31,6 +31,11 @@ test('a push that works at last leaves no word of the one that failed, and a che
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
   expect(commandNews).toEqual([])
+  // Who goes on in the folder knows what else has failed there.
+  followCommand('/shop', 'Push')('Pull first')
+  followCommand('/shop', 'Checkout')('Not there')
+  followCommand('/shop', 'Fetch')(null)
+  expect(commandNews).toMatchObject([{ name: 'Push' }])
 
   let branch = 'main'
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })

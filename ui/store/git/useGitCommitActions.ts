@@ -47,6 +47,7 @@ export function useGitCommitActions(): GitCommitActions {
     run: typeof store.continueGitOperation,
     ...place: [projectId: string, cwd: string]
   ): Promise<boolean> {
+    const before = operationIn(...place)
     const result: GitOperationResult | null = await attempt(options => run(...place, options), {
       title: `Could not ${verb} the operation`,
       fallback: 'Git refused the command.',
@@ -59,7 +60,8 @@ export function useGitCommitActions(): GitCommitActions {
       tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
       return false
     }
-    tell('success', 'git-merge', verb === 'abort' ? 'Operation aborted' : 'Operation finished')
+    const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
+    tell('success', 'git-merge', title, before ? describeGitOperation(before) : undefined)
     return true
   }
   return {

@@ -69,7 +69,10 @@ export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, tar
   return {
     runCurrentPane: onScript('run', store.runScript),
     restartCurrentPane: onScript('restart', store.restartScript),
-    stopCurrentPane: onScript('stop', store.stopScript),
+    stopCurrentPane: () =>
+      onScript('stop', store.stopScript)() ||
+      (!isAiRailThreadFocused() &&
+        target.withActivePane(paneId => !!useTerminalPaneHandles().get(paneId)?.stopCommand())),
     runAllInActiveTab: handledAction(store, store.runAllInActiveTab),
     restartAllInActiveTab: handledAction(store, store.restartAllInActiveTab),
     stopAllInActiveTab: handledAction(store, store.stopAllInActiveTab),

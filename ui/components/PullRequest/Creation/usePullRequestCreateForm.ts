@@ -4,6 +4,7 @@ import { branchPlace } from '@shared/remote-places.ts'
 import { computed, reactive, ref, watch } from 'vue'
 import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
+import { branchNameOnRemote } from '@/model/git/branch-rows.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
@@ -69,6 +70,16 @@ export function usePullRequestCreateForm() {
     fields.title = only && !more ? only.subject : fields.head
   }
 
+  /** Those that a pull request can be merged into. */
+  let pushed: readonly string[] = []
+  /** A worktree's branch goes where its worktree is merged. */
+  function suggestBase(): void {
+    if (edited.base) return
+    const target = app.getGitLinkedWorktreeForPath(modal.value.cwd ?? '')?.worktree.targetBranch
+    const base = target && pushed.includes(target) ? target : defaults.value?.baseBranch
+    if (base && base !== fields.head) fields.base = base
+  }
+
   /** It stays until the dialog closes: the window may go first. */
   let restoredHead: string | null = null
   function keepUnsent(cwd: string): void {
@@ -99,6 +110,7 @@ export function usePullRequestCreateForm() {
       Object.assign(fields, emptyFields())
       Object.assign(edited, { title: false, body: false, base: false })
       branches.value = []
+      pushed = []
       submitError.value = null
       if (!cwd) return
       branchesLoading.value = true
@@ -106,6 +118,8 @@ export function usePullRequestCreateForm() {
       if (modal.value.cwd !== cwd) return
       branches.value = known.flatMap(({ kind, shortName }) => (kind === 'local' ? shortName : []))
       branchesLoading.value = false
+      pushed = known.flatMap(branch => (branch.kind === 'remote' ? branchNameOnRemote(branch) : []))
+      suggestBase()
     },
     { immediate: true },
   )
@@ -115,7 +129,7 @@ export function usePullRequestCreateForm() {
       if (!next) return
       fields.head ||= next.headBranch
       restoreUnsent()
-      if (!edited.base && next.baseBranch && next.baseBranch !== fields.head) fields.base = next.baseBranch
+      suggestBase()
       if (!edited.body && next.bodyTemplate) fields.body = next.bodyTemplate
       suggestTitle()
     },

@@ -29,6 +29,8 @@ export interface PendingReviewDrafts {
   staleDrafts: ComputedRef<Drafts>
   submittedFingerprint: ComputedRef<string | null>
   addDraft: (comment: ReviewLineComment) => void
+  /** Gives the one that waits at the same line, which then waits no more. */
+  takeDraft: (comment: ReviewLineComment) => ReviewDraftComment | null
   discardDraft: (comment: ReviewLineComment) => void
   discardAllDrafts: () => void
   /** Beside those that wait. */
@@ -97,6 +99,11 @@ export function usePendingReviewDrafts(source: {
           { ...comment, body, headSha: headSha() ?? comment.headSha ?? null },
         ]
       }),
+    takeDraft(comment) {
+      const taken = drafts.value.find(draft => isSameDraftLine(draft, comment))
+      if (taken) captureChange()(now => now.filter(draft => !isSameDraftLine(draft, comment)))
+      return taken ?? null
+    },
     discardDraft(comment) {
       const gone = drafts.value.filter(draft => isSameDraftLine(draft, comment))
       if (!gone.length) return

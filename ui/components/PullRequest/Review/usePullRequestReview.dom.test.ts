@@ -108,7 +108,7 @@ test('who begins another comment is asked about the one that they are writing', 
   const answers = [false, true, false] as const
   let asked = 0
   setConfirmationPresenter(() => Promise.resolve(answers[asked++]!))
-  const { actions, addToReview, drafts, submitReview } = open()
+  const { actions, addToReview, drafts, editDraft, submitReview } = open()
   actions.anchorAtLine(click)
   actions.composerBody.value = 'A long thought'
   actions.anchorAtLine(click)
@@ -121,6 +121,12 @@ test('who begins another comment is asked about the one that they are writing', 
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought' }])
   addToReview(comment(3, 'And more'))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought\n\nAnd more' }])
+
+  // What waits there already is corrected where it was written.
+  await editDraft(drafts.value[0]!)
+  expect([actions.anchor.value?.line, drafts.value]).toEqual([3, []])
+  addToReview(comment(3, actions.composerBody.value.replace('long', 'short')))
+  expect(drafts.value).toMatchObject([{ line: 3, body: 'A short thought\n\nAnd more' }])
 
   // So is who sends the review meanwhile.
   actions.anchorAtLine(click)

@@ -25,6 +25,8 @@ export interface PullRequestReview
     Pick<ReviewSubmissionControls, 'reviewBody' | 'submitVerdict'> {
   actions: PullRequestReviewInput
   addToReview: (comment: ReviewLineComment) => void
+  /** Its words go back to where they were written. */
+  editDraft: (draft: ReviewLineComment) => Promise<void>
   /** Answers whether there was one. */
   discardReview: () => boolean
   submitReview: ReviewSubmissionControls['submit']
@@ -74,6 +76,11 @@ export function usePullRequestReview(
       pending.addDraft(comment)
       actions.clearAnchor()
       announce('The comment waits for your review.')
+    },
+    async editDraft(draft) {
+      if ((await actions.settleComment()) === false) return
+      const taken = pending.takeDraft(draft)
+      if (taken) actions.writeOn(taken)
     },
     discardReview() {
       const drafts = pending.drafts.value

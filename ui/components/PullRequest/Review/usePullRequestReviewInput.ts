@@ -58,6 +58,8 @@ export interface PullRequestReviewInput {
   posting: ComputedRef<boolean>
   anchorFromSelection: () => void
   anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
+  /** Goes on with a comment that is there already. */
+  writeOn: (comment: ReviewLineComment) => void
   clearAnchor: () => void
   /** The same for a person who doesn't want to go on; it can be taken back. */
   cancelComment: () => void
@@ -232,6 +234,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         extendReviewAnchor(composer.value.value.anchor, click),
         click.extend ? composer.value.value.body : '',
       ),
+    writeOn: ({ path, side, line, startLine, startSide, body }) =>
+      setComposer({ anchor: { path, side, line, ...(startLine && { startLine, startSide }) }, body }),
     clearAnchor() {
       anchorError.value = composerError.value = null
       composer.clear()

@@ -9,11 +9,22 @@ test.each([
 ])('%s', (_, later, chosen, sent) => {
   let current = ['a', 'b']
   const onCommit = vi.fn()
-  const { toggle, update } = useMetadataPickerDraft({ current: () => current, onOpen: () => {}, onCommit })
+  const { cancel, toggle, update } = useMetadataPickerDraft({
+    current: () => current,
+    onOpen: () => {},
+    onCommit,
+  })
   toggle(true)
   current = later
   update(chosen)
   toggle(false)
   toggle(false)
   expect(onCommit.mock.calls).toEqual(sent ? [[sent]] : [])
+
+  // Who leaves the list by Escape sends nothing.
+  toggle(true)
+  update(['c'])
+  cancel()
+  toggle(false)
+  expect(onCommit).toHaveBeenCalledTimes(sent ? 1 : 0)
 })

@@ -13,6 +13,10 @@ export function useMetadataPickerDraft(source: {
   model: ComputedRef<string[]>
   update: (values: string[] | null | undefined) => void
   toggle: (isOpen: boolean) => void
+  /** Something will be sent. */
+  isChanged: ComputedRef<boolean>
+  /** Closing the list sends nothing then. */
+  cancel: () => void
 } {
   const { current, onCommit, onOpen } = source
   const draft = ref<string[] | null>(null)
@@ -24,6 +28,8 @@ export function useMetadataPickerDraft(source: {
     return [...kept, ...chosen.filter(value => !opened.includes(value) && !now.includes(value))]
   }
   return {
+    isChanged: computed(() => draft.value !== null && !sameMembers(opened, draft.value)),
+    cancel: () => (draft.value = null),
     model: computed(() => draft.value ?? [...current()]),
     update: values => (draft.value = [...(values ?? [])]),
     toggle(isOpen) {

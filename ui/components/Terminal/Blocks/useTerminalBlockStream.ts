@@ -33,7 +33,7 @@ export interface TerminalBlockStream {
   /** What was typed for a command that didn't read it: the beginning of the next one. */
   typedAhead: Readonly<Ref<UnfinishedLine | null>>
   /** The last lines that a command has printed, as plain text. */
-  readRecentText: (block: HeldTerminalBlock) => Promise<string>
+  readRecentText: (block: HeldTerminalBlock, rows?: number) => Promise<string>
 }
 /** The same for the view that shows them. */
 export interface TerminalBlockSource extends TerminalBlockStream {
@@ -135,10 +135,10 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
       store.prependBytes(block.id, startOffset, decodeBase64(dataBase64))
       publish()
     },
-    async readRecentText(block) {
+    async readRecentText(block, rows = RECENT_ROWS) {
       const bytes = joinBytes(await outputOf(block, RECENT_BYTES)).subarray(-RECENT_BYTES)
       const text = blockRowsText(await renderBlockRows([bytes], TEXT_COLS))
-      return text.split('\n').slice(-RECENT_ROWS).join('\n')
+      return text.split('\n').slice(-rows).join('\n')
     },
   }
 }

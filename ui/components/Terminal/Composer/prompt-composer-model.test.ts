@@ -8,8 +8,9 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 /** A composer at the prompt of a shell that may have other views. */
-function open() {
-  const atPrompt = ref(true)
+function open(hasPrompt = true) {
+  const atPrompt = ref(hasPrompt)
+  const sawMarks = ref(hasPrompt)
   const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
   const unfinished = shallowRef<UnfinishedLine | null>(null)
   const typedAhead = shallowRef<UnfinishedLine | null>(null)
@@ -17,7 +18,7 @@ function open() {
   let isRunning = true
   const stream = {
     blocks,
-    sawMarks: ref(true),
+    sawMarks,
     atPrompt,
     bracketedPaste: () => true,
     unfinished,
@@ -39,6 +40,7 @@ function open() {
   const composer = createApp({}).runWithContext(() => effectScope().run(create)!)
   return {
     composer,
+    sawMarks,
     typedAhead,
     unfinished,
     written,
@@ -215,6 +217,15 @@ test('what is typed while the shell gives way to another follows what was writte
   composer.text.value += 'status'
   for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
   expect(composer.text.value).toBe('git status')
+})
+
+test('what is typed while the first shell starts follows the draft that was kept', () => {
+  const { composer, sawMarks, startShell, typedAhead } = open(false)
+  composer.text.value = 'echo'
+  for (const text of [' a', ' a b']) typedAhead.value = { text, at: 1 }
+  sawMarks.value = true
+  startShell()
+  expect(composer.text.value).toBe('echo a b')
 })
 
 test('the plain terminal goes on with the draft, and gives it back', () => {

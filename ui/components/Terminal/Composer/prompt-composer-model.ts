@@ -110,7 +110,14 @@ export function createPromptComposerModel({
   /** A line that has come back by itself: a hand that types on means the next one. */
   let returned: { text: string; at: number } | null = null
 
-  watch(text, now => now || (standing = ''), { flush: 'sync' })
+  // So is what stands there before the first prompt: nobody writes here until then.
+  watch(
+    text,
+    now => {
+      if (!now || !stream.sawMarks.value) standing = now
+    },
+    { flush: 'sync', immediate: true },
+  )
   watch(
     text,
     (now, before) => {

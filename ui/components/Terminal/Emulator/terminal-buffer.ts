@@ -116,18 +116,17 @@ export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: L
   }
 }
 
-/** Every link in the widget from a row on, the newest first. */
-export async function collectBufferLinks(
-  terminal: Terminal,
-  cwd: string,
-  start: number,
-): Promise<TerminalLink[]> {
-  const lines = joinWrappedLines(readRows(terminal, start, terminal.buffer.active.length))
-  const text = lines.map(line => line.text).join('\n')
+/** Every link in a text, the newest first. */
+export async function collectTextLinks(text: string, cwd: string): Promise<TerminalLink[]> {
   const links = (await keepExisting(findLinksInText(text, cwd), cwd)).map(({ link }) => link).toReversed()
   const unique = new Map<string, TerminalLink>()
   for (const link of links) if (!unique.has(terminalLinkKey(link))) unique.set(terminalLinkKey(link), link)
   return [...unique.values()]
+}
+/** Every link in the widget from a row on, the newest first. */
+export function collectBufferLinks(terminal: Terminal, cwd: string, start: number): Promise<TerminalLink[]> {
+  const lines = joinWrappedLines(readRows(terminal, start, terminal.buffer.active.length))
+  return collectTextLinks(lines.map(line => line.text).join('\n'), cwd)
 }
 
 /** In cells, counted from zero. */

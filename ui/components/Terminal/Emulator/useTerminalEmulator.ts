@@ -16,7 +16,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
 import { copySelectionOfTerminal, pasteClipboardIntoTerminal } from './terminal-clipboard-keys.ts'
 import { isProgrammaticSelection } from './terminal-selection.ts'
-import { useTerminalLinkScan } from '../useTerminalLinkScan.ts'
+import { type PrintedText, useTerminalLinkScan } from '../useTerminalLinkScan.ts'
 import { type TerminalSearch, useTerminalSearch } from '../useTerminalSearch.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
 
@@ -40,6 +40,8 @@ export interface TerminalEmulatorOptions {
   onBytes?: TerminalAttachSinks['onBytes']
   /** What of the output is drawn; all without it. */
   filterBytes?: (bytes: Uint8Array) => Uint8Array
+  /** What is shown of the output above the widget. */
+  printedAbove?: () => readonly PrintedText[]
 }
 export interface TerminalEmulator extends TerminalSearch {
   terminal: ShallowRef<Terminal | null>
@@ -110,6 +112,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     terminal,
     cwd,
     visible: () => visible.value,
+    above: () => options.printedAbove?.() ?? [],
     detected: () => snapshot.value?.detectedLinks ?? [],
     onLinks: options.onLinksChanged,
   })

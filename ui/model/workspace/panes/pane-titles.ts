@@ -28,6 +28,13 @@ const liveTitles: LiveTitles = {
     const worktree = worktreeNameOf(binding)
     return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
   },
+  // It may stand beside that of the project's own folder.
+  gitCommit(binding, { data }) {
+    const project = data.projects.find(({ id }) => id === binding.projectId)
+    return project && project.path !== binding.cwd
+      ? `${getBindingTitle(binding, () => null)} · ${folderName(binding.cwd)}`
+      : null
+  },
   // Several agents of one project would all have its name.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }

@@ -96,7 +96,7 @@ export function createTemplatePrompts(
       Object.assign(state, {
         applyTemplateOpen: true,
         applyTemplateChoiceId: null,
-        applyTemplateTargetProjectId: projectId,
+        applyTemplateTargetProjectId: projectId ?? context.activeSpace.value,
         applyTemplateTargetTabMode: tabMode ?? 'newWorkspace',
       })
       /** What comes for a gallery that was closed since is of no use. */
