@@ -10,7 +10,7 @@ const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'
 export interface InboxDone {
   /** Marks several items done at once, which can be taken back for a while. */
   done: (items?: readonly InboxItem[], noun?: string) => void
-  /** The same for one, whose going says enough; but not while its agent waits. */
+  /** The same for one that somebody presses. */
   doneWith: (item: InboxItem) => void
 }
 /** Only the last one is told: who goes through the list would soon have it covered. "Done today" has the others. */
@@ -19,23 +19,19 @@ export function useInboxDone(): InboxDone {
   const inbox = useInbox()
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
-  /** Gives the way back. */
-  function mark(items: readonly InboxItem[], toastId = ''): () => void {
+  function mark(items: readonly InboxItem[], noun: string): void {
+    const id = crypto.randomUUID()
     const keys = items.map(({ key }) => key)
     inbox.markInboxDone(items)
-    return noteStep({
+    const takeBack = noteStep({
       keys,
       isAway: key => inbox.triage.value.resolved[key]?.reason === 'markedDone',
       bringBack() {
-        toasts.remove(toastId)
+        toasts.remove(id)
         inbox.undoInboxDone(keys)
       },
-      isTold: () => toasts.toasts.value.some(({ id }) => id === toastId),
+      isTold: () => toasts.toasts.value.some(shown => shown.id === id),
     })
-  }
-  function markAndTell(items: readonly InboxItem[], noun: string): void {
-    const id = crypto.randomUUID()
-    const takeBack = mark(items, id)
     const asked = items.filter(isAsked).length
     const waits =
       asked > 1 ? `${asked} agents still wait for your answers.` : 'The agent still waits for your answer.'
@@ -55,13 +51,12 @@ export function useInboxDone(): InboxDone {
       inbox.leaveInboxSelection()
       const items = chosen.filter(({ key }) => inbox.inboxItems.value.some(item => item.key === key))
       if (!items.length) return
-      markAndTell(items, noun)
+      mark(items, noun)
       inbox.clearInboxChecked()
     },
     doneWith(item) {
       inbox.leaveInboxSelection()
-      if (isAsked(item)) markAndTell([item], 'item')
-      else mark([item])
+      mark([item], 'item')
     },
   }
 }
