@@ -28,8 +28,8 @@ let writtenAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
 let talkedIn: Element | null = null
 
-const findField = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>(FIELDS) : null
+const findField = (target: EventTarget | null | undefined) =>
+  target && target instanceof Element ? target.closest<HTMLElement>(FIELDS) : null
 const isInUse = (field: Element | null): field is Element =>
   !!field?.contains(document.activeElement) && field.checkVisibility() && !field.closest('[inert]')
 

@@ -58,6 +58,7 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
+import { expectOpening } from './typing-ahead.ts'
 import { isWordKey, notePressOn, takesWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
@@ -236,6 +237,14 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     scopes.some(scope => scope.startsWith('task')) ||
     !!(event.target as Partial<Element>).closest?.('[role="menu"]')
   if (isElsewhere || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  // Just after the start the board in front may not be there to hear it.
+  const pane = useVelmora().getPaneBinding(before ?? '')
+  const isAtTasks = isPageLevelTarget(event.target) && (pane?.kind === 'taskBoard' || pane?.kind === 'task')
+  if (isAtTasks && findShortcutActionsForEvent(event, bindings, ['taskBoard'], gates).includes('newTask')) {
+    event.preventDefault()
+    void expectOpening(() => useVelmora().openNewTaskPane(pane.projectId))
+    return true
+  }
   if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))
     return false
   event.preventDefault()

@@ -1,4 +1,6 @@
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { isLayoutOffered, takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { findLost, listShown } from './shown-places.ts'
@@ -95,6 +97,11 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
   }
   const before = listShown(store, store.state.tabs)
   const kept = await store[step]()
+  const after = listShown(store, store.state.tabs)
+  const returned = [...after.keys()].filter(key => !before.has(key))
+  void attempt(store.state, () =>
+    store.unarchiveReturnedThreads(returned.flatMap(key => threadIdOfSessionKey(key) ?? [])),
+  )
   if (note) toasts.remove(note.id)
   note = null
   // Each message is a new one, which stays for as long as one needs to read it.
@@ -105,7 +112,7 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     note = { id: tell(title, 'Something runs there, or was run since it was opened.') }
     return
   }
-  const gone = findLost(before, listShown(store, store.state.tabs))
+  const gone = findLost(before, after)
   if (!gone.length) return
   const offered = step === 'undo' ? 'redo' : 'undo'
   const key = formatShortcutLabel(useShortcutBindings().value[offered])

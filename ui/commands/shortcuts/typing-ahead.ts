@@ -26,6 +26,8 @@ interface Place {
 
 /** What isn't there by then has failed to open. */
 const PATIENCE_MS = 5000
+/** Just after the start everything takes its time. */
+const START_PATIENCE_MS = 20_000
 /** A pane is there at once; only what it holds may take its time. */
 const PANE_PATIENCE_MS = 1500
 /** A dialog that stands gives its field the keyboard by then, or has none: its own keys work again. */
@@ -182,13 +184,14 @@ export async function expectOpening(open: () => unknown, { mayFillPane = false }
   }
   const from = { paneId: mayFillPane ? null : getActivePaneId(), layer: findHolder().closest(LAYERS) }
   const place: Place = { contains: () => false, from }
-  const callOff = expectKeyboard(place)
+  const callOff = expectKeyboard(place, isStarting ? START_PATIENCE_MS : PATIENCE_MS)
   const stay = () => {
     if (awaited !== place) return
     isForField = place.contains = () => true
     settleSoon()
   }
-  setTimeout(stay, PANE_PATIENCE_MS)
+  if (isStarting) void areDialogsWatched.then(() => setTimeout(stay, PANE_PATIENCE_MS))
+  else setTimeout(stay, PANE_PATIENCE_MS)
   try {
     if ((await open()) === false) return callOff()
   } catch (error) {
@@ -199,9 +202,16 @@ export async function expectOpening(open: () => unknown, { mayFillPane = false }
   // What comes late may only have begun.
   requestIdleCallback(stay, { timeout: SETTLE_MS * 4 })
 }
-/** They are watched only once the first window stands. */
+/** Dialogs are watched only once the first window stands. */
+let isStarting = true
 export let tellDialogsAreWatched = () => {}
-const areDialogsWatched = new Promise<void>(resolve => (tellDialogsAreWatched = resolve))
+const areDialogsWatched = new Promise<void>(
+  resolve =>
+    (tellDialogsAreWatched = () => {
+      isStarting = false
+      resolve()
+    }),
+)
 /** For a dialog whose field is about to have the keyboard. */
 export function typeIntoNextField(text: string): void {
   const contains = (holder: Element) => holder.closest(DIALOGS) !== null

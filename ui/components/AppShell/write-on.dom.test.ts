@@ -4,7 +4,8 @@ import { useWriteOn } from './write-on.ts'
 
 test('who presses a button beside a sentence and writes on is back in it, unless the keyboard led to the button', () => {
   document.body.innerHTML = `
-    <section data-shortcut-pane><textarea></textarea><button id="beside"></button></section>
+    <section data-shortcut-pane><textarea></textarea><button id="beside"></button>
+      <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
     <section data-shortcut-pane><button id="elsewhere"></button></section>`
   Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
   const insertText = vi.fn<(command: string, showsUi: boolean, text: string) => boolean>()
@@ -24,10 +25,14 @@ test('who presses a button beside a sentence and writes on is back in it, unless
   }
 
   const beside = pressButton('beside')
-  for (const key of [' ', 'Enter', '1']) type(key)
+  for (const key of [' ', 'Enter']) type(key)
   expect(document.activeElement).toBe(beside)
-  type('w')
+  type('3')
   expect(document.activeElement).toBe(field)
+
+  const answer = pressButton('answer')
+  type('1')
+  expect(document.activeElement).toBe(answer)
 
   field.value = 'Say'
   pressButton('beside')

@@ -5,6 +5,8 @@ const PLACES =
   '[data-shortcut-pane], [data-shortcut-scope="aiRailPane"], [data-shortcut-scope="gitMergeMessage"]'
 /** What one writes in; a field among others is only filled in. */
 const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
+/** There a digit is an answer. */
+const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const MENUS = '[role="menu"], [role="listbox"]'
 const MESSAGES = '.velmora-toast-overlay'
 
@@ -58,7 +60,7 @@ export function useWriteOn(): () => HTMLElement | null {
     const { altKey, ctrlKey, isComposing, key, metaKey } = event
     // Who walks on from the button by keyboard means the buttons.
     if (key === 'Tab') left = null
-    if (!left || altKey || ctrlKey || metaKey || isComposing || !/^[\p{L} ]$/u.test(key)) return
+    if (!left || altKey || ctrlKey || metaKey || isComposing || key.length > 1) return
     const field = left.holder
     const isBlank = key === ' '
     if (isBlank && !('value' in field ? field.value : field.textContent)) return
@@ -66,6 +68,7 @@ export function useWriteOn(): () => HTMLElement | null {
     const isOnButton = holder instanceof HTMLButtonElement && !!holder.closest(PLACES)?.contains(field)
     // A button may be gone once it was pressed.
     if (!isOnButton && !isPageLevelTarget(holder)) return
+    if (/\d/.test(key) && holder?.closest(REQUEST)) return
     if (!field.checkVisibility() || field.closest('[inert]')) return
     goBackTo(left)
     event.stopImmediatePropagation()

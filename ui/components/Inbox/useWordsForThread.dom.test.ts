@@ -37,7 +37,11 @@ test.each([
   ['another one', 'help me', '', 'help me'],
   // What is selected by then isn't what it was meant for.
   ['a sentence that has led elsewhere', 'jute', 'j', ''],
-])('letters beside a request: %s', async (_, keys, commands, text) => {
+  ['a sentence before the prompt is there', 'exact', '', 'exact', 450],
+])('letters beside a request: %s', async (_, keys, commands, text, readyMs = 0) => {
+  const place = document.querySelector('[data-inbox-overlay]')!
+  place.toggleAttribute('inert', readyMs > 0)
+  setTimeout(() => place.removeAttribute('inert'), readyMs)
   let run = ''
   const isForThread = scope.run(useWordsForThread)!
   for (const key of keys) {

@@ -7,16 +7,22 @@ const PAUSE_MS = 600
 /** So long a command may still turn out to begin a word. */
 const HOLD_MS = 450
 
+/** The prompt of an item that was only just selected may take its time. */
+const PATIENCE_MS = 5000
+const RETRY_MS = 50
+
 const PROMPT = '[data-inbox-overlay] [data-shortcut-scope="aiPanePrompt"] [contenteditable="true"]'
 
-function writeInPrompt(text: string): void {
+/** False while it isn't there. */
+function writeInPrompt(text: string): boolean {
   const prompt = document.querySelector<HTMLElement>(PROMPT)
-  if (!prompt?.checkVisibility() || prompt.closest('[inert]')) return
+  if (!prompt?.checkVisibility() || prompt.closest('[inert]')) return false
   prompt.focus({ preventScroll: true })
   const selection = getSelection()
   selection?.selectAllChildren(prompt)
   selection?.collapseToEnd()
   document.execCommand('insertText', false, text)
+  return true
 }
 
 /**
@@ -44,8 +50,20 @@ export function useWordsForThread(): (
     clearTimeout(timer)
     return taken
   }
+  let unwritten = ''
+  let retry = 0
+  function write(text: string): void {
+    clearTimeout(retry)
+    const isMeant = selectedInboxKey.value === begunFor && performance.now() - typedAt < PATIENCE_MS
+    unwritten = isMeant ? unwritten + text : ''
+    if (unwritten && !writeInPrompt(unwritten)) retry = window.setTimeout(write, RETRY_MS, '')
+    else unwritten = ''
+  }
   const runHeld = () => take().forEach(act => act())
-  onScopeDispose(take)
+  onScopeDispose(() => {
+    take()
+    clearTimeout(retry)
+  })
 
   function isTaken(event: KeyboardEvent, command: InboxCommand | null, act: () => void): boolean {
     const { altKey, ctrlKey, isComposing, key, metaKey, repeat, timeStamp } = event
@@ -60,7 +78,7 @@ export function useWordsForThread(): (
       isSentence ||= isLetter && !command
       if (isSentence) {
         take()
-        if (hasPrompt && item.key === begunFor) writeInPrompt(letters + key)
+        if (hasPrompt) write(letters + key)
         letters = ''
         return true
       }

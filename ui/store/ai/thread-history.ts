@@ -36,6 +36,8 @@ export interface ThreadHistory {
   deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
+  /** Those that went from their panes as they were archived, and are there again by a step back, are in the lists again, too. */
+  unarchiveReturnedThreads: (threadIds: readonly string[]) => Promise<void>
   /** Several at once; `from` says in the toast where they were. */
   archiveAiSessions: (threadIds: readonly string[], from: string) => Promise<void>
   archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
@@ -63,8 +65,12 @@ export function createThreadHistory(
   const sessionsOf = (threadId: string) =>
     Object.values(state.aiSessions).filter(session => session.threadId === threadId)
 
+  /** One that is opened to read it afterwards stays archived. */
+  const archivedHere = new Set<string>()
   async function archive(threadId: string, archived: boolean): Promise<void> {
     await invokeBackend('set_ai_session_archived', { threadId, archived })
+    if (archived) archivedHere.add(threadId)
+    else archivedHere.delete(threadId)
     for (const session of sessionsOf(threadId)) {
       const { pendingPermissions, pendingPlan, pendingQuestions } = session
       const isAsking = pendingPermissions.length > 0 || pendingQuestions.length > 0 || !!pendingPlan
@@ -213,6 +219,9 @@ export function createThreadHistory(
         },
         finalize() {},
       })
+    },
+    async unarchiveReturnedThreads(threadIds) {
+      for (const id of threadIds) if (archivedHere.has(id)) await archive(id, false)
     },
     archiveAiSessions: archiveAll,
     async archiveAllAiSessionsForProject(projectId) {

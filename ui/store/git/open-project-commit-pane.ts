@@ -37,6 +37,12 @@ export async function openProjectCommitPane(
     const place = store.getPaneEnvLocation(tabId, paneId)
     return place?.projectId === id && place.envId === envId
   }
+  // One that stands beside what the person looks at is nearer than a tab of its own.
+  const shown = findTab(store.state, store.state.activeTabId)
+  const beside = listLayoutPanes(shown?.root ?? null).find(
+    leaf => leaf.binding?.kind === 'gitCommit' && isThere(shown!.id, leaf.id),
+  )
+  if (beside) return store.focusPane(shown!.id, beside.id)
   const pane = await store.openGitCommitPaneInDedicatedTab(id, path, label)
   if (!pane || isThere(pane.tabId, pane.paneId)) return
   if (!pane.created && isHeld(store, project, pane.tabId, pane.paneId)) {

@@ -214,7 +214,8 @@ export function createInboxNotifier(
         id,
         color: 'neutral',
         title: drawTitle({ item, title: text.title }),
-        description: text.description,
+        // Of several agents at work, which one.
+        description: [item.title, text.description].filter(Boolean).join(' · '),
         ui: STACKED,
         actions: [...answers, { ...neutral, label: look, onClick: goThere }],
       })
@@ -224,7 +225,6 @@ export function createInboxNotifier(
     // What the item says of itself stands in the title already.
     const isToldByTitle = body === item.subtitle
     const said = isToldByTitle ? '' : toPlainExcerpt(body, 160)
-    // Of several agents at work, which one.
     const description = isThread ? [item.title, said].filter(Boolean).join(' · ') : said
     toasts.add({
       id,

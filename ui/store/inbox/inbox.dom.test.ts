@@ -17,7 +17,9 @@ const request = (id: string) => ({
   key: JSON.stringify(['question', id]),
   preview: id,
 })
-function tell(threadId: string, ...asked: string[]): Promise<void> {
+const finish = (threadId: string) => tellSummary(threadId, [], 'completion')
+const tell = (threadId: string, ...asked: string[]) => tellSummary(threadId, asked)
+function tellSummary(threadId: string, asked: string[], unreadBadge: string | null = null): Promise<void> {
   const summary = {
     threadId,
     title: threadId,
@@ -26,7 +28,7 @@ function tell(threadId: string, ...asked: string[]): Promise<void> {
     projectRootPath: '/code/shop',
     purpose: 'default',
     archived: false,
-    unreadBadge: null,
+    unreadBadge,
     agentNotification: null,
     updatedAt: '2026-06-17T10:00:00Z',
     pending: asked.map(request),
@@ -128,6 +130,9 @@ test('who is at work in an item stays with it, and no row moves, until they go e
   await nextTick()
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a', 'b', 'c'], 'ai:b'])
   expect([inbox.inboxListCounts.value.needsYou, inbox.areInboxRowsSettled()]).toEqual([2, true])
+  await finish('b')
+  await nextTick()
+  expect([listed(), inbox.selectedInboxItem.value?.kind]).toEqual([['a', 'b', 'c'], 'aiCompletion'])
   inbox.setSelectedInboxKey('ai:c')
   await nextTick()
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a', 'c'], 'ai:c'])

@@ -117,21 +117,25 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   const byKey = (found: readonly InboxItem[], wanted: string | null) =>
     found.find(({ key }) => key === wanted)
-  /** What somebody is at, also once it has nothing more to ask: no row moves until they go on. */
+  /** What somebody is at, also once it has nothing more to ask, where it stood: no row moves until they go on. */
   const keptItem = computed<InboxItem | null>(before => {
+    if (!inboxOpen.value) return null
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
+    const known = before?.key === key ? before : null
     // Who has answered an agent goes on writing to it, and the next one looks the same.
-    if (item) return isKept.value || item.source.kind === 'ai' ? item : null
-    return before && before.key === key && !isDealtWith(before)
-      ? (byKey(filtered.value, key) ?? before)
-      : null
+    if (item && !isKept.value && item.source.kind !== 'ai') return null
+    if (!known || (!item && isDealtWith(known))) return item ?? null
+    const { atMs, bucket } = known
+    const now = item ?? byKey(filtered.value, key) ?? known
+    return now.atMs === atMs && now.bucket === bucket ? now : { ...now, atMs, bucket }
   })
-  const goneItem = computed(() => (ofTab.value.includes(keptItem.value!) ? null : keptItem.value))
+  const goneItem = computed(() => (byKey(ofTab.value, selectedKey.value) ? null : keptItem.value))
   const leaveGone = () => void (left.value = goneItem.value)
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
   const groups = computed(() => {
-    const shown = goneItem.value ? [...ofTab.value, goneItem.value] : ofTab.value
+    const kept = keptItem.value
+    const shown = kept ? [...ofTab.value.filter(({ key }) => key !== kept.key), kept] : ofTab.value
     return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value)
   })
   const list = computed(() => groups.value.flatMap(group => group.items))

@@ -10,6 +10,7 @@ import { canHoldFocus, CONTROLS, RAIL, useReturnAtOnce, useReturnToPane } from '
 const SETTLE_MS = 100
 const CLOSING =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="closed"]'
+const CLOSED_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="closed"]'
 const MESSAGES = '.velmora-toast-overlay'
 /** Neither the list of messages nor what lies around it has a use for the keyboard. */
 const AROUND_MESSAGES = `${MESSAGES}, :has(> ${MESSAGES})`
@@ -111,6 +112,14 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     settle()
     if (!isPageLevelTarget(document.activeElement)) passKeyOn(event)
   }
+  /** A dialog that was closed stands for a moment, and nothing that is typed means it. */
+  function leaveClosed(dialog: Element, event: KeyboardEvent): void {
+    const { activeElement } = document
+    if (!(activeElement instanceof HTMLElement) || !dialog.contains(activeElement)) return
+    activeElement.blur()
+    returnAtOnce()
+    if (!isPageLevelTarget(document.activeElement)) passKeyOn(event)
+  }
   function goOnFrom({ gap, place }: NonNullable<typeof refuge>, event: KeyboardEvent): void {
     const controls = [...place.querySelectorAll<HTMLElement>(CONTROLS)].filter(canHoldFocus)
     const isAfter = (control: HTMLElement) => gap.comparePoint(control, 0) > 0
@@ -147,6 +156,9 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     event => {
       // The keys that follow aren't meant for a button that may come back.
       if (awaited && !isEditableElement(awaited)) forget()
+      const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
+      const closed = isText && event.target instanceof Element && event.target.closest(CLOSED_DIALOG)
+      if (closed) return leaveClosed(closed, event)
       if (lost && isPageLevelTarget(event.target)) return hearEarly(event)
       const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey
       if (isTab && refuge && event.target === refuge.place) goOnFrom(refuge, event)

@@ -1,4 +1,4 @@
-import { findEnv } from '@shared/project-envs.ts'
+import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import {
   createProjectShellBinding,
   createShellBindingInstance,
@@ -28,4 +28,19 @@ export function showEnvTerminal(store: Store, projectId: string, envId: string):
   )
   if (open) store.focusPane(open.tabId, open.paneId)
   else openEnvTerminal(store, projectId, envId)
+}
+
+/** Opens a terminal where one can settle what a merge was refused for: in the folder that the refusal names, or else in the worktree. */
+export function settleRefusal(
+  refusal: string,
+  { envId, projectId }: { envId: string; projectId: string },
+): { label: string; open: (store: Store) => void } {
+  const [, path] = /is checked out, in (.+)\.$/.exec(refusal) ?? []
+  return {
+    label: path ? 'Open terminal there' : 'Open terminal in the worktree',
+    open(store) {
+      const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
+      showEnvTerminal(store, projectId, path ? (isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID) : envId)
+    },
+  }
 }
