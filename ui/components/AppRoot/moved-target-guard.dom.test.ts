@@ -49,8 +49,23 @@ test('a press is left out on what has come there while the hand was on its way',
   tell('wheel', 5)
   left = 300
   expect(press(310)).toBe(1)
+  // The words beside it press it, too.
+  const words = document.createElement('label')
+  words.getBoundingClientRect = () => new DOMRect(400, 0, 90, 20)
+  words.append(close)
+  document.body.append(words)
+  vi.advanceTimersByTime(1000)
+  tell('pointermove', 5)
+  vi.advanceTimersByTime(100)
+  let isHeard = false
+  words.addEventListener('click', () => (isHeard = true))
+  for (const type of ['pointerdown', 'click'])
+    words.dispatchEvent(
+      new MouseEvent(type, { clientX: 480, clientY: 10, detail: 1, bubbles: true, cancelable: true }),
+    )
+  expect(isHeard).toBe(true)
   scope.stop()
-  close.remove()
+  words.remove()
   vi.useRealTimers()
 })
 

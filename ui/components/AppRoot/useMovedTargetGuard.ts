@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { CONTROLS, findControl, nameOf } from './useDoubleClickGuard.ts'
+import { CONTROLS, nameOf } from './useDoubleClickGuard.ts'
 
 /** So long a hand still goes for what its eyes saw before. */
 const UNSEEN_MS = 400
@@ -91,7 +91,8 @@ export function useMovedTargetGuard(): void {
     ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'],
     event => {
       if (event.type === 'pointerdown') {
-        const control = findControl(event.target)
+        // The words beside a box have a place of their own.
+        const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null
         wasLeftOut = isLeftOut
         isLeftOut = control !== null && hasComeThere(control, event.clientX, event.clientY)
         noteOwn(event)

@@ -10,7 +10,7 @@ const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'
 export interface InboxDone {
   /** Marks several items done at once, which can be taken back for a while. */
   done: (items?: readonly InboxItem[], noun?: string) => void
-  /** The same for one that somebody presses. */
+  /** The same for one, whatever else is marked. */
   doneWith: (item: InboxItem) => void
 }
 /** Only the last one is told: who goes through the list would soon have it covered. "Done today" has the others. */
@@ -19,19 +19,23 @@ export function useInboxDone(): InboxDone {
   const inbox = useInbox()
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
-  function mark(items: readonly InboxItem[], noun: string): void {
-    const id = crypto.randomUUID()
+  /** Gives the way back. */
+  function mark(items: readonly InboxItem[], toastId: string): () => void {
     const keys = items.map(({ key }) => key)
     inbox.markInboxDone(items)
-    const takeBack = noteStep({
+    return noteStep({
       keys,
       isAway: key => inbox.triage.value.resolved[key]?.reason === 'markedDone',
       bringBack() {
-        toasts.remove(id)
+        toasts.remove(toastId)
         inbox.undoInboxDone(keys)
       },
-      isTold: () => toasts.toasts.value.some(shown => shown.id === id),
+      isTold: () => toasts.toasts.value.some(({ id }) => id === toastId),
     })
+  }
+  function markAndTell(items: readonly InboxItem[], noun: string): void {
+    const id = crypto.randomUUID()
+    const takeBack = mark(items, id)
     const asked = items.filter(isAsked).length
     const waits =
       asked > 1 ? `${asked} agents still wait for your answers.` : 'The agent still waits for your answer.'
@@ -51,12 +55,12 @@ export function useInboxDone(): InboxDone {
       inbox.leaveInboxSelection()
       const items = chosen.filter(({ key }) => inbox.inboxItems.value.some(item => item.key === key))
       if (!items.length) return
-      mark(items, noun)
+      markAndTell(items, noun)
       inbox.clearInboxChecked()
     },
     doneWith(item) {
       inbox.leaveInboxSelection()
-      mark([item], 'item')
+      markAndTell([item], 'item')
     },
   }
 }
