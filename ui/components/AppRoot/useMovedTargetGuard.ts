@@ -66,7 +66,10 @@ export function useMovedTargetGuard(): void {
     window,
     'pointermove',
     ({ buttons }) => {
-      if (isLooking || buttons || performance.now() - (looks.at(-1)?.at ?? -Infinity) < LOOK_EVERY_MS) return
+      const since = performance.now() - (looks.at(-1)?.at ?? -Infinity)
+      if (isLooking || buttons || since < LOOK_EVERY_MS) return
+      // By the next picture what the hand has set out for may be something else.
+      if (since > KEPT_MS) return look()
       isLooking = true
       // Right after a picture nothing has to be laid out for it.
       requestAnimationFrame(() => setTimeout(() => look()))

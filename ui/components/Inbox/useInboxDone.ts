@@ -10,7 +10,7 @@ const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'
 export interface InboxDone {
   /** Marks several items done at once, which can be taken back for a while. */
   done: (items?: readonly InboxItem[], noun?: string) => void
-  /** The same for one, whose going says enough; but not while its agent waits. */
+  /** The same for one, whatever else is marked. */
   doneWith: (item: InboxItem) => void
 }
 /** Only the last one is told: who goes through the list would soon have it covered. "Done today" has the others. */
@@ -20,7 +20,7 @@ export function useInboxDone(): InboxDone {
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
   /** Gives the way back. */
-  function mark(items: readonly InboxItem[], toastId = ''): () => void {
+  function mark(items: readonly InboxItem[], toastId: string): () => void {
     const keys = items.map(({ key }) => key)
     inbox.markInboxDone(items)
     return noteStep({
@@ -60,8 +60,7 @@ export function useInboxDone(): InboxDone {
     },
     doneWith(item) {
       inbox.leaveInboxSelection()
-      if (isAsked(item)) markAndTell([item], 'item')
-      else mark([item])
+      markAndTell([item], 'item')
     },
   }
 }

@@ -4,6 +4,7 @@ import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
 import { startsAgentIn } from '@/model/tasks/task-advance.ts'
@@ -16,6 +17,9 @@ import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
 import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
 import { listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
+
+/** Dropped on Done, and still where they were: what completing them does in git takes a moment to find out. */
+export const tasksBeingChecked: ReadonlySet<string> = shallowReactive(new Set<string>())
 
 /** For what a completion is asked. */
 export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
@@ -169,6 +173,15 @@ export function createTaskMoveFlow(
     return mayGoOn === true ? 'none' : null
   }
 
+  async function checkCompletion(taskId: string, warning?: string) {
+    const checked = tasksBeingChecked as Set<string>
+    checked.add(taskId)
+    try {
+      return await confirmTaskCompletion(taskId, 'move', warning)
+    } finally {
+      checked.delete(taskId)
+    }
+  }
   /** Completes a task. The same key takes it back as a card's way to Done, unless git changed with it. */
   async function finish(
     taskId: string,
@@ -198,7 +211,7 @@ export function createTaskMoveFlow(
       const isCompletion =
         roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
         roleOfStatus(tasks.statuses, status) === 'done'
-      const choice = isCompletion ? await confirmTaskCompletion(taskId, 'move', warning) : 'none'
+      const choice = isCompletion ? await checkCompletion(taskId, warning) : 'none'
       if (!choice || (warning && choice === 'none')) return null
       if (choice === 'run') return finish(taskId, choice, () => commands.completeTask(taskId))
       const refusal = await refuseMove(task, status)
