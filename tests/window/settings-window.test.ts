@@ -47,7 +47,7 @@ async function openSettings(): Promise<void> {
 test('a setting is found by its description, lights up, and goes back to what it was', async () => {
   await openSettings()
   await page.keyboard.press('/')
-  await page.keyboard.insertText('dropped')
+  await page.keyboard.insertText('hidden past')
   await settings()
     .getByRole('row', { name: /Scrollback/ })
     .waitFor()

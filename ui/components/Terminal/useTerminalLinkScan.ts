@@ -49,8 +49,7 @@ export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, o
     const own = ++running
     const { type, length } = widget.buffer.active
     const firstRow = isWhole ? 0 : Math.max(0, length - widget.rows)
-    const texts = above()
-    const searched = isWhole ? texts.slice(-MAX_SEARCHED).toReversed() : []
+    const searched = isWhole ? above().slice(-MAX_SEARCHED).toReversed() : []
     const lists = await Promise.all([
       collectBufferLinks(widget, cwd(), firstRow),
       ...searched.map(async printed => collectTextLinks(await printed.read(), printed.cwd || cwd())),
@@ -58,7 +57,7 @@ export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, o
     const found = lists.flat()
     if (own !== running) return found
     // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
-    const isAll = firstRow === 0 && type === 'normal' && (isWhole || !texts.length)
+    const isAll = firstRow === 0 && type === 'normal'
     const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [terminalLinkKey(link), link]))
     publish(links.size ? [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT) : detected())
     return kept

@@ -2,6 +2,10 @@ import type { GitOperation } from '@shared/contract/git.ts'
 
 const SEQUENCES: readonly GitOperation['kind'][] = ['rebase', 'cherryPick', 'revert']
 
+/** Whether a commit with a message of one's own is all that it waits for. */
+export const isEndedByCommit = ({ kind, total }: GitOperation): boolean =>
+  kind === 'merge' || (['revert', 'cherryPick'].includes(kind) && (total ?? 1) <= 1)
+
 /** What is in progress, in words. */
 export function describeGitOperation({ kind, onto, headName, step, total }: GitOperation): string {
   const steps = step && total ? ` (${step}/${total})` : ''

@@ -1,6 +1,6 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { computed, type ComputedRef, type Ref, watch } from 'vue'
-import { describeGitOperation } from '@/model/git/operation-texts.ts'
+import { describeGitOperation, isEndedByCommit } from '@/model/git/operation-texts.ts'
 
 /** What stood in the field as a merge began, also while its pane is away. */
 const begunBefore = new Map<string, string>()
@@ -13,7 +13,7 @@ export function useMergeMessage(
 ): ComputedRef<boolean> {
   const merge = computed(() => {
     const now = operation()
-    return now?.kind === 'merge' ? `${cwd()}\n${describeGitOperation(now)}` : null
+    return now && isEndedByCommit(now) ? `${cwd()}\n${describeGitOperation(now)}` : null
   })
   watch(
     merge,

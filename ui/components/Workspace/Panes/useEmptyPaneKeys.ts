@@ -9,7 +9,7 @@ import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** By then most people have typed the second letter of a word. */
-const NEXT_LETTER_MS = 300
+const NEXT_LETTER_MS = 500
 /** A letter that means nothing by itself can wait for the others, too. */
 const SLOW_LETTER_MS = 1000
 
@@ -41,7 +41,9 @@ export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent
       forget()
       if (pane.contains(document.activeElement)) act?.()
     }
-    waiting = setTimeout(end, act ? NEXT_LETTER_MS : SLOW_LETTER_MS)
+    // After a halt of the computer the next letter waits, too, and is heard first.
+    const listen = () => (waiting = setTimeout(end))
+    waiting = setTimeout(listen, act ? NEXT_LETTER_MS : SLOW_LETTER_MS)
   }
 
   return event => {
