@@ -51,7 +51,7 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
 
     await app.quit()
     app = await openApp({ folder })
-    await expect.poll(order, { timeout: 10_000 }).toEqual(['#3 Third', '#1 First', '#2 Second'])
+    await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
 
     await card('#1 First').click()
     // Another task, and no order to an agent.
