@@ -87,7 +87,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
   // The same for less than a moment, as when what was sent is refused at once.
   await button.evaluate(async (element: HTMLButtonElement) => {
-    const lost = new Promise(done => element.addEventListener('blur', done, { once: true }))
+    const lost = new Promise(done => addEventListener('focusout', done, { once: true }))
     element.disabled = true
     await lost
     element.disabled = false

@@ -19,6 +19,8 @@ const TALKS = '[data-ai-thread-surface], [data-shortcut-scope="aiRailPane"]'
 /** Between two words people rest for less. */
 export const PAUSE_MS = 600
 const LONGEST_WAIT_MS = 8000
+/** The menu from which somebody asked for it closes only then. */
+const LOOK_AGAIN_MS = 30
 /** What opens may ask for the keyboard a while after it was asked to open. */
 const SETTLE_MS = 1000
 
@@ -86,11 +88,16 @@ export function findPaneWrittenIn(): string | null {
   return (isWritten && field?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId) || null
 }
 
-/** What comes by itself must not come under hands that are typing: the next key would be for it. */
+const OPEN_MENU = '[role="menu"][data-state="open"]'
+/**
+ * What comes by itself must not come under hands that are typing: the next key would be for it. Nor does it come under a menu,
+ * with which it would be closed unread.
+ */
 export async function untilHandsRest(): Promise<void> {
   const start = performance.now()
-  while (performance.now() - writtenAt < PAUSE_MS && performance.now() - start < LONGEST_WAIT_MS)
-    await new Promise(done => setTimeout(done, PAUSE_MS / 4))
+  const isBusy = () => performance.now() - writtenAt < PAUSE_MS || document.querySelector(OPEN_MENU) !== null
+  while (isBusy() && performance.now() - start < LONGEST_WAIT_MS)
+    await new Promise(done => setTimeout(done, LOOK_AGAIN_MS))
 }
 
 /** Who talks with an agent goes on talking, whatever it opens. Gives how that ends. */

@@ -50,16 +50,20 @@ export function useInboxDone(): InboxDone {
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: takeBack }],
     })
   }
+  /** Who marks another row goes on with what they are at. */
+  function leave(items: readonly InboxItem[]): void {
+    if (items.some(({ key }) => key === inbox.selectedInboxKey.value)) inbox.leaveInboxSelection()
+  }
   return {
     done(chosen = inbox.inboxCheckedItems.value, noun = 'item') {
-      inbox.leaveInboxSelection()
+      leave(chosen)
       const items = chosen.filter(({ key }) => inbox.inboxItems.value.some(item => item.key === key))
       if (!items.length) return
       markAndTell(items, noun)
       inbox.clearInboxChecked()
     },
     doneWith(item) {
-      inbox.leaveInboxSelection()
+      leave([item])
       markAndTell([item], 'item')
     },
   }
