@@ -52,6 +52,8 @@ function watchSending(): void {
 }
 /** A hand comes from the keyboard. */
 const REACH_MS = 750
+/** And nobody answers an agent before they have read what it asks. */
+const ANSWERS = '[data-shortcut-scope="aiPendingInput"]'
 
 /**
  * The application leaves out a press on what has only just come under the resting pointer, or in the way of a hand: people
@@ -74,6 +76,8 @@ function pressAsAHand(page: Page): void {
     )
       await shownIn.waitForTimeout(950)
     const sentAt = await shownIn.evaluate(() => (globalThis as Watched).sentAt ?? 0)
+    if (await this.evaluate((element, answers) => element.closest(answers) !== null, ANSWERS))
+      await shownIn.waitForTimeout(REACH_MS)
     const left = sentAt + REACH_MS - Date.now()
     if (left > 0) await shownIn.waitForTimeout(left)
     await pressAtOnce.call(this, options)

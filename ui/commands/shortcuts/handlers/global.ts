@@ -9,7 +9,12 @@ import { useTerminalPaneHandles } from '../registries.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../typing-ahead.ts'
 import { isWholeTabMeant } from '../word-key.ts'
-import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
+import {
+  handledAction,
+  openingAction,
+  handledActionOutsideModal,
+  type ShortcutHandlerGroup,
+} from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
   const content = document.querySelector<HTMLElement>('[data-shortcut-scope="settingsModal"]')
@@ -35,7 +40,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     !isWholeTabMeant() &&
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
-  const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
+  // What comes back may take a moment to hear keys.
+  const undo = openingAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
   return {
     commandPalette() {

@@ -187,9 +187,12 @@ export function createPaneOverlays(
       const host = findPaneAddress(state, hostPaneId)
       if (!restores || !host) return
       focus(frontPaneOver(state, host))
+      const request = state.paneFocusRequest
       if (returnElement)
         void nextTick(() => nextTick()).then(() => {
-          if (returnElement.isConnected && !returnElement.closest('[inert]')) returnElement.focus()
+          // Who has opened something else meanwhile writes there.
+          const isMeant = state.paneFocusRequest === request
+          if (isMeant && returnElement.isConnected && !returnElement.closest('[inert]')) returnElement.focus()
         })
     },
     expandPaneOverlay(tabId) {
