@@ -61,7 +61,7 @@ test('tells before a merge where it would conflict', async () => {
   expect(conflict).toContain('conflict in file.')
   // Who has begun with it isn't told to begin.
   repo.git('-C', tree, 'commit', '-qam', 'fix')
-  expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow()
+  expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow('Command failed')
   expect((await work()).conflict).toContain('the merge that has begun')
 })
 

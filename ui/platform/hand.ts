@@ -120,6 +120,16 @@ function mayTakeKeyboard(taker: Element): boolean {
   return false
 }
 
+/** Whatever wants the keyboard asks for it by these, the kit and the editors too. */
+function guard(prototype: HTMLElement, name: 'focus' | 'select'): void {
+  const own = Object.getOwnPropertyDescriptor(prototype, name)!
+  const take = own.value as (this: HTMLElement, options?: FocusOptions) => void
+  function ask(this: HTMLElement, options?: FocusOptions): void {
+    if (mayTakeKeyboard(this)) take.call(this, options)
+  }
+  Object.defineProperty(prototype, name, { ...own, value: ask })
+}
+
 if (globalThis.document) {
   const options = { capture: true }
   // Keys that lead elsewhere, or are kept for what is about to open, end before this.
@@ -128,15 +138,7 @@ if (globalThis.document) {
   window.addEventListener('pointerdown', hearPress, options)
   window.addEventListener('drop', noteTurning, options)
   window.addEventListener('blur', lookForPage)
-  // Whatever wants the keyboard asks for it by these, the kit and the editors too.
-  const { focus } = HTMLElement.prototype
-  HTMLElement.prototype.focus = function (focusOptions) {
-    if (mayTakeKeyboard(this)) focus.call(this, focusOptions)
-  }
-  for (const { prototype } of [HTMLInputElement, HTMLTextAreaElement]) {
-    const { select } = prototype
-    prototype.select = function () {
-      if (mayTakeKeyboard(this)) select.call(this)
-    }
-  }
+  guard(HTMLElement.prototype, 'focus')
+  guard(HTMLInputElement.prototype, 'select')
+  guard(HTMLTextAreaElement.prototype, 'select')
 }

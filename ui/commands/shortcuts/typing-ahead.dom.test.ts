@@ -1,7 +1,12 @@
 import { computed, effectScope, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { passKeyOn } from '@/components/Common/Keyboard/keep-keyboard.ts'
-import { expectDialog, expectOpening, tellDialogsAreWatched, useTypingAhead } from './typing-ahead.ts'
+import {
+  expectDialog,
+  expectOpening,
+  passKeyOn,
+  tellDialogsAreWatched,
+  useTypingAhead,
+} from './typing-ahead.ts'
 
 const scope = effectScope()
 const state = reactive({ paneFocusRequest: null as { paneId: string; token: number } | null })

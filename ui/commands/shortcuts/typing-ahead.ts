@@ -312,7 +312,14 @@ function noteWritten(event: KeyboardEvent): void {
   if (isWritten && (holder.matches(BUTTONS) || holder.closest(MENU))) writtenAt = timeStamp
 }
 /** Keys that were heard where they were pressed, and are only handed to another place. */
-export const passedOn = new WeakSet<Event>()
+const passedOn = new WeakSet<Event>()
+/** For a key whose own place has no use for it: what has the keyboard by now hears it as if it were pressed there. */
+export function passKeyOn(event: KeyboardEvent): void {
+  event.stopImmediatePropagation()
+  const again = new KeyboardEvent(event.type, event)
+  passedOn.add(again)
+  if (!document.activeElement?.dispatchEvent(again)) event.preventDefault()
+}
 function hear(event: KeyboardEvent): void {
   if (passedOn.has(event)) return
   const { isComposing, key } = event

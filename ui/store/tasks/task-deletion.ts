@@ -71,10 +71,14 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       const { batchId } = reply
       async function undo(): Promise<void> {
         const restore = () => deletion.restoreTaskBatch(batchId)
-        const news = task ? await bringBack(state, task, restore) : void (await restore())
+        if (!task) {
+          await restore()
+          return
+        }
+        const news = await bringBack(state, task, restore)
         if (news)
           useToastQueue().add({
-            title: `#${task!.number} is back`,
+            title: `#${task.number} is back`,
             description: news,
             icon: 'i-lucide-undo-2',
           })

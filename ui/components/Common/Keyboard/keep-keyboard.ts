@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { isKeyboardExpected, passedOn } from '@/commands/shortcuts/typing-ahead.ts'
+import { isKeyboardExpected, passKeyOn } from '@/commands/shortcuts/typing-ahead.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 import { focusField } from './editor-focus.ts'
@@ -43,14 +43,6 @@ let refuge: { place: HTMLElement; gap: Range } | null = null
 /** Nobody uses it: it is nowhere, or was only put somewhere as what had it has gone. */
 export const isKeyboardFree = (): boolean =>
   isPageLevelTarget(document.activeElement) || document.activeElement === refuge?.place
-
-/** For a key whose own place has no use for it: what has the keyboard by now hears it as if it were pressed there. */
-export function passKeyOn(event: KeyboardEvent): void {
-  event.stopImmediatePropagation()
-  const again = new KeyboardEvent(event.type, event)
-  passedOn.add(again)
-  if (!document.activeElement?.dispatchEvent(again)) event.preventDefault()
-}
 
 /**
  * The keyboard is never nowhere: when what had it has gone, is hidden or off, and nothing else takes it, it goes to the

@@ -27,7 +27,8 @@ export default defineComponent({
     const originals = new Map<Field, string>()
     const hasWords = () =>
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
-    noteWordsAtRisk(() => (hasWords() ? String(attrs.title ?? 'a dialog') : null))
+    const name = () => (typeof attrs.title === 'string' ? attrs.title : 'a dialog')
+    noteWordsAtRisk(() => (hasWords() ? name() : null))
     async function change(open: boolean): Promise<void> {
       const isMeant =
         open ||
