@@ -177,6 +177,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     if (!answer || composer.value.value !== before) return false
     if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(before.body.trim()) })
     setComposer(EMPTY_COMPOSER)
+    if (answer !== true) throwAway(before)
     return true
   }
   /** Null when nothing is being written. */
