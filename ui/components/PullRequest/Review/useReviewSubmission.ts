@@ -26,6 +26,7 @@ export interface ReviewSubmissionControls {
   /** For keys: answers whether there was anything to send. */
   submitVerdict: (event: ReviewVerdict) => boolean
   captureReviewBodyUpdate: () => TextUpdate
+  captureReviewBodyRestore: () => (change: (text: string) => string) => void
 }
 
 export function useReviewSubmission(source: {
@@ -105,5 +106,6 @@ export function useReviewSubmission(source: {
       return true
     },
     captureReviewBodyUpdate: summary.captureUpdate,
+    captureReviewBodyRestore: summary.captureRestore,
   }
 }
