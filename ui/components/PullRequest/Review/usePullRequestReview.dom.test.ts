@@ -98,8 +98,13 @@ test('what was written while a review is sent waits for the next one, and the sa
   expect(actions.submitError.value).toContain('may have arrived all the same')
   expect(await again()).toBe(false)
   expect(actions.submitError.value).toContain('already sent to GitHub')
+  // A double click has read nothing.
+  expect(await again()).toBe(false)
+  const later = performance.now() + 2000
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
   void again()
   await requests[3]!.answer()
+  clock.mockRestore()
   expect(drafts.value).toEqual([])
 })
 
