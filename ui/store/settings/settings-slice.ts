@@ -3,7 +3,7 @@ import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { changedSettingsKeys, settingsForSubmit, settingValuesEqual } from '@/settings/schema-engine.ts'
 import {
   createSettingsHistory,
@@ -126,6 +126,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
     if (!state.ready || blocked.value) return
+    // The whole record is sent: a device that was away first learns what was changed meanwhile.
+    if (isRemoteControlClient() && !(hasBackend() && state.settingsHydrated)) return
     if (!dirty.value && !queue.pending.value) {
       failure.value = ''
       return
