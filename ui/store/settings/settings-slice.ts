@@ -164,7 +164,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
     // What was edited last is the step to take back; what could not be saved never became one.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
-    if (direction === 'Undo' && (blocked.value || dirty.value)) {
+    // One edit at fault held back all that came after it, too.
+    if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
+    if (direction === 'Undo' && dirty.value) {
       state.settingsDraft = cloneSettings(state.settings)
       return
     }
