@@ -421,9 +421,10 @@ function toolCommands(store: Velmora): SystemCommand[] {
 /** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */
 function forgettingCommands(store: Velmora): OwnCommand[] {
   /** Nothing else shows that it was done. */
-  async function forget(scope: TerminalCommandHistoryScope, of: string): Promise<void> {
-    await invokeBackend('clear_terminal_command_history', { scope })
-    useToastQueue().add({ title: `Command history of ${of} cleared`, icon: 'i-lucide-eraser' })
+  async function forget(scope: TerminalCommandHistoryScope | null, of = ''): Promise<void> {
+    if (scope) await invokeBackend('clear_terminal_command_history', { scope })
+    const title = scope ? `Command history of ${of} cleared` : 'No terminal is in use, so nothing was cleared'
+    useToastQueue().add({ title, icon: 'i-lucide-eraser' })
   }
   const keywords = 'clear forget command history recall terminal shell'
   const paneId = store.activePaneId.value
@@ -438,8 +439,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       icon: 'eraser',
       keywords,
       onlyFor: 'history forget',
-      disabled: !runtimeKey,
-      onSelect: () => runtimeKey && forget({ kind: 'runtime', runtimeKey }, 'this terminal'),
+      onSelect: () => forget(runtimeKey ? { kind: 'runtime', runtimeKey } : null, 'this terminal'),
     },
     {
       id: 'clear-terminal-history-project',
@@ -448,8 +448,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       icon: 'eraser',
       keywords,
       onlyFor: 'history forget',
-      disabled: !project,
-      onSelect: () => project && forget({ kind: 'project', projectId: project.id }, project.name),
+      onSelect: () => forget(project && { kind: 'project', projectId: project.id }, project?.name),
     },
     {
       id: 'clear-terminal-history-all',
