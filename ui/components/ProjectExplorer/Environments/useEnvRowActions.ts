@@ -75,7 +75,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path, label))) return
     toasts.add({
-      title: 'Worktree deleted',
+      title: 'Environment deleted',
       description: `${label} was at ${worktree.path}.`,
       icon: 'i-lucide-check',
       color: 'success',
