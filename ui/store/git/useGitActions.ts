@@ -205,6 +205,7 @@ export function useGitActions(): GitActions {
       const { sha } = commit
       const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
         title: 'Undo failed',
+        projectId,
         fallback: 'The undo could not be completed.',
         icon: 'undo-2',
       })
@@ -233,6 +234,7 @@ export function useGitActions(): GitActions {
       const { sha } = commit
       const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
         title: 'Amend failed',
+        projectId,
         fallback: 'The amend could not be completed.',
         icon: 'edit-3',
       })
