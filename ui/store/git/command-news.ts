@@ -48,7 +48,7 @@ function tellIfLong(id: string, name: string): () => void {
   const toasts = useToastQueue()
   const told = { icon: 'i-lucide-loader-circle', color: 'neutral', ui: { icon: 'animate-spin' } } as const
   const timer = setTimeout(
-    () => isSignInSight() || toasts.add({ id, title: `${name} in progress…`, duration: 0, ...told }),
+    () => isSignInSight() || toasts.add({ id, title: `${name} is under way…`, duration: 0, ...told }),
     TELL_MS,
   )
   return () => {
