@@ -47,7 +47,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(told()).toEqual(['Switched to cards', 'Already on cards'])
 })
 
-test('a push counts the commits that came just before it, and a fetch says what is only here', async () => {
+test('a push counts the commits that came just before it and names its remote, and a fetch says what is only here', async () => {
   const backend = new FakeBackend()
   backend.addProject('/pub')
   const store = await backend.openPage()
@@ -55,7 +55,7 @@ test('a push counts the commits that came just before it, and a fetch says what 
   const { useGitActions } = await import('./useGitActions.ts')
   const { fetch, push } = useGitActions()
   const commits = (...shas: string[]) => shas.map(sha => ({ sha }))
-  const summary = { branch: 'taps', upstream: 'origin/taps' as string | null, ahead: 2, headSha: 'b' }
+  const summary = { branch: 'taps', upstream: 'fork/taps' as string | null, ahead: 2, headSha: 'b' }
   let snapshot = { summary, recentCommits: commits('b', 'a') }
   backend.answers.get_git_repo_snapshot = () => snapshot
   await store.refreshGitProject('id:/pub')
@@ -63,7 +63,13 @@ test('a push counts the commits that came just before it, and a fetch says what 
   backend.answers.push_git_repository = () => snapshot
   toasts.value = []
   await push('id:/pub')
-  expect(toasts.value[0]!.description).toBe('3 commits pushed from taps.')
+  expect(toasts.value[0]).toMatchObject({
+    title: 'Pushed to fork',
+    description: '3 commits pushed from taps.',
+  })
+  snapshot = { summary: { ...summary, ahead: 0, headSha: 'd' }, recentCommits: commits('d', 'c', 'b') }
+  await push('id:/pub')
+  expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
 
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
   backend.answers.fetch_git_repository = () => snapshot
