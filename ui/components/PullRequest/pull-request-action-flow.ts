@@ -1,6 +1,8 @@
 import { forgeRequestErrorText, isForgeAnswerLost } from '@/model/pull-requests/formatters.ts'
+import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import type { useToastQueue } from '@/platform/backend-bridge.ts'
 import { formatRefusalMessage } from '@/store/app/confirmation.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 
 const ICON = 'i-lucide-git-pull-request'
 const FAILED: Record<string, string> = {
@@ -35,6 +37,7 @@ export interface PullRequestActionFlow {
 }
 
 export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQueue>): PullRequestActionFlow {
+  const store = usePullRequests()
   return {
     async guard(action, projectId, number, task) {
       const key = keyOf(action, projectId, number)
@@ -60,10 +63,12 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         const isLost = isForgeAnswerLost(error)
         const said = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]
+        // Another one may be on show by then.
+        const reference = formatPullRequestNumber(store.getPullRequest(projectId, number) ?? {}, number)
         toasts.add({
           id,
           duration: 0,
-          ...(title ? { title, description: said } : { title: said }),
+          ...(title ? { title, description: `${reference}: ${said}` } : { title: said }),
           icon: ICON,
           color: 'error',
         })

@@ -34,6 +34,10 @@ export function dismissOlderNews(cwd: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
+/** What a person's command does in a folder now. */
+export const commandUnderWay = (cwd: string): string | undefined =>
+  commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
+
 /** Gives what is to be called at the end, with the reason if it failed. */
 export function followCommand(
   cwd: string,

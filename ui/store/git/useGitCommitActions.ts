@@ -106,6 +106,7 @@ export function useGitCommitActions(): GitCommitActions {
       const result = await attempt(options => store.revertGitCommit(projectId, sha, options), {
         title: 'Revert failed',
         fallback: 'The commit could not be reverted.',
+        projectId,
       })
       if (!result) return false
       if (result.status === 'conflicts') {

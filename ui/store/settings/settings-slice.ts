@@ -3,7 +3,7 @@ import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { changedSettingsKeys, settingsForSubmit, settingValuesEqual } from '@/settings/schema-engine.ts'
 import {
   createSettingsHistory,
@@ -126,6 +126,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
     if (!state.ready || blocked.value) return
+    // The whole record is sent: a device that was away first learns what was changed meanwhile.
+    if (isRemoteControlClient() && !(hasBackend() && state.settingsHydrated)) return
     if (!dirty.value && !queue.pending.value) {
       failure.value = ''
       return
@@ -162,7 +164,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
     // What was edited last is the step to take back; what could not be saved never became one.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
-    if (direction === 'Undo' && (blocked.value || dirty.value)) {
+    // One edit at fault held back all that came after it, too.
+    if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
+    if (direction === 'Undo' && dirty.value) {
       state.settingsDraft = cloneSettings(state.settings)
       return
     }

@@ -154,17 +154,19 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     anchored++
   }
   /** A click beside it is enough to throw away what was written, so that can be taken back. */
-  function throwAway({ anchor, body }: ComposerDraft): void {
+  function throwAway(draft: ComposerDraft, restore = composer.captureRestore()): void {
+    const { anchor, body } = draft
     if (!anchor || !body.trim()) return
     showUndoToast({
       title: 'Comment discarded',
       description: draftLocation(anchor),
       finalize: () => {},
-      undo() {
-        const now = composer.value.value
-        setComposer({ anchor, body })
-        throwAway(now)
-      },
+      undo: () =>
+        restore(now => {
+          anchored++
+          throwAway(now, restore)
+          return draft
+        }),
     })
   }
   async function askAboutComment(anchor: ReviewAnchor, before: ComposerDraft): Promise<boolean> {
