@@ -10,6 +10,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { until } from '@vueuse/core'
+import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings, loadPromptHistory, usualPermissionMode } from '../ai-storage.ts'
@@ -133,7 +134,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       ai.applyView(view)
       ai.updateAiSessionComposer(aiThreadSessionKey(view.threadId), { text: '', attachments: [] })
     } catch (error) {
-      console.warn('[ai-session] clear backend thread failed:', error)
+      recordError(state, 'ai', error, { what: 'The conversation was not cleared' })
     }
   }
 
