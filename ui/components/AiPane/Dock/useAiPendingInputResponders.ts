@@ -1,9 +1,9 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { until } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { onceInReach } from '@/store/app/once-in-reach.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface PendingInputHandlers {
@@ -31,20 +31,16 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
 
   async function attempt(title: string, action: (key: string) => Promise<unknown>): Promise<boolean> {
     const key = sessionKey()
-    for (;;) {
-      try {
-        await action(key)
-        return true
-      } catch (error) {
-        if (!(error instanceof Error && 'remoteTransport' in error)) {
-          toasts.add({ title, description: toErrorMessage(error), color: 'error' })
-          return false
-        }
-      }
-      // Whoever answers and pockets the phone believes that the agent works: it hears of it later, if it still waits.
-      await until(() => store.state.backendHealth.status).toBe('ready')
+    const refresh = async () => {
       const session = store.state.aiSessions[key]
       if (session) await store.refreshAiSessionThread(session.threadId)
+    }
+    try {
+      await onceInReach(store.state, () => action(key), refresh)
+      return true
+    } catch (error) {
+      toasts.add({ title, description: toErrorMessage(error), color: 'error' })
+      return false
     }
   }
   async function answerPlan(title: string, answer: (key: string) => Promise<void>): Promise<void> {
