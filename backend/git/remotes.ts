@@ -15,8 +15,12 @@ type Answer = Promise<GitRepoSnapshot | null>
 
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
 
+/** The one to which new branches and tags go comes first. */
 export async function listRemotes(root: string): Promise<string[]> {
-  return (await runGit(root, ['remote'])).split('\n').filter(Boolean)
+  const remotes = (await runGit(root, ['remote'])).split('\n').filter(Boolean)
+  const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
+  const main = [wanted, 'origin'].find(name => remotes.includes(name))
+  return main ? [main, ...remotes.filter(name => name !== main)] : remotes
 }
 /** Only a name that git itself lists: an address or an option must not get in here. */
 export async function requireRemote(root: string, name: string): Promise<string> {
@@ -24,11 +28,8 @@ export async function requireRemote(root: string, name: string): Promise<string>
     throw new GitError(`There is no remote ${name}.`)
   return name
 }
-/** Where new branches and tags go. */
 export async function findMainRemote(root: string): Promise<string> {
-  const remotes = await listRemotes(root)
-  const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
-  const remote = [wanted, 'origin', remotes[0]].find(name => name && remotes.includes(name))
+  const [remote] = await listRemotes(root)
   if (!remote) throw new GitError('This repository has no remote to push to. Add one first.')
   return remote
 }

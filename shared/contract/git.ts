@@ -99,6 +99,7 @@ export interface GitCommands {
   list_git_branches: Command<{ cwd: string }, GitBranch[]>
   list_git_tags: Command<{ cwd: string }, GitTag[]>
   list_git_stashes: Command<{ cwd: string }, GitStash[]>
+  /** First the one to which new branches and tags go. */
   list_git_remotes: Command<{ cwd: string }, string[]>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },

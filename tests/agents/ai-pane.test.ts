@@ -201,9 +201,16 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await page.keyboard.type('long')
   await page.keyboard.press('Enter')
   await said('Step 2').waitFor()
-  for (const text of ['say first', 'say second']) {
+  async function queueByMouse(): Promise<void> {
+    await page.getByRole('button', { name: 'Steer' }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Queue for after the current turn' }).click()
+  }
+  for (const [text, queue] of [
+    ['say first', queueByMouse],
+    ['say second', () => page.keyboard.press('ControlOrMeta+Enter')],
+  ] as const) {
     await page.keyboard.type(text)
-    await page.keyboard.press('ControlOrMeta+Enter')
+    await queue()
     await page.getByRole('button', { name: 'Edit queued message' }).getByText(text).waitFor()
   }
   const waiting = () => page.getByRole('button', { name: 'Edit queued message' }).allInnerTexts()

@@ -154,10 +154,33 @@ test('a paired device loads anew what it is newly allowed to see', async () => {
   expect(backend.countCalls('get_app_state')).toBe(1)
   const { remoteControlPermissions, ...others } = store.state.settings
   const granted = { ...remoteControlPermissions, allowAiSessions: true }
-  backend.emit('settings:changed', { ...others, remoteControlPermissions: granted })
+  backend.stored.settings = { ...others, remoteControlPermissions: granted }
+  backend.emit('settings:changed', backend.stored.settings)
   await settle()
   expect(backend.countCalls('get_app_state')).toBe(2)
   backend.emit('settings:changed', { ...others, remoteControlPermissions: { ...granted } })
   await settle()
   expect(backend.countCalls('get_app_state')).toBe(2)
+})
+
+test('a paired device that was away takes over what the computer has set meanwhile, and adds only its own edits', async () => {
+  const backend = new FakeBackend()
+  const store = await backend.openPage()
+  const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+  Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
+  await store.init()
+  await settle()
+  backend.report('restarting')
+  store.state.settingsDraft.neutralTone = 'warm'
+  await settle()
+  backend.stored.settings = { tabRailCollapsed: true }
+  const release = backend.hold('get_app_state')
+  backend.report('ready', 2)
+  // Long enough for a save that had failed to be tried again.
+  await vi.advanceTimersByTimeAsync(5000)
+  release()
+  await settle()
+  const now = { neutralTone: 'warm', tabRailCollapsed: true }
+  expect(backend.stored.settings).toMatchObject(now)
+  expect(store.state.settings).toMatchObject(now)
 })

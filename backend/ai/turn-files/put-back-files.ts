@@ -95,10 +95,10 @@ async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
   }
 }
 
-export const changedSince = (names: readonly string[]): Error =>
+export const changedSince = (names: readonly string[], remedy = 'Take back the later changes first'): Error =>
   new Error(
     `Nothing was put back: ${names.join(', ')} ${names.length > 1 ? 'were' : 'was'} changed since. ` +
-      'Take back the later changes first, or edit the file by hand.',
+      `${remedy}, or edit the file by hand.`,
   )
 function explain(error: unknown): unknown {
   const { code = '', path, dest = path } = error as NodeJS.ErrnoException & { dest?: string }

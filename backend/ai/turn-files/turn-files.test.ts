@@ -91,7 +91,7 @@ test('an undo can be taken back at any time, but never over what was written sin
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
   await files.revert('turn')
   write('new', 'by hand')
-  await expect(files.redo('turn')).rejects.toThrow('new was changed since')
+  await expect(files.redo('turn')).rejects.toThrow('new was changed since. Redo first')
   expect([read('a'), read('new')]).toEqual([LINES, 'by hand'])
   rmSync(path('new'))
   await files.begin('next')

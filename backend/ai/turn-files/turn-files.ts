@@ -421,7 +421,11 @@ export class TurnFiles {
     if (!rows.length) throw new Error('Orvo has no copy of what was undone.')
     const files = rows.filter(({ path, was }) => !this.holds(path, was))
     const changed = files.filter(({ path, after }) => !this.holds(path, after))
-    if (changed.length) throw changedSince(changed.map(({ path }) => this.nameOf(path)))
+    if (changed.length)
+      throw changedSince(
+        changed.map(({ path }) => this.nameOf(path)),
+        'Redo first what was undone after this',
+      )
     await this.putBack(id, files)
   }
   private requireFolder(): void {

@@ -242,9 +242,9 @@ export class LinkedWorktrees {
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,
     ]
     return {
-      title: 'Delete worktree?',
+      title: 'Delete environment?',
       description: `${said.filter(Boolean).join(' ')} This cannot be undone.`,
-      confirmLabel: 'Delete Worktree',
+      confirmLabel: 'Delete environment',
       cancelLabel: 'Cancel',
       confirmColor: 'error',
     }

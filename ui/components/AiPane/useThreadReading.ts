@@ -3,6 +3,7 @@ import { computed, nextTick, watch } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { markedUnreadThreads } from '@/store/ai/thread-summaries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import type { TranscriptScroll } from './Transcript/useTranscriptScroll.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 /** Takes what a person sees of a thread as read, and shows them the newest when they come back. */
@@ -10,22 +11,22 @@ export function useThreadReading(options: {
   thread: AiThreadSession
   threadId: () => string
   isPaneActive: () => boolean
-  scroll: { scrollRef: { value: HTMLElement | null }; scrollToBottom: () => void }
+  scroll: Pick<TranscriptScroll, 'isPinned' | 'scrollRef' | 'scrollToBottom'>
 }): void {
   const { isPaneActive, scroll, threadId } = options
   const { dataVisible, session, sessionKey } = options.thread
   const store = useVelmora()
-  /** Who goes through what waits may want to come back to it. */
-  const keepsUnread = usePaneScope()?.host.kind === 'embedded'
+  const isEmbedded = usePaneScope()?.host.kind === 'embedded'
 
   // What the person sees is no longer new, unless they want to come back to it.
   const isSeen = computed(() => dataVisible.value && isPaneActive())
+  // So may those who only go through what waits; who works there, at the thread's end, has read it.
+  const isRead = computed(() => isSeen.value && (!isEmbedded || scroll.isPinned.value))
   function markRead(): void {
-    if (keepsUnread) return
     markedUnreadThreads.delete(threadId())
     if (session.value?.unreadBadge) store.clearAiSessionBadge(sessionKey.value)
   }
-  watch([isSeen, sessionKey], () => isSeen.value && markRead(), { immediate: true })
+  watch([isRead, sessionKey], () => isRead.value && markRead(), { immediate: true })
   // Whoever comes back sees the newest; a press in the transcript is about what is read there.
   watch(
     isSeen,
@@ -40,9 +41,10 @@ export function useThreadReading(options: {
     () => {
       const { archived, unreadBadge } = session.value ?? {}
       // An answer is read beside the pane at work as well, but not from another program; a question wants somebody to come.
-      const isRead = unreadBadge === 'completion' ? dataVisible.value && isWindowFocused.value : isSeen.value
-      return !!unreadBadge && isRead && !archived && !markedUnreadThreads.has(threadId())
+      const isBeside = isEmbedded ? isRead.value : dataVisible.value
+      const isNoticed = unreadBadge === 'completion' ? isBeside && isWindowFocused.value : isRead.value
+      return !!unreadBadge && isNoticed && !archived && !markedUnreadThreads.has(threadId())
     },
-    isRead => isRead && markRead(),
+    isNoticed => isNoticed && markRead(),
   )
 }

@@ -1,6 +1,8 @@
 import { forgeRequestErrorText, isForgeAnswerLost } from '@/model/pull-requests/formatters.ts'
+import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 import type { useToastQueue } from '@/platform/backend-bridge.ts'
 import { formatRefusalMessage } from '@/store/app/confirmation.ts'
+import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 
 const ICON = 'i-lucide-git-pull-request'
 const FAILED: Record<string, string> = {
@@ -19,6 +21,10 @@ const FAILED: Record<string, string> = {
   'comment edit': 'Could not save the comment',
   'comment delete': 'Could not delete the comment',
   reaction: 'Could not send the reaction',
+  review: 'Could not send the review',
+  'line comment': 'Could not post the comment',
+  reply: 'Could not post the reply',
+  conversation: 'Could not change the conversation',
   deleteEnvironment: 'Could not delete the environment',
 }
 /** What is being done, in the whole page. */
@@ -30,11 +36,21 @@ export interface PullRequestActionFlow {
   guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
   /** Says why nothing was done. */
   refuse: (title: string) => false
-  /** Tells a failure, until it is read or tried again: a forge's answer may come when nobody looks any more. */
-  run: (action: string, projectId: string, number: number, task: () => Promise<unknown>) => Promise<boolean>
+  /**
+   * Tells a failure, until it is read or tried again: a forge's answer may come when nobody looks any more. `tellThere` answers
+   * whether the person sees it where they asked for it.
+   */
+  run: (
+    action: string,
+    projectId: string,
+    number: number,
+    task: () => Promise<unknown>,
+    tellThere?: (error: unknown) => boolean,
+  ) => Promise<boolean>
 }
 
 export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQueue>): PullRequestActionFlow {
+  const store = usePullRequests()
   return {
     async guard(action, projectId, number, task) {
       const key = keyOf(action, projectId, number)
@@ -50,20 +66,23 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
       toasts.add({ title, icon: ICON, color: 'warning' })
       return false
     },
-    async run(action, projectId, number, task) {
+    async run(action, projectId, number, task, tellThere) {
       const id = keyOf(action, projectId, number)
       toasts.remove(id)
       try {
         await task()
         return true
       } catch (error) {
+        if (tellThere?.(error)) return false
         const isLost = isForgeAnswerLost(error)
         const said = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]
+        // Another one may be on show by then.
+        const reference = formatPullRequestNumber(store.getPullRequest(projectId, number) ?? {}, number)
         toasts.add({
           id,
           duration: 0,
-          ...(title ? { title, description: said } : { title: said }),
+          ...(title ? { title, description: `${reference}: ${said}` } : { title: said }),
           icon: ICON,
           color: 'error',
         })

@@ -1,27 +1,15 @@
 import type { TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
 import { buildSearchPattern } from '@shared/terminals/search-pattern.ts'
 import type { Terminal } from '@xterm/xterm'
-import { onScopeDispose, ref, type Ref, type ShallowRef, watch } from 'vue'
+import { onScopeDispose, ref, type ShallowRef, watch } from 'vue'
+import type { SearchEngine, TerminalSearchState } from '@/components/Common/Search/useTerminalSearchBar.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { type BufferMatch, findInTerminal } from './Emulator/terminal-buffer.ts'
 import { createTerminalHighlights } from './Emulator/terminal-highlights.ts'
 import { selectProgrammatically } from './Emulator/terminal-selection.ts'
 
-export interface TerminalSearchState {
-  /** -1 without a match. */
-  index: number
-  total: number
-  /** False when the match lies further back than the widget reaches. */
-  activeVisible: boolean
-  /** It isn't known yet whether there is one. */
-  pending?: boolean
-}
-export interface TerminalSearch {
-  searchMatches: Ref<TerminalSearchState>
-  setSearchQuery: (term: string, options: TerminalSearchOptions) => Promise<void>
-  gotoSearchMatch: (direction: 'next' | 'previous') => void
-  clearSearch: () => void
+export interface TerminalSearch extends SearchEngine {
   /** The terminal holds other output now: what was found is gone, and the same is looked for again. */
   restartSearch: () => void
   /** Searches again, since there is new output. */

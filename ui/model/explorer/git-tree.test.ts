@@ -1,6 +1,8 @@
-import type { GitBranch, GitRepoSummary } from '@shared/contract/git.ts'
+import type { GitBranch, GitLogCommit, GitRepoSummary } from '@shared/contract/git.ts'
 import { describe, expect, it } from 'vitest'
+import { branchGitTreeBinding } from '../git/git-pane-bindings.ts'
 import { buildGitTreeItems, describeGitSummary, gitRemoteActionOf, type GitTreeItem } from './git-tree.ts'
+import { explorerRowForBinding } from './row-refs.ts'
 
 const summary: GitRepoSummary = {
   branch: 'main',
@@ -33,12 +35,14 @@ const branch = (shortName: string, more: Partial<GitBranch> = {}): GitBranch => 
 const remote = (shortName: string, name?: string) =>
   branch(shortName, { kind: 'remote', ...(name && { remote: name }) })
 
+const project = { id: 'p', name: 'shop', path: '/shop', scriptGroups: [] }
 function build(
   branches: GitBranch[] | undefined,
   options: Partial<Parameters<typeof buildGitTreeItems>[1]> = {},
+  lineOf: (item: GitTreeItem) => string = ({ label }) => label,
 ): string[] {
-  const project = { id: 'p', name: 'shop', path: '/shop', scriptGroups: [] }
-  const snapshot = { summary, recentCommits: [], ...(branches && { branches }) }
+  const recentCommits = branches ? [{ sha: 'c0ffee', subject: 'Begin' } as GitLogCommit] : []
+  const snapshot = { summary, recentCommits, ...(branches && { branches }) }
   const items = buildGitTreeItems([{ project, snapshot, worktrees: [] }], {
     limit: 2,
     commitDefaultVisibleItems: 2,
@@ -49,7 +53,7 @@ function build(
   })
   const lines = (list: readonly GitTreeItem[], indent = ''): string[] =>
     list.flatMap(item => [
-      indent + item.label,
+      indent + lineOf(item),
       ...lines((item.children ?? []) as GitTreeItem[], `${indent}  `),
     ])
   return lines(items)
@@ -81,6 +85,7 @@ describe('buildGitTreeItems', () => {
       '    upstream',
       '      upstream/main',
       '  Commits',
+      '    Begin',
       '    Show more commits',
     ])
     expect(build(branches, { expandedListIds: ['p:branches'] }).slice(3, 7)).toEqual([
@@ -91,12 +96,14 @@ describe('buildGitTreeItems', () => {
     ])
   })
   it('shows the groups alone in the space of their project, one branch at least, and none before they were read', () => {
-    expect(build(undefined, { inSpace: true, showCommitGraphListAction: false })).toEqual([
-      'Worktrees',
-      'Branches',
-      'Commits',
-    ])
+    expect(build(undefined, { inSpace: true })).toEqual(['Worktrees', 'Branches', 'Commits'])
     expect(build([branch('a'), branch('b')], { limit: 0 })).toContain('    Show 1 more')
+  })
+  it('marks the row of the branch whose history is shown', () => {
+    const branches = [branch('fix/a'), remote('origin/fix/a')]
+    const ids = build(branches, {}, ({ id }) => id).map(id => id.trim())
+    for (const shown of branches)
+      expect(ids).toContain(explorerRowForBinding(branchGitTreeBinding(project, shown))!.rowId)
   })
 })
 

@@ -20,7 +20,8 @@ import {
 export interface GitExplorerProject {
   project: Project
   snapshot: GitRepoSnapshot
-  worktrees: readonly GitLinkedWorktree[]
+  /** Null until they were read. */
+  worktrees: readonly GitLinkedWorktree[] | null
 }
 
 interface GitItemBase extends ExplorerTreeNode {
@@ -30,7 +31,13 @@ interface GitItemBase extends ExplorerTreeNode {
 }
 export type GitTreeItem =
   | (GitItemBase & { kind: 'project'; summary: GitRepoSummary })
-  | (GitItemBase & { kind: 'group'; group: 'worktrees' | 'branches' | 'commits'; count?: number })
+  | (GitItemBase & {
+      kind: 'group'
+      group: 'worktrees' | 'branches' | 'commits'
+      /** What is in it is known by now. */
+      isRead: boolean
+      count?: number
+    })
   | (GitItemBase & { kind: 'remoteGroup'; remote: string; count: number })
   | (GitItemBase & { kind: 'worktree'; worktree: GitLinkedWorktree })
   | (GitItemBase & { kind: 'branch'; branch: GitBranch })
@@ -39,6 +46,11 @@ export type GitTreeItem =
   | (GitItemBase & { kind: 'showMore' })
   | ListToggleNode<GitTreeItem>
 
+/** The full name of a remote's branch tells the remote. */
+export const branchRowId = (projectId: string, name: string): string => {
+  const [, remote] = /^refs\/remotes\/([^/]+)\//.exec(name) ?? []
+  return [projectId, 'branches', ...(remote ? ['remote', remote] : []), name].join(':')
+}
 export const worktreeRowId = (projectId: string, path: string): string => `${projectId}:worktrees:${path}`
 
 interface Options {
@@ -50,6 +62,8 @@ interface Options {
   /** Ends the commits with a row that opens the commit tree. */
   showCommitGraphListAction: boolean
   inSpace: boolean
+  /** Gives the rank by which a branch stands in its place, from the one that it has now. */
+  rankOf?: (id: string, rank: string) => string
 }
 
 /** What the Git panel lists. */
@@ -70,7 +84,7 @@ export function buildGitTreeItems(
         listId,
         branches.map(branch => ({
           ...base,
-          id: `${listId}:${branch.name}`,
+          id: branchRowId(projectId, branch.name),
           kind: 'branch',
           label: branch.shortName,
           branch,
@@ -82,7 +96,10 @@ export function buildGitTreeItems(
     ) as [string, string, string]
 
     const branches = snapshot.branches ?? []
-    const local = sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local'))
+    const local = sortBranchesCurrentFirst(
+      branches.filter(({ kind }) => kind === 'local'),
+      ({ name }, rank) => options.rankOf?.(`${projectId}:${name}`, rank) ?? rank,
+    )
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`
       return {
@@ -104,7 +121,8 @@ export function buildGitTreeItems(
         label: commit.subject,
         commit,
       }))
-    if (showCommitGraphListAction)
+    const isRead = commits.length > 0 || !snapshot.summary.headSha
+    if (showCommitGraphListAction && isRead)
       commits.push({ ...base, id: `${commitsId}:show-more`, kind: 'showMore', label: 'Show more commits' })
 
     return {
@@ -121,10 +139,11 @@ export function buildGitTreeItems(
           id: worktreesId,
           label: 'Worktrees',
           group: 'worktrees',
-          count: worktrees.length,
+          isRead: worktrees !== null,
+          ...(worktrees && { count: worktrees.length }),
           children: cut(
             worktreesId,
-            worktrees.map(worktree => ({
+            (worktrees ?? []).map(worktree => ({
               ...base,
               id: worktreeRowId(projectId, worktree.path),
               kind: 'worktree',
@@ -138,9 +157,10 @@ export function buildGitTreeItems(
           id: branchesId,
           label: 'Branches',
           group: 'branches',
+          isRead: !!snapshot.branches,
           children: [...branchItems(branchesId, local), ...remotes],
         },
-        { ...group, id: commitsId, label: 'Commits', group: 'commits', children: commits },
+        { ...group, id: commitsId, label: 'Commits', group: 'commits', isRead, children: commits },
       ],
     }
   }

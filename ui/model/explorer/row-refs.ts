@@ -2,7 +2,7 @@ import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
-import { worktreeRowId } from './git-tree.ts'
+import { branchRowId, worktreeRowId } from './git-tree.ts'
 
 /** One row of one panel of the explorer. */
 export interface ExplorerRowRef {
@@ -29,8 +29,11 @@ export function explorerRowForBinding(
     }
     case 'gitCommitDiff':
       return { panel: 'git', rowId: `${binding.projectId}:commits:${binding.commitSha}` }
-    case 'gitCommitGraph':
-      return { panel: 'git', rowId: `${binding.projectId}:commits` }
+    case 'gitCommitGraph': {
+      const { branchMode, branchRefs, projectId } = binding
+      const [ref, other] = branchMode === 'manual' ? branchRefs : []
+      return { panel: 'git', rowId: ref && !other ? branchRowId(projectId, ref) : `${projectId}:commits` }
+    }
     case 'gitWorktree':
       return { panel: 'git', rowId: worktreeRowId(binding.projectId, binding.worktreePath) }
     case 'automation':

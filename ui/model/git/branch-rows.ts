@@ -24,13 +24,28 @@ export function branchNameOnRemote({ kind, shortName }: Pick<GitBranch, 'kind' |
   return kind === 'remote' ? shortName.slice(shortName.indexOf('/') + 1) : shortName
 }
 
+/** Where a branch stands on a remote: what it follows, or what was pushed of it without following that. */
+export function remoteNameOf(branch: GitBranch, all: readonly GitBranch[] = []): string | null {
+  if (!isBranchWithoutUpstream(branch)) return branch.upstream
+  const isSame = (other: GitBranch) =>
+    other.kind === 'remote' &&
+    other.shortSha === branch.shortSha &&
+    branchNameOnRemote(other) === branch.shortName
+  return all.find(isSame)?.shortName ?? null
+}
+
 const timeOf = ({ updatedAt }: Pick<GitBranch, 'updatedAt'>) => Date.parse(updatedAt) || 0
 
-/** The one that is checked out, then those with the newest work. */
+const rankOf = (branch: Pick<GitBranch, 'current' | 'updatedAt'>) =>
+  `${Number(branch.current)} ${String(timeOf(branch)).padStart(15, '0')}`
+
+/** The one that is checked out, then those with the newest work; `keep` may give the rank that one had before. */
 export function sortBranchesCurrentFirst<B extends Pick<GitBranch, 'current' | 'updatedAt'>>(
   branches: readonly B[],
+  keep: (branch: B, rank: string) => string = (_, rank) => rank,
 ): B[] {
-  return branches.toSorted((a, b) => Number(b.current) - Number(a.current) || timeOf(b) - timeOf(a))
+  const ranked = branches.map(branch => ({ branch, rank: keep(branch, rankOf(branch)) }))
+  return ranked.toSorted((a, b) => b.rank.localeCompare(a.rank)).map(({ branch }) => branch)
 }
 
 export interface RemoteBranches<B = GitBranch> {

@@ -8,9 +8,9 @@ interface Form extends Slot {
 
 /** One record for each dialog: whoever wants it fills its record, and the dialog shows itself. */
 export interface GitDialogSlots {
-  /** Where there is no remote, a tag can't be pushed. */
-  tagDialog: Form & { sha: string | null; shortSha: string | null; hasRemote: boolean }
-  tagPalette: Slot
+  /** Without a remote, where `remote` is null, a tag can't be pushed. */
+  tagDialog: Form & { sha: string | null; shortSha: string | null; remote: string | null }
+  tagPalette: Slot & { remote: string }
   stashDialog: Form
   stashPalette: Slot
   amendMessageDialog: Form & { sha: string | null }
@@ -29,8 +29,8 @@ export function defaultDialogSlots(): GitDialogSlots {
   const form = { ...slot, submitting: false }
   const commit = { sha: null, shortSha: null }
   return {
-    tagDialog: { ...form, ...commit, hasRemote: true },
-    tagPalette: { ...slot },
+    tagDialog: { ...form, ...commit, remote: 'origin' },
+    tagPalette: { ...slot, remote: 'origin' },
     stashDialog: { ...form },
     stashPalette: { ...slot },
     amendMessageDialog: { ...form, sha: null },

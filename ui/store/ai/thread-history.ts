@@ -18,6 +18,7 @@ import {
 import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/ai-tree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { recordError } from '../app/app-log.ts'
 import { computedEach } from '../app/computed-each.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
@@ -65,6 +66,8 @@ export function createThreadHistory(
   const sessionsOf = (threadId: string) =>
     Object.values(state.aiSessions).filter(session => session.threadId === threadId)
 
+  const fail = (what: string, error: unknown) => recordError(state, 'ai', error, { what })
+
   /** One that is opened to read it afterwards stays archived. */
   const archivedHere = new Set<string>()
   async function archive(threadId: string, archived: boolean): Promise<void> {
@@ -82,13 +85,17 @@ export function createThreadHistory(
 
   async function archiveAll(threadIds: readonly string[], from: string): Promise<void> {
     const archived: string[] = []
+    let failure: unknown
     for (const id of threadIds)
       try {
         await archive(id, true)
         archived.push(id)
       } catch (error) {
         console.warn('Failed to archive AI session from bulk archive:', error)
+        failure = error
       }
+    const left = threadIds.length - archived.length
+    if (left) fail(`Could not archive ${pluralizeCount(left, 'thread')}`, failure)
     if (!archived.length) return
     const reopen = store.closeArchivedAiThreads(archived)
     const isOne = archived.length === 1
@@ -204,7 +211,7 @@ export function createThreadHistory(
         await archive(threadId, archived)
       } catch (error) {
         console.warn('Failed to toggle AI session archived flag:', error)
-        return
+        return fail(`Could not ${archived ? 'archive' : 'unarchive'} the thread`, error)
       }
       if (!archived) return
       const reopen = store.closeArchivedAiThreads([threadId])
@@ -234,6 +241,7 @@ export function createThreadHistory(
         await invokeBackend('set_ai_session_pinned', { threadId, pinned })
       } catch (error) {
         console.warn('Failed to toggle AI session pinned flag:', error)
+        fail(`Could not ${pinned ? 'pin' : 'unpin'} the thread`, error)
       }
     },
     async renameAiSession(threadId, title, { rethrow = false } = {}) {

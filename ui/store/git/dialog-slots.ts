@@ -1,9 +1,9 @@
 import { defaultDialogSlots, type GitDialogSlots } from '@/model/git/dialog-slots.ts'
 import type { GitStartPoint } from '@/model/git/state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { GitOperationControls } from './operation-controls.ts'
+import { readMainRemote } from './main-remote.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 import type { GitStashesAndTags } from './stashes-and-tags.ts'
 
@@ -68,13 +68,7 @@ export function createGitDialogSlots(
     openGitTagDialog(projectId, { sha, shortSha }) {
       fill('tagDialog', { open: true, projectId, sha, shortSha })
       const dialog = git.tagDialog
-      const cwd = captureScope(projectId)?.path
-      if (cwd)
-        invokeBackend('list_git_remotes', { cwd }).then(
-          remotes => (dialog.hasRemote = remotes.length > 0),
-          // A push tells by itself what is wrong.
-          () => {},
-        )
+      void readMainRemote(captureScope(projectId)?.path).then(remote => (dialog.remote = remote))
     },
     closeGitTagDialog: () => fill('tagDialog'),
     async submitGitTagDialog({ name: given, message = null, push = false }, options) {
@@ -92,6 +86,8 @@ export function createGitDialogSlots(
     async openGitTagPalette(projectId) {
       if (!captureScope(projectId)) return
       fill('tagPalette', { open: true, projectId })
+      const palette = git.tagPalette
+      void readMainRemote(captureScope(projectId)?.path).then(remote => (palette.remote = remote ?? 'origin'))
       await store.refreshGitTags(projectId)
     },
     closeGitTagPalette: () => fill('tagPalette'),

@@ -3,7 +3,7 @@ import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { followCommand } from './command-news.ts'
-import type { GitActionOptions } from './git-mutations.ts'
+import { type GitActionOptions, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
@@ -18,7 +18,13 @@ interface GitOutcomeToasts {
   /** For what is done again until it works: the newest word about it takes the place of the one before. */
   tellLatest: (about: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
   /** Something waits until the person has settled its conflicts. */
-  tellConflicts: (projectId: string, name: string, operation: GitOperation | null | undefined) => void
+  tellConflicts: (
+    projectId: string,
+    name: string,
+    operation: GitOperation | null | undefined,
+    /** What to do, in place of how much there is. */
+    hint?: string,
+  ) => void
   /** A folder went from one branch to another, or was there already. */
   tellSwitch: (before: string | null, now: string) => void
   /** Runs a command, and tells why it failed if it did: then it gives null or false. */
@@ -37,7 +43,13 @@ interface GitOutcomeToasts {
   ) => Promise<T>
 }
 
+/** In place of a title that says that something failed. */
+export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
+
 const latest = new Map<string, Toast['id']>()
+
+/** The banner stands in the panes of the repository, none of which may be open. */
+export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the banner.'
 
 /** One toast tells how a command of a person ended. */
 export function useGitOutcomeToasts(): GitOutcomeToasts {
@@ -60,14 +72,14 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       if (before !== undefined) toasts.remove(before)
       latest.set(about, add(...told).id)
     },
-    tellConflicts(projectId, name, operation) {
+    tellConflicts(projectId, name, operation, hint) {
       const project = store.getProjectById(projectId)
       const open = {
         label: 'Open commit pane',
         onClick: () => void openProjectCommitPane(store, project!),
       }
       const count = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
-      const description = addAgentAtWork(projectId, count)
+      const description = addAgentAtWork(projectId, hint ?? count)
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
     },
     tellSwitch(before, now) {
@@ -81,8 +93,13 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       const result = await run({ onFailure: message => (reason ||= message) }).finally(wait?.end)
       const isFailed = (result === null || result === false) && !wait?.isStopped()
-      end?.(isFailed ? reason || fallback : null, again && { label: 'Try again', run: again })
-      if (isFailed) tell('error', icon, title, reason || fallback)
+      const isUnanswered = reason === UNANSWERED
+      end?.(
+        isFailed && !isUnanswered ? reason || fallback : null,
+        again && { label: 'Try again', run: again },
+      )
+      if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
+      else if (isFailed) tell('error', icon, title, reason || fallback)
       return result
     },
   }

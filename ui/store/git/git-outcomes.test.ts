@@ -1,3 +1,4 @@
+import { BackendUnavailableError } from '@shared/backend-health.ts'
 import { expect, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
@@ -47,7 +48,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(told()).toEqual(['Switched to cards', 'Already on cards'])
 })
 
-test('a push counts the commits that came just before it, and a fetch says what is only here', async () => {
+test('a push counts the commits that came just before it and names its remote, and a fetch says what is only here', async () => {
   const backend = new FakeBackend()
   backend.addProject('/pub')
   const store = await backend.openPage()
@@ -55,7 +56,7 @@ test('a push counts the commits that came just before it, and a fetch says what 
   const { useGitActions } = await import('./useGitActions.ts')
   const { fetch, push } = useGitActions()
   const commits = (...shas: string[]) => shas.map(sha => ({ sha }))
-  const summary = { branch: 'taps', upstream: 'origin/taps' as string | null, ahead: 2, headSha: 'b' }
+  const summary = { branch: 'taps', upstream: 'fork/taps' as string | null, ahead: 2, headSha: 'b' }
   let snapshot = { summary, recentCommits: commits('b', 'a') }
   backend.answers.get_git_repo_snapshot = () => snapshot
   await store.refreshGitProject('id:/pub')
@@ -63,7 +64,13 @@ test('a push counts the commits that came just before it, and a fetch says what 
   backend.answers.push_git_repository = () => snapshot
   toasts.value = []
   await push('id:/pub')
-  expect(toasts.value[0]!.description).toBe('3 commits pushed from taps.')
+  expect(toasts.value[0]).toMatchObject({
+    title: 'Pushed to fork',
+    description: '3 commits pushed from taps.',
+  })
+  snapshot = { summary: { ...summary, ahead: 0, headSha: 'd' }, recentCommits: commits('d', 'c', 'b') }
+  await push('id:/pub')
+  expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
 
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
   backend.answers.fetch_git_repository = () => snapshot
@@ -73,4 +80,25 @@ test('a push counts the commits that came just before it, and a fetch says what 
     title: 'Not published yet',
     actions: [{ label: 'Publish' }],
   })
+})
+
+test('a command whose answer was lost with the backend is not said to have failed', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/lost')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { commandNews } = await import('./command-news.ts')
+  const lose = () => Promise.reject(new BackendUnavailableError(store.state.backendHealth))
+  Object.assign(backend.answers, { push_git_repository: lose, checkout_git_reference: lose })
+  toasts.value = []
+  await useGitActions().push('id:/lost')
+  await useGitBranchActions().checkoutBranch('id:/lost', {
+    name: 'refs/heads/a',
+    shortName: 'a',
+    kind: 'local',
+  })
+  expect(told()).toEqual(['Push got no answer', 'Checkout got no answer'])
+  expect(commandNews).toEqual([])
 })

@@ -11,8 +11,8 @@ import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
-import { useGitOutcomeToasts } from './git-action-outcome.ts'
-import type { GitOutcome } from './git-mutations.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
+import { type GitOutcome, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { tellRemoteFirst } from './slow-work.ts'
 
@@ -89,9 +89,10 @@ export function useGitActions(): GitActions {
     // These the pane tells by itself.
     const conflicts = operation?.conflictedPaths.length ? operation : null
     const isFailed = outcome.status === 'failed' && !wait.isStopped() && !conflicts
+    const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
     const isRefused = isFailed && /Pull first/.test(outcome.message)
     end?.(
-      isFailed ? outcome.message : null,
+      isFailed && !isUnanswered ? outcome.message : null,
       isRefused
         ? { label: 'Pull and push', run: () => actions.sync(projectId) }
         : { label: 'Try again', run: () => runRemote(projectId, command, icon, texts) },
@@ -109,6 +110,7 @@ export function useGitActions(): GitActions {
     }
     if (outcome.status === 'failed') {
       if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
+      else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), outcome.message)
       else tellLatest(path, 'error', icon, texts.failed, outcome.message)
       return false
     }
@@ -141,10 +143,13 @@ export function useGitActions(): GitActions {
     }
   }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
+  const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
+    summary?.upstream?.split('/')[0] ?? 'origin'
   const branchOf = (summary?: GitRepoSummary) => summary?.branch ?? 'HEAD'
   /** With the commits that came in just before the push, and without those that came since. */
   function countPushed(projectId: string, before: GitRepoSummary): number {
     const { recentCommits = [], summary } = store.getGitRepoSnapshot(projectId) ?? {}
+    if (summary?.branch !== before.branch) return before.ahead
     const late = recentCommits.findIndex(({ sha }) => sha === before.headSha)
     return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
   }
@@ -157,15 +162,18 @@ export function useGitActions(): GitActions {
       failed: 'Push failed',
       nothing: {
         title: 'Nothing to push',
-        description: `${nameOf(projectId)} is already in sync with origin.`,
+        description: `${nameOf(projectId)} is already in sync with ${remoteOf(summaryOf(projectId))}.`,
       },
       done(before, after) {
-        if (!before?.ahead && before?.upstream) return null
-        const what = before?.ahead
-          ? `${pluralizeCount(countPushed(projectId, before), 'commit')} pushed from `
-          : 'Published '
+        const count = before ? countPushed(projectId, before) : 0
+        if (!count && before?.upstream) return null
+        const what =
+          before?.upstream && count ? `${pluralizeCount(count, 'commit')} pushed from ` : 'Published '
         // Another branch may be checked out by then.
-        return { title: 'Pushed to origin', description: `${what}${branchOf(before ?? after)}.` }
+        return {
+          title: `Pushed to ${remoteOf(before?.upstream ? before : after)}`,
+          description: `${what}${branchOf(before ?? after)}.`,
+        }
       },
       actions: () =>
         canCreateEnvPullRequest(store.state, projectId, { branch })
@@ -199,6 +207,7 @@ export function useGitActions(): GitActions {
       const { sha } = commit
       const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
         title: 'Undo failed',
+        projectId,
         fallback: 'The undo could not be completed.',
         icon: 'undo-2',
       })
@@ -227,6 +236,7 @@ export function useGitActions(): GitActions {
       const { sha } = commit
       const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
         title: 'Amend failed',
+        projectId,
         fallback: 'The amend could not be completed.',
         icon: 'edit-3',
       })
@@ -252,8 +262,7 @@ export function useGitActions(): GitActions {
       })
       if (!result) return false
       if (result.status === 'conflicts') {
-        const text = addAgentAtWork(projectId, 'Resolve the conflicts, then continue from the banner.')
-        tell('warning', 'git-merge', 'Cherry-pick paused on conflicts', text)
+        tellConflicts(projectId, 'Cherry-pick', result.operation, CONFLICTS_HINT)
         return false
       }
       const branch = branchOf(summaryOf(projectId))
@@ -301,7 +310,7 @@ export function useGitActions(): GitActions {
         done: (before, after) =>
           hasMoved(before, after)
             ? {
-                title: 'Pulled from origin',
+                title: `Pulled from ${remoteOf(after)}`,
                 description: before?.behind
                   ? `${pluralizeCount(before.behind, 'commit')} merged into ${branchOf(after)}.`
                   : `${branchOf(after)} is up to date.`,
@@ -319,17 +328,14 @@ export function useGitActions(): GitActions {
           hasMoved(before, after)
             ? {
                 title: 'Pulled with rebase',
-                description: `Replayed local commits on top of ${before?.behind ? `${pluralizeCount(before.behind, 'commit')} from ` : ''}origin · now at ${branchOf(after)}.`,
+                description: `Replayed local commits on top of ${before?.behind ? `${pluralizeCount(before.behind, 'commit')} from ` : ''}${remoteOf(after)} · now at ${branchOf(after)}.`,
               }
             : null,
       }),
     push,
     async pushWorktree(projectId, path) {
-      const {
-        ahead = 0,
-        branch,
-        upstream,
-      } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
+      const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
+      const { ahead = 0, branch, upstream } = summaryNow() ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true })
       const pullAndPush = async () =>
         (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path))
@@ -340,8 +346,9 @@ export function useGitActions(): GitActions {
       if (!(await runInWorktree(path, 'upload', 'Push', push, remedyFor))) return false
       const isNothing = !!upstream && !ahead
       const count = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
-      const description = isNothing ? `${branch} is already in sync with origin.` : `${count}${branch}.`
-      const title = isNothing ? 'Nothing to push' : 'Pushed to origin'
+      const remote = remoteOf(summaryNow())
+      const description = isNothing ? `${branch} is already in sync with ${remote}.` : `${count}${branch}.`
+      const title = isNothing ? 'Nothing to push' : `Pushed to ${remote}`
       tellLatest(path, 'success', 'upload', title, description)
       return true
     },
@@ -349,8 +356,9 @@ export function useGitActions(): GitActions {
       const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true })
       const again = { label: 'Try again', run: () => actions.pullWorktree(projectId, path) }
       if (!(await runInWorktree(path, 'download', 'Pull', pull, () => again))) return false
-      const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
-      tellLatest(path, 'success', 'download', 'Pulled from origin', `${branch} has all that is there.`)
+      const summary = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
+      const title = `Pulled from ${remoteOf(summary)}`
+      tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)
       return true
     },
     sync: (projectId: string) =>
@@ -367,7 +375,9 @@ export function useGitActions(): GitActions {
             !!before?.ahead && `pushed ${pluralizeCount(before.ahead, 'commit')}`,
             !before?.upstream && !!after?.upstream && `published ${branchOf(after)}`,
           ].filter(Boolean)
-          return parts.length ? { title: 'Synced with origin', description: parts.join(' · ') } : null
+          return parts.length
+            ? { title: `Synced with ${remoteOf(after)}`, description: parts.join(' · ') }
+            : null
         },
       }),
     fetch(projectId: string) {
@@ -385,13 +395,13 @@ export function useGitActions(): GitActions {
             : // Other branches may have some: their rows tell.
               {
                 title: 'Up to date',
-                description: `${branch ?? 'HEAD'} has no new commits on origin.`,
+                description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(projectId))}.`,
               },
         done(before, after) {
           const count = Math.max(0, (after?.behind ?? 0) - (before?.behind ?? 0))
           return count
             ? {
-                title: 'Fetched from origin',
+                title: `Fetched from ${remoteOf(after)}`,
                 description: `${pluralizeCount(count, 'commit')} now available to pull.`,
               }
             : null

@@ -3,6 +3,7 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeCommitsLeft, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
+import { onceAtRef } from './slow-refs.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
 
@@ -176,5 +177,18 @@ export function useGitBranchActions(): GitBranchActions {
       return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
     },
   }
-  return actions
+  const once =
+    <Rest extends unknown[]>(act: (id: string, branch: never, ...rest: Rest) => Promise<boolean>) =>
+    (id: string, branch: Branch | string, ...rest: Rest) =>
+      onceAtRef(id, typeof branch === 'string' ? branch : branch.shortName, () =>
+        act(id, branch as never, ...rest),
+      )
+  return Object.assign(actions, {
+    checkoutBranch: once(actions.checkoutBranch),
+    deleteBranch: once(actions.deleteBranch),
+    deleteRemoteBranch: once(actions.deleteRemoteBranch),
+    publishBranch: once(actions.publishBranch),
+    mergeBranch: once(actions.mergeBranch),
+    rebaseBranch: once(actions.rebaseBranch),
+  })
 }

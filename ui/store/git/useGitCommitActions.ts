@@ -3,7 +3,8 @@ import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
-import { useGitOutcomeToasts } from './git-action-outcome.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
+import { readMainRemote } from './main-remote.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
@@ -34,7 +35,7 @@ export interface GitCommitActions {
 
 export function useGitCommitActions(): GitCommitActions {
   const store = useVelmora()
-  const { tell, attempt } = useGitOutcomeToasts()
+  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
   const ask = async (question: ConfirmationOptions) =>
     (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
@@ -105,11 +106,11 @@ export function useGitCommitActions(): GitCommitActions {
       const result = await attempt(options => store.revertGitCommit(projectId, sha, options), {
         title: 'Revert failed',
         fallback: 'The commit could not be reverted.',
+        projectId,
       })
       if (!result) return false
       if (result.status === 'conflicts') {
-        const hint = 'Resolve the conflicts, then continue from the banner.'
-        tell('warning', 'git-merge', 'Revert paused on conflicts', hint)
+        tellConflicts(projectId, 'Revert', result.operation, CONFLICTS_HINT)
         return false
       }
       tell('success', 'undo-2', 'Reverted commit', `${shortSha} was reverted.`)
@@ -155,14 +156,14 @@ export function useGitCommitActions(): GitCommitActions {
       return isDone
     },
     async createTagFromDialog(input) {
-      const { projectId } = store.state.git.tagDialog
+      const { projectId, remote } = store.state.git.tagDialog
       const result = await attempt(options => store.submitGitTagDialog(input, options), {
         title: 'Could not create tag',
         fallback: 'Git refused the tag name.',
         ...(projectId && input.push && { remote: { projectId, name: 'Push' } }),
       })
       if (!result) return false
-      const description = result.isPushed ? 'Pushed to origin.' : undefined
+      const description = result.isPushed ? `Pushed to ${remote}.` : undefined
       tell('success', 'tag', `Created ${input.name.trim()}`, description)
       return true
     },
@@ -190,18 +191,19 @@ export function useGitCommitActions(): GitCommitActions {
       return tags !== null
     },
     async deleteRemoteTag(projectId, name) {
+      const remote = (await readMainRemote(store.getProjectById(projectId)?.path)) ?? 'origin'
       const isSure = await ask({
-        title: 'Delete tag on origin?',
+        title: `Delete tag on ${remote}?`,
         description: `This will delete "${name}" from the remote for everybody. This cannot be undone.`,
-        confirmLabel: 'Delete on origin',
+        confirmLabel: `Delete on ${remote}`,
       })
       if (!isSure) return false
       const isDone = await attempt(options => store.deleteGitRemoteTag(projectId, name, options), {
         title: 'Delete failed',
-        fallback: `${name} could not be deleted on origin.`,
+        fallback: `${name} could not be deleted on ${remote}.`,
         remote: { projectId, name: 'Delete' },
       })
-      if (isDone) tell('success', 'tag', `Deleted ${name} on origin`)
+      if (isDone) tell('success', 'tag', `Deleted ${name} on ${remote}`)
       return isDone
     },
   }

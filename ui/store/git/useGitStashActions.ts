@@ -6,6 +6,7 @@ import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
+import { onceAtRef } from './slow-refs.ts'
 
 type Stashes = Promise<GitStash[] | null>
 type OneStash = (projectId: string, stash: GitStash) => Stashes
@@ -27,6 +28,7 @@ export function useGitStashActions(): GitStashActions {
   const labelOf = ({ message, shortSha, id }: GitStash) => message.trim() || shortSha || id
 
   async function tell(
+    projectId: string,
     run: (options: GitActionOptions) => Stashes,
     icon: string,
     failure: { title: string; fallback: string },
@@ -34,12 +36,15 @@ export function useGitStashActions(): GitStashActions {
     describe: (list: GitStash[]) => string,
     color: Toast['color'] = 'success',
   ): Stashes {
-    const list = await toasts.attempt(run, { ...failure, icon })
+    // One that is still at work tells its own end.
+    const attempt = () => toasts.attempt(run, { ...failure, icon, projectId })
+    const list = (await onceAtRef(projectId, 'refs/stash', attempt)) || null
     if (list) toasts.tell(color, icon, title, describe(list))
     return list
   }
   const applyStash: OneStash = (projectId, stash) =>
     tell(
+      projectId,
       options => store.applyGitStash(projectId, stash.id, options),
       'download',
       { title: 'Apply stash failed', fallback: 'The stash could not be applied.' },
@@ -48,6 +53,7 @@ export function useGitStashActions(): GitStashActions {
     )
   const popStash: OneStash = (projectId, stash) =>
     tell(
+      projectId,
       options => store.popGitStash(projectId, stash.id, options),
       'archive-restore',
       { title: 'Pop stash failed', fallback: 'The stash could not be popped.' },
@@ -71,6 +77,7 @@ export function useGitStashActions(): GitStashActions {
       const before = store.getGitStashes(projectId).length
       const name = given.message?.trim() || 'WIP'
       return tell(
+        projectId,
         options => store.createGitStash(projectId, { ...given, ...options }),
         'archive',
         { title: 'Stash failed', fallback: 'The stash could not be created.' },
@@ -90,6 +97,7 @@ export function useGitStashActions(): GitStashActions {
       })
       if (isSure !== true) return null
       return await tell(
+        projectId,
         options => store.dropGitStash(projectId, stash.id, options),
         'trash-2',
         { title: 'Drop stash failed', fallback: 'The stash could not be dropped.' },

@@ -164,7 +164,7 @@ export function createWorktreeEnvsSlice(
         if (worktree) upsert(projectId, worktree)
         return worktree !== null
       } catch (error) {
-        fail(error, 'Could not rename the worktree')
+        fail(error, 'Could not rename the environment')
         return false
       }
     },
@@ -177,7 +177,7 @@ export function createWorktreeEnvsSlice(
         () => UNVERIFIED,
       )
       const running = isBusy(envId)
-        ? { ...UNVERIFIED, description: 'What runs in this worktree is stopped and the worktree is deleted.' }
+        ? { ...PLAIN, description: 'What runs in this environment is stopped, and its folder is deleted.' }
         : null
       const asked = question ?? running
       const plain = name
@@ -200,7 +200,7 @@ export function createWorktreeEnvsSlice(
         store.closeDeletedGitWorktreeTabs(worktreePath)
         return true
       } catch (error) {
-        fail(error, 'Could not delete the worktree')
+        fail(error, 'Could not delete the environment')
         await refreshProjectEnvs(projectId)
         return false
       }

@@ -153,13 +153,16 @@ test('undo takes back the last edit even before it was saved, and redo brings it
   expect(slice.settingsLog.value.map(({ source }) => source)).toEqual(['user', 'user'])
 })
 
-test('undo of an edit that cannot be saved leaves the saved ones alone', async () => {
+test('undo of an edit that cannot be saved leaves the saved ones alone, and those that it held back', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'
   await wait(500)
   draft().statusColors.idle = 'no colour'
+  draft().tabRailCollapsed = true
   await slice.undoSettings()
+  await wait(500)
   expect(draft()).toEqual(state.settings)
+  expect(state.settings.tabRailCollapsed).toBe(true)
   expect([state.settings.aiSystemPrompt, slice.settingsSaveStatus.value]).toEqual(['one', 'saved'])
 })
 

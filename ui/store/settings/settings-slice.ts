@@ -3,7 +3,7 @@ import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { changedSettingsKeys, settingsForSubmit, settingValuesEqual } from '@/settings/schema-engine.ts'
 import {
   createSettingsHistory,
@@ -122,10 +122,16 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     }
   }
 
+  function isSavable(): boolean {
+    // The whole record is sent, so a device that was away first learns what was changed meanwhile.
+    const isBehind = isRemoteControlClient() && !(hasBackend() && state.settingsHydrated)
+    return state.ready && !blocked.value && !isBehind
+  }
+
   let autosave: ReturnType<typeof setTimeout> | undefined
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
-    if (!state.ready || blocked.value) return
+    if (!isSavable()) return
     if (!dirty.value && !queue.pending.value) {
       failure.value = ''
       return
@@ -154,7 +160,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   )
   // No answer reaches a page that goes, so what waits for one is sent without it.
   function saveBeforeLeaving(): void {
-    if (!state.ready || blocked.value || !hasBackend() || (!dirty.value && !queue.pending.value)) return
+    if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     invokeBackend('save_settings', { settings: submitted.value }).catch(() => {})
   }
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
@@ -162,7 +168,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
     // What was edited last is the step to take back; what could not be saved never became one.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
-    if (direction === 'Undo' && (blocked.value || dirty.value)) {
+    // One edit at fault held back all that came after it, too.
+    if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
+    if (direction === 'Undo' && dirty.value) {
       state.settingsDraft = cloneSettings(state.settings)
       return
     }

@@ -84,7 +84,9 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
           })
       }
       const drafts = ids.map(id => ['task', id])
-      offerDeletionUndo({ title: 'Task deleted', description: describe(task), batchId, undo, drafts })
+      const below = ids.length > 1 ? ` and ${pluralizeCount(ids.length - 1, 'sub-task')}` : ''
+      const description = `${describe(task)}${below}`
+      offerDeletionUndo({ title: 'Task deleted', description, batchId, undo, drafts })
       return reply
     },
     async deleteTaskComment(entryId) {

@@ -1,9 +1,11 @@
 import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { initialPullRequestTab } from '@/model/pull-requests/pane-view-state.ts'
 import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
@@ -418,10 +420,17 @@ function toolCommands(store: Velmora): SystemCommand[] {
 }
 /** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */
 function forgettingCommands(store: Velmora): OwnCommand[] {
-  const forget = (scope: TerminalCommandHistoryScope) =>
-    invokeBackend('clear_terminal_command_history', { scope })
+  /** Nothing else shows that it was done. */
+  async function forget(scope: TerminalCommandHistoryScope | null, of = ''): Promise<void> {
+    if (scope) await invokeBackend('clear_terminal_command_history', { scope })
+    const title = scope ? `Command history of ${of} cleared` : 'No terminal is in use, so nothing was cleared'
+    useToastQueue().add({ title, icon: 'i-lucide-eraser' })
+  }
   const keywords = 'clear forget command history recall terminal shell'
-  const binding = () => (store.activePaneId.value ? store.getPaneBinding(store.activePaneId.value) : null)
+  const paneId = store.activePaneId.value
+  const binding = paneId ? store.getPaneBinding(paneId) : null
+  const runtimeKey = isTerminalBinding(binding) && getBindingRuntimeKey(binding, paneId!)
+  const project = store.getProjectForBinding(binding)
   return [
     {
       id: 'clear-terminal-history-runtime',
@@ -430,10 +439,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       icon: 'eraser',
       keywords,
       onlyFor: 'history forget',
-      onSelect() {
-        const runtimeKey = getBindingRuntimeKey(binding(), store.activePaneId.value ?? '')
-        return runtimeKey && forget({ kind: 'runtime', runtimeKey })
-      },
+      onSelect: () => forget(runtimeKey ? { kind: 'runtime', runtimeKey } : null, 'this terminal'),
     },
     {
       id: 'clear-terminal-history-project',
@@ -442,10 +448,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       icon: 'eraser',
       keywords,
       onlyFor: 'history forget',
-      onSelect() {
-        const project = store.getProjectForBinding(binding())
-        return project && forget({ kind: 'project', projectId: project.id })
-      },
+      onSelect: () => forget(project && { kind: 'project', projectId: project.id }, project?.name),
     },
     {
       id: 'clear-terminal-history-all',
@@ -454,7 +457,7 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       icon: 'trash-2',
       keywords,
       onlyFor: 'all',
-      onSelect: () => forget({ kind: 'all' }),
+      onSelect: () => forget({ kind: 'all' }, 'every terminal'),
     },
   ]
 }
@@ -473,7 +476,7 @@ function keyCommands(store: Velmora): KeyCommand[] {
   const hasDiff = isPullRequest
     ? initialPullRequestTab(leaf) !== 'comments'
     : kind === 'gitCommit' || kind === 'gitCommitDiff'
-  const isTerminal = kind === 'shell' || kind === 'script' || kind === 'customScript'
+  const isTerminal = isTerminalBinding(target.getActiveBinding())
   /** What is in progress in a project itself is offered with its other commands. */
   const { projectId = '', worktreePath } = resolveGitPaneRepository(store, target) ?? {}
   const worktree = worktreePath ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath) : null

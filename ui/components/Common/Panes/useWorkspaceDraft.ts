@@ -6,7 +6,7 @@ import { state } from '@/store/app/state.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/drafts/workspace-drafts.ts'
 
-/** What is captured acts later, and only if the person didn't write in between. Each answers whether it acted. */
+/** What is captured acts later, and mostly only if the person didn't write in between. Each answers whether it acted. */
 export interface WorkspaceDraftHandle<T> {
   value: WritableComputedRef<T>
   /** Written before this component was there. */
@@ -19,6 +19,8 @@ export interface WorkspaceDraftHandle<T> {
   /** What stands there later, also when the component shows another draft by then. */
   captureRead: () => () => T
   captureSet: () => (value: T) => boolean
+  /** For what is brought back: changes the draft as it is then, whatever became of it and of the component. */
+  captureRestore: () => (change: (value: T) => T) => void
   /** For work that ends late, such as an upload: changes the draft as it is then, unless it was cleared. */
   captureUpdate: () => (change: (value: T) => T) => boolean
 }
@@ -92,6 +94,10 @@ export function useWorkspaceDraft<T>(
     captureSet() {
       const set = captureUnchanged((place, value: T) => store(place, value))
       return value => isAlive && set(value)
+    },
+    captureRestore() {
+      const place = locate()
+      return change => store(place, change(read(place)))
     },
     captureUpdate() {
       const place = locate()

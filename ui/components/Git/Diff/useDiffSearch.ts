@@ -1,8 +1,11 @@
 import { buildSearchPattern } from '@shared/terminals/search-pattern.ts'
 import { watchThrottled } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, ref, shallowRef } from 'vue'
-import type { TerminalSearchState } from '@/components/Terminal/useTerminalSearch.ts'
-import { type TerminalSearchBar, useTerminalSearchBar } from '@/components/Terminal/useTerminalSearchBar.ts'
+import {
+  type TerminalSearchBar,
+  type TerminalSearchState,
+  useTerminalSearchBar,
+} from '@/components/Common/Search/useTerminalSearchBar.ts'
 import { type DiffMatch, findDiffMatches, isSameDiffMatch } from '@/model/git/diff/diff-search.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { DiffStates } from './useDiffFileTexts.ts'

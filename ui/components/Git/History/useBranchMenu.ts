@@ -39,11 +39,14 @@ export function useBranchMenu(): BranchMenu {
     return store.openGitRefDiffPaneInDedicatedTab(id, path, `${shortName}…${current}`, refs)
   }
 
+  /** Where another branch is being checked out, merged or the like. */
+  const isBusy = (id: string) => store.state.git.mutatingBranchProjectIds.has(id)
+
   function verbsOf({ id }: Place, branch: GitBranch): ExplorerRowVerbs {
     const { current, kind, shortName } = branch
     const isLocal = kind === 'local'
     return {
-      ...(!current && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
+      ...(!current && !isBusy(id) && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
       createBranch: () => store.openGitBranchCreateDialog(id, shortName),
       ...(isLocal && { rename: () => store.openGitBranchRenameDialog(id, branch) }),
       ...((!isLocal || !current) && {
@@ -75,6 +78,7 @@ export function useBranchMenu(): BranchMenu {
         ...more,
       })
       const pane = { class: 'pane-open-target' }
+      const still = { disabled: isBusy(project.id) }
       return [
         [
           item('Checkout', 'check', verbs.checkoutBranch, { command: 'checkoutExplorerGitBranch' }),
@@ -95,9 +99,17 @@ export function useBranchMenu(): BranchMenu {
         ],
         current && current !== shortName
           ? [
-              item(`Merge into ${current}`, 'git-merge', () => actions.mergeBranch(project.id, shortName)),
-              item(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
-                actions.rebaseBranch(project.id, shortName),
+              item(
+                `Merge into ${current}`,
+                'git-merge',
+                () => actions.mergeBranch(project.id, shortName),
+                still,
+              ),
+              item(
+                `Rebase ${current} onto`,
+                'git-pull-request-arrow',
+                () => actions.rebaseBranch(project.id, shortName),
+                still,
               ),
               item(
                 `Compare with ${current}`,

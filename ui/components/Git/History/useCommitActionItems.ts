@@ -14,6 +14,7 @@ import {
 } from '@/model/git/commit-actions.ts'
 import { pullRequestNumberFromCommitMessage } from '@/model/git/commit-pull-request.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
+import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { openPullRequestPaneFromGitSurface } from '@/store/pull-requests/link-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -46,8 +47,7 @@ export function useCommitActionItems(options: {
   const kbdsOf = useShortcutKbds()
   const { copyText } = useGitFileActions(() => null)
 
-  async function run(action: CommitAction, commit: MenuCommit): Promise<void> {
-    const projectId = options.projectId()
+  async function runAt(projectId: string | null, action: CommitAction, commit: MenuCommit): Promise<void> {
     if (action.type === 'copyHash') return copyText(commit.sha)
     if (!projectId) return
     switch (action.type) {
@@ -75,6 +75,10 @@ export function useCommitActionItems(options: {
       default:
         await options.onHostAction?.(action, commit)
     }
+  }
+  async function run(action: CommitAction, commit: MenuCommit): Promise<void> {
+    const projectId = options.projectId()
+    await onceAtRef(projectId ?? '', commit.sha, () => runAt(projectId, action, commit))
   }
   function contextOf(commit: MenuCommit): CommitActionContext {
     const projectId = options.projectId()

@@ -10,6 +10,7 @@ import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -74,13 +75,17 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path, label))) return
     toasts.add({
-      title: 'Worktree deleted',
+      title: 'Environment deleted',
       description: `${label} was at ${worktree.path}.`,
       icon: 'i-lucide-check',
       color: 'success',
     })
   }
-  const remove = (env: WorktreeEnv) => attempt(store.state, removeWorktree(env))
+  const remove = (env: WorktreeEnv) =>
+    attempt(
+      store.state,
+      onceAtRef(env.projectId, env.worktree?.path ?? '', () => removeWorktree(env)),
+    )
   function rename({ projectId, worktree }: WorktreeEnv): void {
     if (worktree) name({ projectId, worktree })
   }

@@ -102,7 +102,7 @@ export function useGitTreeRefresh(options: {
         .projects()
         .filter(({ project }) => isListed(project.id, 'worktrees'))
         .flatMap(({ project, worktrees }) =>
-          worktrees
+          (worktrees ?? [])
             .filter(({ prunable }) => !prunable)
             .map(({ path }) => [project.id, path] satisfies [string, string]),
         ),

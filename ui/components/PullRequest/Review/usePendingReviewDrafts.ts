@@ -32,9 +32,8 @@ export interface PendingReviewDrafts {
   /** Gives the one that waits at the same line, which then waits no more. */
   takeDraft: (comment: ReviewLineComment) => ReviewDraftComment | null
   discardDraft: (comment: ReviewLineComment) => void
-  discardAllDrafts: () => void
-  /** Beside those that wait. */
-  restoreDrafts: (drafts: Drafts) => void
+  /** Gives the way back, to beside those that wait by then. */
+  discardAllDrafts: () => () => void
   /** The lines are right at the new commit, too. */
   reanchorDraft: (comment: ReviewLineComment) => void
   recordSubmission: (fingerprint: string) => void
@@ -116,8 +115,11 @@ export function usePendingReviewDrafts(source: {
         undo: () => change(now => [...now, ...gone]),
       })
     },
-    discardAllDrafts: () => captureChange()(() => []),
-    restoreDrafts: restored => captureChange()(now => [...now, ...restored]),
+    discardAllDrafts() {
+      const [change, gone] = [captureChange(), drafts.value]
+      change(() => [])
+      return () => change(now => [...now, ...gone])
+    },
     reanchorDraft(comment) {
       const head = headSha()
       if (!head) return

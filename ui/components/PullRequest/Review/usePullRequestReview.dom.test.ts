@@ -24,6 +24,7 @@ const request = (...sent: unknown[]) =>
   )
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
+    getPullRequest: () => null,
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -53,14 +54,14 @@ function open(paneId = pane.id) {
     })
     return () => h('i')
   })
-  mount(
+  const page = mount(
     defineComponent(() => {
       providePaneScope({ paneId } as PaneScope)
       return () => h(View)
     }),
     { global: { plugins: [{ install: installToastQueue }] } },
   )
-  return review!
+  return { ...review!, unmount: () => page.unmount() }
 }
 const comment = (line: number, body: string) => ({ path: 'a.ts', side: 'RIGHT', line, body }) as const
 const click = { path: 'a.ts', side: 'new', line: 3, extend: false } as const
@@ -98,8 +99,13 @@ test('what was written while a review is sent waits for the next one, and the sa
   expect(actions.submitError.value).toContain('may have arrived all the same')
   expect(await again()).toBe(false)
   expect(actions.submitError.value).toContain('already sent to GitHub')
+  // A double click has read nothing.
+  expect(await again()).toBe(false)
+  const later = performance.now() + 2000
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
   void again()
   await requests[3]!.answer()
+  clock.mockRestore()
   expect(drafts.value).toEqual([])
 })
 
@@ -135,6 +141,19 @@ test('who begins another comment is asked about the one that they are writing', 
   expect([asked, actions.composerBody.value, drafts.value.length]).toEqual([3, 'Wait', 1])
 })
 
+test('who has gone on to the next pull request hears there that a review was refused', async () => {
+  const { useToastQueue } = await import('@/platform/toast-queue.ts')
+  const told = () => useToastQueue().toasts.value.flatMap(({ description }) => description ?? [])
+  const { submitReview, actions, unmount } = open()
+  void submitReview('approve', '')
+  await requests[0]!.answer('GitHub is tired')
+  expect([told(), actions.submitError.value]).toEqual([[], 'GitHub is tired'])
+  void submitReview('approve', '')
+  unmount()
+  await requests[1]!.answer('GitHub is tired')
+  expect(told()).toEqual(['#1: GitHub is tired'])
+})
+
 test('comments of an older commit aren’t sent before the person has looked at them', async () => {
   const { addToReview, reanchorDraft, staleDrafts, submitReview, actions } = open()
   addToReview(comment(1, 'one'))
@@ -160,6 +179,30 @@ test('a pane that shows another pull request keeps the comments of both apart', 
   expect(drafts.value.map(({ body }) => body)).toEqual(['for the first'])
   number.value = 2
   expect(drafts.value).toEqual([])
+})
+
+test('what was discarded comes back to where it was written, whatever is shown by then', async () => {
+  const { useToastQueue } = await import('@/platform/toast-queue.ts')
+  const toasts = useToastQueue()
+  const undo = () => void toasts.toasts.value.at(-1)!.actions![0]!.onClick!(new MouseEvent('click'))
+  const { actions, addToReview, discardReview, drafts, reviewBody, unmount } = open()
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'Half a thought'
+  actions.cancelComment()
+  number.value = 2
+  undo()
+  expect(actions.composerBody.value).toBe('')
+  number.value = 1
+  expect(actions.composerBody.value).toBe('Half a thought')
+
+  addToReview(comment(1, 'one'))
+  reviewBody.value = 'Fine'
+  discardReview()
+  unmount()
+  undo()
+  const next = open()
+  expect([next.drafts.value.length, next.reviewBody.value]).toEqual([1, 'Fine'])
+  expect(drafts.value).toHaveLength(1)
 })
 
 test('a review in progress is the same in every pane, and stays when one is closed', async () => {

@@ -55,7 +55,7 @@ export function usePullRequestReview(
       formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),
     summaryPath: () => ['pull-request-review-summary', projectId(), number()],
   })
-  const { reviewBody, submit, submitVerdict, captureReviewBodyUpdate } = submission
+  const { reviewBody, submit, submitVerdict, captureReviewBodyRestore, captureReviewBodyUpdate } = submission
   provideUploadTargets({
     captureComposerUpdate: actions.captureComposerUpdate,
     captureReplyUpdate: actions.captureReplyUpdate,
@@ -86,16 +86,17 @@ export function usePullRequestReview(
       const drafts = pending.drafts.value
       if (actions.submitting.value || (!drafts.length && !reviewBody.value.trim())) return false
       const summary = withoutUploadPlaceholders(reviewBody.value)
-      pending.discardAllDrafts()
+      const restoreDrafts = pending.discardAllDrafts()
+      const restoreBody = captureReviewBodyRestore()
       reviewBody.value = ''
       showUndoToast({
         title: 'Review discarded',
         description: discardedReviewDescription(drafts.length, summary),
         finalize: () => {},
         undo() {
-          pending.restoreDrafts(drafts)
+          restoreDrafts()
           // What was written since stays.
-          reviewBody.value = [summary, reviewBody.value].filter(text => text.trim()).join('\n\n')
+          restoreBody(now => [summary, now].filter(text => text.trim()).join('\n\n'))
         },
       })
       return true

@@ -1,5 +1,6 @@
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { type WritableComputedRef } from 'vue'
+import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
 import { captureSent, useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import {
   canSubmitReview,
@@ -26,6 +27,7 @@ export interface ReviewSubmissionControls {
   /** For keys: answers whether there was anything to send. */
   submitVerdict: (event: ReviewVerdict) => boolean
   captureReviewBodyUpdate: () => TextUpdate
+  captureReviewBodyRestore: () => (change: (text: string) => string) => void
 }
 
 export function useReviewSubmission(source: {
@@ -48,6 +50,8 @@ export function useReviewSubmission(source: {
   const { value: reviewBody } = summary
   /** Sent a second time only by somebody who was told. */
   let warned: string | null = null
+  /** A second click belongs to the first, as long as nobody can have read how that ended. */
+  let readAt = -Infinity
 
   async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
     if (input.submitting.value) return false
@@ -60,14 +64,18 @@ export function useReviewSubmission(source: {
     }
     const comments = pending.drafts.value.map(draft => ({ ...draft }))
     const fingerprint = reviewSubmissionFingerprint(event, body, comments)
-    if (fingerprint === pending.submittedFingerprint.value && fingerprint !== warned) {
+    const isAgain = fingerprint === pending.submittedFingerprint.value
+    if (isAgain && performance.now() < readAt) return false
+    if (isAgain && fingerprint !== warned) {
       warned = fingerprint
+      readAt = performance.now() + READ_MS
       input.reportSubmitError(
         `This review was already sent to ${forgeName()}. If it did not appear there, press the same button again to send it a second time.`,
       )
       return false
     }
     warned = null
+    readAt = -Infinity
     // Before anything is sent: an answer that never comes leaves it in doubt.
     pending.recordSubmission(fingerprint)
     const finish = pending.captureSubmittedBatch(fingerprint, comments)
@@ -76,6 +84,7 @@ export function useReviewSubmission(source: {
     const isSent = await input.submitReview(event, body, comments)
     settleSummary(isSent === true)
     if (isSent) {
+      readAt = performance.now() + READ_MS
       finish()
       // A review without a word leaves no other trace in the pane.
       useToastQueue().add({
@@ -105,5 +114,6 @@ export function useReviewSubmission(source: {
       return true
     },
     captureReviewBodyUpdate: summary.captureUpdate,
+    captureReviewBodyRestore: summary.captureRestore,
   }
 }

@@ -12,8 +12,12 @@ import {
 } from '@/model/terminals/blocks/block-search.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { type BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
-import type { TerminalSearch, TerminalSearchState } from '../useTerminalSearch.ts'
-import { type TerminalSearchBar, useTerminalSearchBar } from '../useTerminalSearchBar.ts'
+import type { TerminalSearch } from '../useTerminalSearch.ts'
+import {
+  type TerminalSearchBar,
+  type TerminalSearchState,
+  useTerminalSearchBar,
+} from '@/components/Common/Search/useTerminalSearchBar.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
 const AGAIN_MS = 200

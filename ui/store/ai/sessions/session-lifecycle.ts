@@ -11,6 +11,7 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { isRequestLost } from '@/platform/remote/lost-request.ts'
 import { until } from '@vueuse/core'
+import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings, loadPromptHistory, usualPermissionMode } from '../ai-storage.ts'
@@ -134,7 +135,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       ai.applyView(view)
       ai.updateAiSessionComposer(aiThreadSessionKey(view.threadId), { text: '', attachments: [] })
     } catch (error) {
-      console.warn('[ai-session] clear backend thread failed:', error)
+      recordError(state, 'ai', error, { what: 'The conversation was not cleared' })
     }
   }
 

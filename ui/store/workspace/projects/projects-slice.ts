@@ -86,13 +86,12 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (!isCurrent()) return false
     state.data = normalizeAppData({ ...data, projects: unpackProjects(data.projects) })
     const projectIds = state.data.projects.map(({ id }) => id)
-    // After a restart of the backend, what is on screen is newer than what was stored.
     const isRestoring = !state.ready
-    if (!isRestoring) await keepSettings(normalizeAppSettings(settings, projectIds))
-    else {
+    // After a restart of the backend, what is on screen is newer than what was stored; a device only lost its way to it.
+    if (isRestoring || isRemoteControlClient())
       others.applyCommittedSettings(settings, { recordHistory: false })
-      others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
-    }
+    else await keepSettings(normalizeAppSettings(settings, projectIds))
+    if (isRestoring) others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
     if (!isCurrent()) return false
     state.settingsHydrated = true
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]

@@ -17,6 +17,7 @@ import {
   otherTabIds,
   tabIdsToTheRight,
 } from '@/model/workspace/tabs/tabs.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import { undoOfferedSince } from '../../app/undo-toasts.ts'
@@ -240,9 +241,15 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const name = text.trim()
       const tab = findTab(state, tabId)
       if (!name || !tab) return
-      if (tab.kind === 'dashboard') await dashboards.renameDashboard(tabId, name)
-      else if (tab.root) await dashboards.saveWorkspaceAsDashboard(tab, { name })
-      else commitHistoryMutation(() => (getTab(state, tabId).name = name))
+      if (tab.kind === 'dashboard') return dashboards.renameDashboard(tabId, name)
+      if (!tab.root) return void commitHistoryMutation(() => (getTab(state, tabId).name = name))
+      // Who only gave it a name doesn't expect to meet it among them.
+      if (await dashboards.saveWorkspaceAsDashboard(tab, { name }))
+        useToastQueue().add({
+          title: `Saved as dashboard “${name}”`,
+          description: 'Once closed, it is found under “Saved dashboards”.',
+          icon: 'i-lucide-layout-dashboard',
+        })
     },
     async promptDeleteActiveTab() {
       const tab = context.activeTab.value

@@ -40,7 +40,7 @@ export function createTemplateRecords({ state, showUndoToast }: WorkspaceContext
     saveTemplate: template => save(template),
     async deleteTemplate(templateId) {
       const template = find(templateId)
-      const { defaultTemplateId } = state.data
+      const wasDefault = state.data.defaultTemplateId === templateId
       const projects = listProjectsDefaultingToTemplate(state.data, templateId)
       await withStateError(state, () => deleteWorkspaceTemplate(state, templateId))
       if (!template) return
@@ -50,7 +50,7 @@ export function createTemplateRecords({ state, showUndoToast }: WorkspaceContext
         icon: 'lucide:trash-2',
         async undo() {
           await save(template, { preserveId: true })
-          await setDefaultTemplate(defaultTemplateId)
+          if (wasDefault) await setDefaultTemplate(templateId)
           for (const { id } of projects) await setProjectDefaultTemplate(id, { kind: 'template', templateId })
         },
         finalize() {},

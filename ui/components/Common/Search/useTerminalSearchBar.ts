@@ -1,11 +1,24 @@
+import type { TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
 import { type Ref, ref, watch } from 'vue'
 import { useTerminalSearchPanes } from '@/commands/shortcuts/terminal-search-handles.ts'
-import type { TerminalSearch } from './useTerminalSearch.ts'
 
-interface SearchBarOptions extends Pick<
-  TerminalSearch,
-  'searchMatches' | 'setSearchQuery' | 'gotoSearchMatch' | 'clearSearch'
-> {
+export interface TerminalSearchState {
+  /** -1 without a match. */
+  index: number
+  total: number
+  /** False when the match lies further back than what is shown reaches. */
+  activeVisible: boolean
+  /** It isn't known yet whether there is one. */
+  pending?: boolean
+}
+/** What searches for the bar. */
+export interface SearchEngine {
+  searchMatches: Ref<TerminalSearchState>
+  setSearchQuery: (term: string, options: TerminalSearchOptions) => Promise<void>
+  gotoSearchMatch: (direction: 'next' | 'previous') => void
+  clearSearch: () => void
+}
+interface SearchBarOptions extends SearchEngine {
   paneId: string
   focusTerminal: () => unknown
   /** A program that fills the screen searches itself, and has a use for the key. */
