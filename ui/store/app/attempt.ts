@@ -12,6 +12,8 @@ export async function attempt(
 ): Promise<boolean> {
   try {
     await (typeof work === 'function' ? work() : work)
+    // Done at the second try: what was told of the first is over.
+    if (failure && state.error.startsWith(failure)) state.error = ''
     return true
   } catch (error) {
     state.error = `${failure} ${toErrorMessage(error)}`.trim()
