@@ -70,6 +70,10 @@ test('a question is answered where it waits, once, and the next key is not taken
   await page.waitForTimeout(600)
   await page.keyboard.type('every price, too', { delay: 20 })
   await expect.poll(() => detail.locator('[contenteditable="true"]').innerText()).toBe('every price, too')
+  // An answer that was read here isn't new anywhere.
+  await expect
+    .poll(() => invoke('list_ai_thread_summaries'))
+    .toContainEqual(expect.objectContaining({ threadId: 'two', busy: false, unreadBadge: null }))
   await row('c.md').click()
   await detail.getByRole('button', { name: /Allow$/ }).waitFor()
   expect(await invoke('list_ai_thread_summaries')).toContainEqual(

@@ -77,6 +77,22 @@ test('the keys of a dialog that has no field after all work soon, and what Tab l
   expect(type('c')).toBe(true)
 })
 
+test('a line that is begun before a slow terminal is there comes whole', () => {
+  find('[data-pane-id="b"]').dataset.shortcutScope = 'terminalPane'
+  state.paneFocusRequest = { paneId: 'b', token: 0 }
+  for (const key of 'rm a') {
+    type(key)
+    vi.advanceTimersByTime(1000)
+  }
+  find('[data-pane-id="b"]').focus()
+  vi.advanceTimersByTime(200)
+  type('b')
+  vi.advanceTimersByTime(3000)
+  find('[data-pane-id="b"] textarea').focus()
+  vi.advanceTimersByTime(200)
+  expect(given()).toEqual(['rm ab'])
+})
+
 test('what is typed for a pane waits until its field is there, unless the person goes there by hand', () => {
   state.paneFocusRequest = { paneId: 'b', token: 1 }
   expect([type('l'), type('Shift'), type('S'), type('Enter')]).toEqual([false, true, false, false])

@@ -54,6 +54,7 @@ const LAYERS =
 /** A phone, which has no keys, does without. */
 let isListening = false
 let awaited: Place | null = null
+let patience = 0
 /** What had the keyboard when it was asked for. */
 let holderBefore: Element | null = null
 let typed = ''
@@ -96,6 +97,11 @@ function giveUp(): void {
   endWaiting()
   typed = ''
 }
+/** Anew with each key: the rest of a line without its beginning could be another command. */
+function wait(): void {
+  clearTimeout(waiting)
+  waiting = setTimeout(giveUp, patience)
+}
 function settle(): void {
   const holder = findHolder()
   if (awaited) {
@@ -114,7 +120,9 @@ function settle(): void {
     endWaiting()
     typedAt = performance.now()
   }
-  if (performance.now() - typedAt > PANE_PATIENCE_MS) typed = ''
+  // A terminal takes its time, and no key means anything else there until then.
+  const isLate = performance.now() - typedAt > (holder.closest(SHELLS) ? PATIENCE_MS : PANE_PATIENCE_MS)
+  if (isLate) typed = ''
   give()
 }
 function settleSoon(): void {
@@ -134,8 +142,8 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
   awaited = place
   holderBefore = findHolder()
   isForField = place.contains
-  clearTimeout(waiting)
-  waiting = setTimeout(giveUp, patienceMs)
+  patience = patienceMs
+  wait()
   settleSoon()
   return () => {
     if (awaited === place) giveUp()
@@ -300,6 +308,7 @@ function holds(event: KeyboardEvent): boolean {
     }
   }
   typedAt = performance.now()
+  if (awaited) wait()
   if (key.length === 1) typed += key
   else if (key === 'Backspace') typed = typed.slice(0, -1)
   else if (key === 'Escape') typed = ''

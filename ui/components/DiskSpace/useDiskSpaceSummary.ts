@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { useSharedNow } from '@/components/Common/Time/useSharedNow.ts'
 import { formatDiskBytes } from '@/model/app/texts/format-bytes.ts'
-import { formatIdleDuration } from '@/model/disk-space/formats.ts'
+import { formatIdleSince } from '@/model/disk-space/formats.ts'
 import { type DiskUsageTotals, diskUsageTotals } from '@/model/disk-space/volume-bar.ts'
 import { type DiskSpaceOperations, useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -31,7 +31,7 @@ export function useDiskSpaceSummary(): DiskSpaceSummary {
     lastSweep: computed(() => {
       const sweep = runner.diskLastSweep.value
       if (!sweep) return 'No recent sweep'
-      return `${formatIdleDuration(sweep.finishedAtMs, now.value)} ago · freed ${formatDiskBytes(sweep.freedBytes)}`
+      return `${formatIdleSince(sweep.finishedAtMs, now.value)} · freed ${formatDiskBytes(sweep.freedBytes)}`
     }),
     nextSweep: computed(() => {
       if (!state.settings.diskSpaceSweeper) return 'Off'

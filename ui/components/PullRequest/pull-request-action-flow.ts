@@ -21,6 +21,10 @@ const FAILED: Record<string, string> = {
   'comment edit': 'Could not save the comment',
   'comment delete': 'Could not delete the comment',
   reaction: 'Could not send the reaction',
+  review: 'Could not send the review',
+  'line comment': 'Could not post the comment',
+  reply: 'Could not post the reply',
+  conversation: 'Could not change the conversation',
   deleteEnvironment: 'Could not delete the environment',
 }
 /** What is being done, in the whole page. */
@@ -32,8 +36,17 @@ export interface PullRequestActionFlow {
   guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
   /** Says why nothing was done. */
   refuse: (title: string) => false
-  /** Tells a failure, until it is read or tried again: a forge's answer may come when nobody looks any more. */
-  run: (action: string, projectId: string, number: number, task: () => Promise<unknown>) => Promise<boolean>
+  /**
+   * Tells a failure, until it is read or tried again: a forge's answer may come when nobody looks any more. `tellThere` answers
+   * whether the person sees it where they asked for it.
+   */
+  run: (
+    action: string,
+    projectId: string,
+    number: number,
+    task: () => Promise<unknown>,
+    tellThere?: (error: unknown) => boolean,
+  ) => Promise<boolean>
 }
 
 export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQueue>): PullRequestActionFlow {
@@ -53,13 +66,14 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
       toasts.add({ title, icon: ICON, color: 'warning' })
       return false
     },
-    async run(action, projectId, number, task) {
+    async run(action, projectId, number, task, tellThere) {
       const id = keyOf(action, projectId, number)
       toasts.remove(id)
       try {
         await task()
         return true
       } catch (error) {
+        if (tellThere?.(error)) return false
         const isLost = isForgeAnswerLost(error)
         const said = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]

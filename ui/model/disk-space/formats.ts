@@ -6,6 +6,9 @@ export function formatIdleDuration(atMs: number, nowMs: number): string {
   if (minutes >= 1440) return `${Math.floor(minutes / 1440)}d`
   return minutes >= 60 ? `${Math.floor(minutes / 60)}h` : `${minutes}m`
 }
+/** "5m ago". */
+export const formatIdleSince = (atMs: number, nowMs: number): string =>
+  nowMs - atMs < MINUTE ? 'just now' : `${formatIdleDuration(atMs, nowMs)} ago`
 export const formatIdleAge = (atMs: number, nowMs: number): string =>
   `idle ${formatIdleDuration(atMs, nowMs)}`
 

@@ -1,5 +1,5 @@
 import type { DiskWorktree } from '@shared/contract/disk-space.ts'
-import { formatIdleDuration } from './formats.ts'
+import { formatIdleSince } from './formats.ts'
 
 export interface WorktreeState {
   text: string
@@ -19,7 +19,7 @@ export function describeWorktreeState(
   if (isFinished) {
     const since = sinceMs ?? (owner.kind === 'task' ? owner.closedAtMs : undefined)
     const word = reason === 'taskDone' ? 'Done' : 'Finished'
-    const text = since === undefined ? word : `${word} ${formatIdleDuration(since, nowMs)} ago`
+    const text = since === undefined ? word : `${word} ${formatIdleSince(since, nowMs)}`
     return { text, tone: 'success' }
   }
   if (owner.kind === 'task')

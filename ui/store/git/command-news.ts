@@ -1,4 +1,5 @@
 import { reactive } from 'vue'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 
 /** What became of a command that a person gave in a folder, who may have gone on before its end. */
 export interface CommandNews {
@@ -38,6 +39,24 @@ export function dismissOlderNews(cwd: string): void {
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
 
+/** Whoever gave a command by a key or from a list that has closed looks for a sign by then. */
+const TELL_MS = 1000
+const isSignInSight = () =>
+  [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())
+/** Says that it is under way, unless a row, a button or a pane in sight does; gives the end of it. */
+function tellIfLong(id: string, name: string): () => void {
+  const toasts = useToastQueue()
+  const told = { icon: 'i-lucide-loader-circle', color: 'neutral', ui: { icon: 'animate-spin' } } as const
+  const timer = setTimeout(
+    () => isSignInSight() || toasts.add({ id, title: `${name} is under way…`, duration: 0, ...told }),
+    TELL_MS,
+  )
+  return () => {
+    clearTimeout(timer)
+    toasts.remove(id)
+  }
+}
+
 /** Gives what is to be called at the end, with the reason if it failed. */
 export function followCommand(
   cwd: string,
@@ -47,7 +66,9 @@ export function followCommand(
   dismissCommandNews(cwd, name)
   commandNews.push({ cwd, name, failure: null })
   const news = commandNews.at(-1)!
+  const endTelling = tellIfLong(`under-way:${cwd}:${name}`, name)
   return (failure, remedy) => {
+    endTelling()
     // The same was begun again meanwhile, which tells its own end.
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)

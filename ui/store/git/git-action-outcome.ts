@@ -3,7 +3,7 @@ import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { followCommand } from './command-news.ts'
-import type { GitActionOptions } from './git-mutations.ts'
+import { type GitActionOptions, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
@@ -42,6 +42,9 @@ interface GitOutcomeToasts {
     },
   ) => Promise<T>
 }
+
+/** In place of a title that says that something failed. */
+export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
 
 const latest = new Map<string, Toast['id']>()
 
@@ -90,8 +93,13 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       const result = await run({ onFailure: message => (reason ||= message) }).finally(wait?.end)
       const isFailed = (result === null || result === false) && !wait?.isStopped()
-      end?.(isFailed ? reason || fallback : null, again && { label: 'Try again', run: again })
-      if (isFailed) tell('error', icon, title, reason || fallback)
+      const isUnanswered = reason === UNANSWERED
+      end?.(
+        isFailed && !isUnanswered ? reason || fallback : null,
+        again && { label: 'Try again', run: again },
+      )
+      if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
+      else if (isFailed) tell('error', icon, title, reason || fallback)
       return result
     },
   }

@@ -3,6 +3,9 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { tellCommitFirst } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
+/** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
+export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
+
 /** What came of a command; "unsent" when its project is gone, or another one runs. */
 export type GitOutcome<T> =
   | { status: 'done'; value: T }
@@ -45,6 +48,7 @@ export function createGitMutations(
       const path = store.getProjectById(projectId)?.path
       if (!path || busy?.has(projectId)) return { status: 'unsent' }
       if (changesFiles) tellCommitFirst(path)
+      const isSent = context.state.backendHealth.status === 'ready'
       return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
         try {
           const value = await send(path)
@@ -52,7 +56,8 @@ export function createGitMutations(
           if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
           return { status: 'done', value }
         } catch (error) {
-          const message = toErrorMessage(error)
+          const isUnanswered = isSent && (error as Error).name === 'BackendUnavailableError'
+          const message = isUnanswered ? UNANSWERED : toErrorMessage(error)
           fail(error, { silent: silent || !!onFailure })
           onFailure?.(message)
           if (changesFiles)

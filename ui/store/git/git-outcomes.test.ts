@@ -1,3 +1,4 @@
+import { BackendUnavailableError } from '@shared/backend-health.ts'
 import { expect, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
@@ -79,4 +80,25 @@ test('a push counts the commits that came just before it and names its remote, a
     title: 'Not published yet',
     actions: [{ label: 'Publish' }],
   })
+})
+
+test('a command whose answer was lost with the backend is not said to have failed', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/lost')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { commandNews } = await import('./command-news.ts')
+  const lose = () => Promise.reject(new BackendUnavailableError(store.state.backendHealth))
+  Object.assign(backend.answers, { push_git_repository: lose, checkout_git_reference: lose })
+  toasts.value = []
+  await useGitActions().push('id:/lost')
+  await useGitBranchActions().checkoutBranch('id:/lost', {
+    name: 'refs/heads/a',
+    shortName: 'a',
+    kind: 'local',
+  })
+  expect(told()).toEqual(['Push got no answer', 'Checkout got no answer'])
+  expect(commandNews).toEqual([])
 })

@@ -8,20 +8,26 @@ const atWork = new Set<string>()
 const slow = reactive(new Set<string>())
 
 const keyOf = (projectId: string, ref: string) => `${projectId}:${ref}`
-/** Whether a command that a person gave for a branch, a commit or a worktree takes its time: its row shows that. */
+/** Whether what a person does with a branch, a commit, a worktree or a change takes its time: its row shows that. */
 export const isRefSlow = (projectId: string, ref: string): boolean => slow.has(keyOf(projectId, ref))
 
+export async function whileAtRef<T>(projectId: string, ref: string, work: () => Promise<T>): Promise<T> {
+  const key = keyOf(projectId, ref)
+  const timer = setTimeout(() => slow.add(key), SIGN_MS)
+  try {
+    return await whileLoading(atWork, key, work)
+  } finally {
+    clearTimeout(timer)
+    if (!atWork.has(key)) slow.delete(key)
+  }
+}
 /** Gives false at once while something else is done with the same: who sees no sign yet presses again. */
-export async function onceAtRef<T>(
+export const onceAtRef = async <T>(
   projectId: string,
   ref: string,
   work: () => Promise<T>,
-): Promise<T | false> {
-  const key = keyOf(projectId, ref)
-  if (atWork.has(key)) return false
-  const timer = setTimeout(() => slow.add(key), SIGN_MS)
-  return await whileLoading(atWork, key, work).finally(() => {
-    clearTimeout(timer)
-    slow.delete(key)
-  })
-}
+): Promise<T | false> => !atWork.has(keyOf(projectId, ref)) && (await whileAtRef(projectId, ref, work))
+
+/** A changed file or folder, or all of a section, in the project's own working tree or in a worktree. */
+export const changeRef = (worktreePath: string | null | undefined, path: string): string =>
+  `${worktreePath ?? ''}\n${path}`

@@ -11,8 +11,8 @@ import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
-import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
-import type { GitOutcome } from './git-mutations.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
+import { type GitOutcome, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { tellRemoteFirst } from './slow-work.ts'
 
@@ -89,9 +89,10 @@ export function useGitActions(): GitActions {
     // These the pane tells by itself.
     const conflicts = operation?.conflictedPaths.length ? operation : null
     const isFailed = outcome.status === 'failed' && !wait.isStopped() && !conflicts
+    const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
     const isRefused = isFailed && /Pull first/.test(outcome.message)
     end?.(
-      isFailed ? outcome.message : null,
+      isFailed && !isUnanswered ? outcome.message : null,
       isRefused
         ? { label: 'Pull and push', run: () => actions.sync(projectId) }
         : { label: 'Try again', run: () => runRemote(projectId, command, icon, texts) },
@@ -109,6 +110,7 @@ export function useGitActions(): GitActions {
     }
     if (outcome.status === 'failed') {
       if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
+      else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), outcome.message)
       else tellLatest(path, 'error', icon, texts.failed, outcome.message)
       return false
     }
@@ -205,6 +207,7 @@ export function useGitActions(): GitActions {
       const { sha } = commit
       const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
         title: 'Undo failed',
+        projectId,
         fallback: 'The undo could not be completed.',
         icon: 'undo-2',
       })
@@ -233,6 +236,7 @@ export function useGitActions(): GitActions {
       const { sha } = commit
       const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
         title: 'Amend failed',
+        projectId,
         fallback: 'The amend could not be completed.',
         icon: 'edit-3',
       })

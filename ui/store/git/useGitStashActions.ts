@@ -6,6 +6,7 @@ import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
+import { onceAtRef } from './slow-refs.ts'
 
 type Stashes = Promise<GitStash[] | null>
 type OneStash = (projectId: string, stash: GitStash) => Stashes
@@ -35,7 +36,9 @@ export function useGitStashActions(): GitStashActions {
     describe: (list: GitStash[]) => string,
     color: Toast['color'] = 'success',
   ): Stashes {
-    const list = await toasts.attempt(run, { ...failure, icon, projectId })
+    // One that is still at work tells its own end.
+    const attempt = () => toasts.attempt(run, { ...failure, icon, projectId })
+    const list = (await onceAtRef(projectId, 'refs/stash', attempt)) || null
     if (list) toasts.tell(color, icon, title, describe(list))
     return list
   }

@@ -122,12 +122,16 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     }
   }
 
+  function isSavable(): boolean {
+    // The whole record is sent, so a device that was away first learns what was changed meanwhile.
+    const isBehind = isRemoteControlClient() && !(hasBackend() && state.settingsHydrated)
+    return state.ready && !blocked.value && !isBehind
+  }
+
   let autosave: ReturnType<typeof setTimeout> | undefined
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
-    if (!state.ready || blocked.value) return
-    // The whole record is sent: a device that was away first learns what was changed meanwhile.
-    if (isRemoteControlClient() && !(hasBackend() && state.settingsHydrated)) return
+    if (!isSavable()) return
     if (!dirty.value && !queue.pending.value) {
       failure.value = ''
       return
@@ -156,7 +160,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   )
   // No answer reaches a page that goes, so what waits for one is sent without it.
   function saveBeforeLeaving(): void {
-    if (!state.ready || blocked.value || !hasBackend() || (!dirty.value && !queue.pending.value)) return
+    if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     invokeBackend('save_settings', { settings: submitted.value }).catch(() => {})
   }
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)

@@ -259,6 +259,34 @@ test('who completes a task hears that the next one starts without what is not me
   expect(asked).toEqual(["Complete #1 before its sub-tasks? #2 belongs to it and isn't done."])
 })
 
+test.each([true, false])(
+  'who completes a task while its worktree is merged hears only of one that stays: %s',
+  async isRefused => {
+    let worktrees = [{ path: '/w', folder: '/w', branch: 'w', displayName: null }]
+    backend.answers.list_git_worktrees = () => worktrees
+    backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
+    let release = () => {}
+    backend.answers.merge_git_worktree = async () => {
+      await new Promise<void>(done => (release = done))
+      if (isRefused) throw new Error('no')
+      worktrees = []
+      return { worktrees, kept: null, repoSnapshot: null }
+    }
+    backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
+    backend.answers.complete_task = () => task('a', { envId: 'wt:/w', status: 'done' })
+    await store.ensureProjectTasks('id:/shop')
+    await store.refreshProjectEnvs('id:/shop')
+    const merging = store.mergeGitWorktree('id:/shop', '/w', 'main', 'Add it').catch(() => {})
+    toasts.value = []
+    await store.completeTask('a')
+    expect(toasts.value).toEqual([])
+    release()
+    await merging
+    await new Promise(done => setTimeout(done, 5))
+    expect(toasts.value).toHaveLength(isRefused ? 1 : 0)
+  },
+)
+
 test('summaries follow the changes in their order and are read anew after a gap', async () => {
   const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title
   const release = backend.hold('list_task_summaries')

@@ -1,7 +1,9 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { envShortLabel, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { until } from '@vueuse/core'
 import type { AppState } from '@/model/app/app-state.ts'
+import { isWorktreeLeaving, linkedWorktreeKey } from '@/model/git/state.ts'
 import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
@@ -41,12 +43,19 @@ export function tellFinishedTask(
       `Worktree · ${project.name} · ${name}`,
     )
   const stays = isNews && result?.message
-  useToastQueue().add({
-    title: stays ? `#${number} is done and merged.` : `#${number} is done.`,
-    description: stays
-      ? `${stays.charAt(0).toUpperCase()}${stays.slice(1)}.`
-      : `Its worktree ${name} stays, with whatever isn't merged yet.`,
-    icon: 'i-lucide-split',
-    actions: [{ label: 'Open worktree', color: 'neutral', variant: 'outline', onClick: open }],
-  })
+  const tell = () =>
+    useToastQueue().add({
+      title: stays ? `#${number} is done and merged.` : `#${number} is done.`,
+      description: stays
+        ? `${stays.charAt(0).toUpperCase()}${stays.slice(1)}.`
+        : `Its worktree ${name} stays, with whatever isn't merged yet.`,
+      icon: 'i-lucide-split',
+      actions: [{ label: 'Open worktree', color: 'neutral', variant: 'outline', onClick: open }],
+    })
+  // A merge that is under way may take it along; right after its end the list of worktrees knows.
+  const isBusy = () => state.git.busyWorktreeKeys.has(linkedWorktreeKey(projectId, path))
+  if (!isBusy()) return void tell()
+  void until(isBusy)
+    .toBe(false)
+    .then(() => setTimeout(() => isWorktreeLeaving(state, projectId, path) || tell()))
 }

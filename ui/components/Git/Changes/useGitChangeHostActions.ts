@@ -1,11 +1,16 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
+import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
+import { changeRef, whileAtRef } from '@/store/git/slow-refs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
+
+/** The title of a section, from which all that is in it can be changed. */
+export const sectionPlace = (id: GitChangeSectionId): string => `/${id}`
 
 export interface GitChangeHost {
   projectId: string
@@ -26,17 +31,26 @@ export function useGitChangeHostActions(options: {
   const store = useVelmora()
   const { tell } = useGitOutcomeToasts()
   const running = ref(0)
-  let last: Promise<unknown> = Promise.resolve()
+  let last: Promise<void> = Promise.resolve()
   const waiting = new Set<string>()
 
   /** Who goes down a list is quicker than git: each press has its turn, one that only repeats another has none. */
-  async function run(change: (host: GitChangeHost) => Promise<void>, what = ''): Promise<void> {
+  async function run(
+    /** The row on which it is done. */
+    place: string,
+    change: (host: GitChangeHost) => Promise<void>,
+    what = '',
+  ): Promise<void> {
     const host = options.host()
     if (!host || options.isBusy() || waiting.has(what)) return
     running.value++
     waiting.add(what)
     try {
-      await (last = last.catch(() => {}).then(() => change(host)))
+      await whileAtRef(
+        host.projectId,
+        changeRef(host.worktreePath, place),
+        () => (last = last.catch(() => {}).then(() => change(host))),
+      )
     } finally {
       waiting.delete(what)
       running.value--
@@ -65,6 +79,7 @@ export function useGitChangeHostActions(options: {
   }
   /** Asks before changes are lost. What an agent writes while the question stands isn't among them. */
   async function discard(
+    place: string,
     question: { title: string; loss: string; confirmLabel: string },
     isMeant: (path: string) => boolean,
     send: (host: GitChangeHost, only: string[] | undefined) => Promise<void>,
@@ -87,7 +102,7 @@ export function useGitChangeHostActions(options: {
       confirmColor: 'error',
     })
     if (isSure === true)
-      await run(async now => {
+      await run(place, async now => {
         const only = listed && (await keepChanged(now, listed))
         if (!only || only.length) await send(now, only)
       })
@@ -98,11 +113,13 @@ export function useGitChangeHostActions(options: {
     actions: {
       toggleHunk: (change: HunkChange) =>
         run(
+          change.path,
           ({ projectId, worktreePath }) => store.toggleGitHunkStaged(projectId, worktreePath, change),
           JSON.stringify(change),
         ),
       stagePath: (path: string) =>
         run(
+          path,
           ({ projectId, worktreePath }) =>
             worktreePath
               ? store.stageGitPathByCwd(projectId, worktreePath, path)
@@ -111,6 +128,7 @@ export function useGitChangeHostActions(options: {
         ),
       unstagePath: (path: string) =>
         run(
+          path,
           ({ projectId, worktreePath }) =>
             worktreePath
               ? store.unstageGitPathByCwd(projectId, worktreePath, path)
@@ -119,7 +137,7 @@ export function useGitChangeHostActions(options: {
         ),
       async stageAll() {
         if (options.hasConflicts()) return
-        await run(({ projectId, worktreePath }) =>
+        await run(sectionPlace('unstaged'), ({ projectId, worktreePath }) =>
           worktreePath
             ? store.stageAllGitChangesByCwd(projectId, worktreePath)
             : store.stageAllGitChanges(projectId),
@@ -127,7 +145,7 @@ export function useGitChangeHostActions(options: {
       },
       async unstageAll() {
         if (options.hasConflicts()) return
-        await run(({ projectId, worktreePath }) =>
+        await run(sectionPlace('staged'), ({ projectId, worktreePath }) =>
           worktreePath
             ? store.unstageAllGitChangesByCwd(projectId, worktreePath)
             : store.unstageAllGitChanges(projectId),
@@ -135,6 +153,7 @@ export function useGitChangeHostActions(options: {
       },
       revertPath: (path: string) =>
         discard(
+          path,
           {
             title: 'Discard changes?',
             loss: `This will discard all unstaged changes in "${path}".`,
@@ -148,6 +167,7 @@ export function useGitChangeHostActions(options: {
         ),
       revertAll: () =>
         discard(
+          sectionPlace('unstaged'),
           {
             title: 'Discard all changes?',
             loss: `This will discard all ${options.unstaged()?.length ?? 'listed'} unstaged changes shown in this pane.`,

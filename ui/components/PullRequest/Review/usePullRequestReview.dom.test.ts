@@ -24,6 +24,7 @@ const request = (...sent: unknown[]) =>
   )
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
+    getPullRequest: () => null,
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -138,6 +139,19 @@ test('who begins another comment is asked about the one that they are writing', 
   actions.composerBody.value = 'Wait'
   await submitReview('approve', '')
   expect([asked, actions.composerBody.value, drafts.value.length]).toEqual([3, 'Wait', 1])
+})
+
+test('who has gone on to the next pull request hears there that a review was refused', async () => {
+  const { useToastQueue } = await import('@/platform/toast-queue.ts')
+  const told = () => useToastQueue().toasts.value.flatMap(({ description }) => description ?? [])
+  const { submitReview, actions, unmount } = open()
+  void submitReview('approve', '')
+  await requests[0]!.answer('GitHub is tired')
+  expect([told(), actions.submitError.value]).toEqual([[], 'GitHub is tired'])
+  void submitReview('approve', '')
+  unmount()
+  await requests[1]!.answer('GitHub is tired')
+  expect(told()).toEqual(['#1: GitHub is tired'])
 })
 
 test('comments of an older commit aren’t sent before the person has looked at them', async () => {

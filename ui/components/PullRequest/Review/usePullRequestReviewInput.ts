@@ -1,6 +1,16 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewLineComment, ReviewSubmission, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
-import { computed, type ComputedRef, type Ref, ref, shallowRef, watch, type WritableComputedRef } from 'vue'
+import {
+  computed,
+  type ComputedRef,
+  onScopeDispose,
+  type Ref,
+  ref,
+  shallowRef,
+  watch,
+  type WritableComputedRef,
+} from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
@@ -19,6 +29,7 @@ import { followSent } from '@/store/app/sent-text.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 
 interface ComposerDraft {
@@ -130,16 +141,22 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     },
     { flush: 'sync' },
   )
-  /** Sends something; a failure is told only while its pull request is shown. */
-  async function send(request: () => Promise<unknown>, tell: (message: string) => void): Promise<boolean> {
+  const flow = createPullRequestActionFlow(useToastQueue())
+  const isVisible = usePaneDataVisibility()
+  onScopeDispose(() => (generation = NaN))
+  /** Sends something. Who has gone on to another pull request by then hears of a failure there. */
+  function send(
+    action: string,
+    [projectId, number]: [projectId: string, number: number],
+    request: () => Promise<unknown>,
+    tell: (message: string) => void,
+  ): Promise<boolean> {
     const begun = generation
-    try {
-      await request()
-      return true
-    } catch (error) {
-      if (begun === generation) tell(forgeRequestErrorText(error, forgeName()))
-      return false
-    }
+    return flow.run(action, projectId, number, request, error => {
+      if (begun !== generation) return false
+      tell(forgeRequestErrorText(error, forgeName()))
+      return isVisible.value
+    })
   }
   function place(): [projectId: string, number: number] | null {
     const [project, pull] = [projectId(), number()]
@@ -268,6 +285,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const readComposer = composer.captureRead()
       const settle = followSent(() => readComposer().body)
       const isSent = await send(
+        'line comment',
+        at,
         () => store.createPullRequestReviewComment(...at, commitId, comment),
         message => (composerError.value = message),
       )
@@ -285,6 +304,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const submission: ReviewSubmission = { event, body: body.trim() || null, comments, commitId }
       let isAnswered = true
       const isSent = await send(
+        'review',
+        at,
         () =>
           store.submitPullRequestReview(...at, submission).catch((error: unknown) => {
             isAnswered = (error as Error).name !== 'BackendUnavailableError'
@@ -310,6 +331,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const updateOpen = openReplies.captureUpdate()
       replyError.value = null
       const isSent = await send(
+        'reply',
+        at,
         () => store.replyToPullRequestReviewThread(...at, threadId, body),
         message => (replyError.value = { threadId, message }),
       )
@@ -333,6 +356,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       replyError.value = null
       const [updateOpen, readReplies] = [openReplies.captureUpdate(), replies.captureRead()]
       const isDone = await send(
+        'conversation',
+        at,
         () => store.setPullRequestReviewThreadResolved(...at, threadNodeId, resolved),
         message => (replyError.value = { threadId, message }),
       )

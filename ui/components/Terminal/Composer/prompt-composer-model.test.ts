@@ -2,13 +2,19 @@ import type { UnfinishedLine } from '@shared/contract/terminals.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, effectScope, ref, shallowRef } from 'vue'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import { createPromptComposerModel } from './prompt-composer-model.ts'
 
-beforeEach(() => void vi.useFakeTimers())
+const place = vi.hoisted(() => ({ scope: null as { paneId: string } | null }))
+vi.mock('@/components/Workspace/Panes/pane-scope.ts', () => ({ usePaneScope: () => place.scope }))
+beforeEach(() => {
+  place.scope = null
+  vi.useFakeTimers()
+})
 afterEach(() => void vi.useRealTimers())
 
 /** A composer at the prompt of a shell that may have other views. */
-function open(hasPrompt = true) {
+function open(hasPrompt = true, paneId = 'pane') {
   const atPrompt = ref(hasPrompt)
   const sawMarks = ref(hasPrompt)
   const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
@@ -29,7 +35,7 @@ function open(hasPrompt = true) {
     createPromptComposerModel({
       stream,
       writeInput: data => written.push(data),
-      paneId: 'pane',
+      paneId,
       runtimeKey: () => null,
       projectId: () => null,
       isShellRunning: () => isRunning,
@@ -193,11 +199,20 @@ test('a command that never arrived is written there again, before what came sinc
   composer.takeBack()
   startShell()
   expect(composer.text.value).toBe('make\nls')
-  // Nobody types at the end of what has only just come.
-  composer.text.value += '-'
-  expect(composer.text.value).toBe('make\nls\n-')
-  composer.text.value += 'l'
-  expect(composer.text.value).toBe('make\nls\n-l')
+  composer.text.value += 't'
+  expect(composer.text.value).toBe('make\nlst')
+  // Where nothing was begun since, letters begin the next one, and a blank goes on with it.
+  for (const [typed, line] of [
+    ['ls', 'make\nls'],
+    [' -j', 'make -j'],
+  ]) {
+    composer.submit('make')
+    composer.text.value = ''
+    composer.takeBack()
+    for (const letter of typed!) composer.text.value += letter
+    expect(composer.text.value).toBe(line)
+    composer.interrupt()
+  }
 })
 
 test('a command that had begun when the backend went is not there to be run once more', () => {
@@ -247,4 +262,26 @@ test('the plain terminal goes on with the draft, and gives it back', () => {
   composer.text.value += '!'
   typedAhead.value = { text: 'number one', at: 2 }
   expect(composer.text.value).toBe('number one!')
+})
+
+test('a command that is typed before the line of the last window can be read takes its place', async () => {
+  place.scope = { paneId: 'late' }
+  useSharedDrafts().set({
+    paneId: 'late',
+    path: ['terminal-prompt', null, null, 'late'],
+    value: 'rm -r d',
+    lifetime: {},
+  })
+  const { composer, sawMarks, startShell, typedAhead } = open(false, 'late')
+  expect(composer.text.value).toBe('rm -r d')
+  for (const text of ['e', 'echo']) typedAhead.value = { text, at: 1 }
+  sawMarks.value = true
+  startShell()
+  composer.text.value += ' hi'
+  expect(composer.text.value).toBe('echo hi')
+  expect(await composer.history.previous('')).toBe('rm -r d')
+  // What was written since the window was opened is known.
+  const again = open(true, 'late').composer
+  again.text.value += '!'
+  expect(again.text.value).toBe('echo hi!')
 })

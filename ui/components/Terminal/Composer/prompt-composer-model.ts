@@ -72,6 +72,8 @@ interface PromptComposerOptions {
 }
 
 const TYPES_AHEAD_MS = 300
+/** Panes whose line somebody has read or written since the window was opened. */
+const known = new Set<string>()
 /** The borders of a paste, other keys without a letter, and answers that a program no longer waits for. */
 // eslint-disable-next-line no-control-regex
 const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
@@ -107,8 +109,12 @@ export function createPromptComposerModel({
   /** What was written before the command began: it is meant for the shell and for no program. */
   let standing = ''
 
-  /** A line that has come back by itself: a hand that types on means the next one. */
-  let returned: { text: string; at: number } | null = null
+  /** A line that was sent and has come back by itself: a hand that types on means the next one. */
+  let returned: string | null = null
+  /** What the last window left here: who types before it can be read means another command, and finds it by the up arrow. */
+  let leftover = known.has(paneId) ? '' : text.value
+  let replaced: { text: string; after: string | undefined } | null = null
+  let readAt = Infinity
 
   // So is what stands there before the first prompt: nobody writes here until then.
   watch(
@@ -121,9 +127,20 @@ export function createPromptComposerModel({
   watch(
     text,
     (now, before) => {
-      const isNext = returned?.text === before && performance.now() - returned.at < SETTLE_MS
+      const isReturned = returned === before
+      const isUnread = leftover === before && performance.now() < readAt
       returned = null
-      if (isNext && before && now.startsWith(before)) text.value = `${before}\n${now.slice(before.length)}`
+      leftover = ''
+      known.add(paneId)
+      // Who goes on with a line that is complete begins another word.
+      if (!before || !now.startsWith(before) || !/^\S/.test(now.slice(before.length))) return
+      const typed = now.slice(before.length)
+      if (isReturned) text.value = `${before}\n${typed}`
+      else if (isUnread) {
+        replaced = { text: before, after: stream.blocks.value.at(-1)?.id }
+        draftBefore = ''
+        text.value = typed
+      }
     },
     { flush: 'sync' },
   )
@@ -161,8 +178,11 @@ export function createPromptComposerModel({
   /** Sent before the shell was ready again. */
   let ahead: string[] = []
   function listJustRun(): string[] {
-    const begun = stream.blocks.value.flatMap(({ command }) => command || [])
-    return [...begun, ...(sent === null ? [] : [sent]), ...ahead].toReversed()
+    const blocks = stream.blocks.value
+    const at = blocks.findIndex(({ id }) => id === replaced?.after) + 1
+    const begun = blocks.map(({ command }) => command)
+    const all = [...begun.toSpliced(at, 0, replaced?.text ?? ''), sent ?? '', ...ahead]
+    return all.filter(Boolean).toReversed()
   }
   let timer: ReturnType<typeof setTimeout> | undefined
   const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
@@ -230,8 +250,9 @@ export function createPromptComposerModel({
     if (sent === null) return
     const last = stream.blocks.value.findLast(({ command }) => command)
     const hasBegun = last?.command.trim() === sent.trim()
+    const isWriting = text.value !== ''
     text.value = [hasBegun ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
-    returned = { text: text.value, at: performance.now() }
+    returned = isWriting ? null : text.value
     ahead = []
     sent = null
   }
@@ -331,6 +352,7 @@ export function createPromptComposerModel({
     },
     attach(handle) {
       editor.value = handle
+      requestAnimationFrame(() => (readAt = performance.now() + SETTLE_MS))
       if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {

@@ -84,6 +84,27 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   if (isDrawn && !terminal.hasSelection()) selectProgrammatically(terminal, () => terminal.clearSelection())
 }
 
+/**
+ * A program that is to fill the screen has only written lines so far, such as a question before it begins: for another size it
+ * would ask a second time, somewhere else.
+ */
+export function isAskingFirst({ buffer: { active }, rows }: Terminal): boolean {
+  if (active.type !== 'alternate') return false
+  const lineAt = (row: number) => active.getLine(active.baseY + row)!
+  const isBlank = (row: number) =>
+    !lineAt(row).translateToString(true) && lineAt(row).getCell(0)!.isBgDefault()
+  if (isBlank(rows - 1) && isBlank(rows - 2)) return true
+  if (active.cursorY < rows - 1) return false
+  // Lines may come from below, too. What has drawn itself ends with a bar in a colour of its own, or a sign.
+  const text = lineAt(rows - 1)
+    .translateToString(false, 0, active.cursorX)
+    .trimEnd()
+  const isSentence = /\p{L}{2}/u.test(text)
+  if ([0, 1, 2].every(isBlank)) return isSentence || !text
+  const end = lineAt(rows - 1).getCell(text.length - 1)
+  return isSentence && end !== undefined && !end.isInverse() && end.isBgDefault()
+}
+
 /** With each scrolled line the widget would draw all its rows a second time, for a selection that nobody has made. */
 export function drawOnlySelections(terminal: Terminal): void {
   const renderer = rendererOf(terminal)

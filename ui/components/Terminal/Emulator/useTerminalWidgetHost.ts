@@ -23,6 +23,7 @@ import { blinkCursor } from './terminal-cursor.ts'
 import {
   drawOnlySelections,
   ensureTerminalFontLoaded,
+  isAskingFirst,
   isInert,
   measureTerminalCell,
   refitOnAncestorChange,
@@ -87,6 +88,8 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   let room: { width: number; height: number } | null = null
   let lastFit: string | null = null
   let fitting: TerminalSize | null = null
+  /** There is more room, which the program is given once it has drawn itself. */
+  let isRoomLeft = false
 
   const canFit = (widget: Terminal) =>
     widget === terminal.value &&
@@ -120,6 +123,10 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       },
       write(proposed) {
         if (!proposed || !(proposed.cols > 1) || !(proposed.rows > 0) || !canFit(widget)) return
+        const more = [proposed.cols - widget.cols, proposed.rows - widget.rows]
+        const isLarger = Math.min(...more) >= 0 && Math.max(...more) > 0
+        isRoomLeft = isLarger && size.value !== null && isAskingFirst(widget)
+        if (isRoomLeft) return
         const foreign = options.foreignSize?.() ?? null
         container.value!.toggleAttribute('data-foreign-size', foreign !== null)
         fitting = foreign && { cols: proposed.cols, rows: proposed.rows }
@@ -177,7 +184,10 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       widget.onBinary(onData)
     }
     if (onKeyEvent) widget.attachCustomKeyEventHandler(event => !onKeyEvent(event, widget))
-    if (onWriteParsed) widget.onWriteParsed(() => onWriteParsed(widget))
+    widget.onWriteParsed(() => {
+      if (isRoomLeft) fit()
+      onWriteParsed?.(widget)
+    })
     terminal.value = widget
     options.onMounted?.(widget)
     fit()

@@ -23,7 +23,7 @@ export const defaultModelsEntries = (): SettingsSearchEntry[] => [
       'Default agent',
       {
         keys: ['defaultAiProvider', 'defaultAiModel', 'defaultAiSpeed'],
-        description: 'Every script set to “Default” below uses it.',
+        description: 'New threads use it, and every action below that is set to “Default”.',
       },
     ],
   ]),

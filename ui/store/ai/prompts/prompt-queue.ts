@@ -33,6 +33,7 @@ export interface PromptQueueActions {
 
 export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueActions {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
+  const underWay = new Set<string>()
 
   async function mutate(threadId: string, action: QueueAction): Promise<QueueResult> {
     try {
@@ -44,6 +45,18 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       if (action.kind !== 'update') state.error = message
       return { ok: false, error: message }
     }
+  }
+  /** Whoever presses again before the answer is there means the same, which would be refused by then. */
+  async function mutateOnce(
+    threadId: string,
+    action: QueueAction & { kind: 'remove' | 'resend' | 'steer' },
+  ): Promise<boolean> {
+    const name = `${action.kind} ${action.id}`
+    if (underWay.has(name)) return false
+    underWay.add(name)
+    const { ok } = await mutate(threadId, action)
+    underWay.delete(name)
+    return ok
   }
   function offerBack(threadId: string, { id, text }: QueuedPrompt): void {
     showUndoToast({
@@ -65,7 +78,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       const { threadId } = session
       if (!isAiSessionView(session))
         session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt !== removed)
-      else void mutate(threadId, { kind: 'remove', id }).then(({ ok }) => ok && offerBack(threadId, removed))
+      else void mutateOnce(threadId, { kind: 'remove', id }).then(ok => ok && offerBack(threadId, removed))
     },
     async editQueuedPrompt(key, id, text) {
       const session = state.aiSessions[key]
@@ -92,7 +105,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     async steerQueuedPrompt(key, id) {
       const session = state.aiSessions[key]
       if (isAiSessionView(session)) {
-        await mutate(session.threadId, { kind: 'steer', id })
+        await mutateOnce(session.threadId, { kind: 'steer', id })
         return
       }
       const prompt = session?.queuedPrompts.find(other => other.id === id)
@@ -103,7 +116,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     },
     async resendQueuedPrompt(key, id) {
       const session = state.aiSessions[key]
-      if (isAiSessionView(session)) await mutate(session.threadId, { kind: 'resend', id })
+      if (isAiSessionView(session)) await mutateOnce(session.threadId, { kind: 'resend', id })
     },
     async updateQueuedPrompt(key, id, { attachments, instructionText = null, ...rest }) {
       const session = state.aiSessions[key]

@@ -462,6 +462,8 @@ test('a waiting message that was taken away can be put back, and what is being w
   }
   store.handleAiSessionViewChanged({ threadId: 't1', view })
   const before = performance.now()
+  // A double click.
+  store.removeQueuedPrompt(KEY, 'q1')
   store.removeQueuedPrompt(KEY, 'q1')
   await expect.poll(() => undoOfferedSince(store.state, before)).toBeTruthy()
   expect(session().queuedPrompts).toEqual([])
