@@ -62,15 +62,21 @@ const buttonsIn = (node: Node): Element[] =>
     ? [...(node.matches('button') ? [node] : []), ...node.querySelectorAll('button')]
     : []
 
+/** What has more buttons is a whole pane or page, which somebody has opened. */
+const MOST_IN_PLACE = 4
+
 /** What stood for a control before it was drawn: a button that has gone from there, or the control itself, drawn anew. */
 export function comeInPlaceOf(
   control: Element,
   records: readonly MutationRecord[],
 ): 'itself' | 'another' | 'nothing' | null {
-  const places = records
-    .filter(({ addedNodes }) => [...addedNodes].some(node => node.contains(control)))
+  const drawn = records.flatMap(({ addedNodes, target }) =>
+    [...addedNodes].filter(node => node.contains(control)).map(node => ({ node, target })),
+  )
+  if (!drawn.length) return null
+  const places = drawn
+    .filter(({ node }) => buttonsIn(node).length <= MOST_IN_PLACE)
     .map(({ target }) => target)
-  if (!places.length) return null
   const gone = records
     .filter(({ target }) => places.includes(target))
     .flatMap(({ removedNodes }) => [...removedNodes].flatMap(buttonsIn))

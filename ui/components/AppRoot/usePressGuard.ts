@@ -87,6 +87,8 @@ export function usePressGuard(): void {
   let former = last
   /** The first one of a double click. */
   let first = last
+  /** On a phone a question fills the screen for who has gone there. */
+  let isByFinger = false
   let isLeftOut = false
   let wasLeftOut = false
 
@@ -114,7 +116,7 @@ export function usePressGuard(): void {
   function isUnseen(press: Press): boolean {
     const { at, control } = press
     if (!control) return false
-    const isGrave = control.closest(GRAVE) !== null && !isEditableElement(control)
+    const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
     // Nobody asks for such a question: it may follow the one that was just answered.
     if (isGrave && comeInPlaceOf(control, changes.since(UNREAD_MS)) !== null) return true
     // Who presses once more works down a list.
@@ -200,7 +202,8 @@ export function usePressGuard(): void {
     event => {
       const isByKey = event.type === 'click' && event.detail === 0
       if (event.type === 'pointerdown') {
-        if ((event as PointerEvent).pointerType === 'touch') movedAt = performance.now()
+        isByFinger = (event as PointerEvent).pointerType === 'touch'
+        if (isByFinger) movedAt = performance.now()
         const control = findControl(event.target)
         const press: Press = {
           control,
