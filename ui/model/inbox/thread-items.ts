@@ -29,7 +29,7 @@ function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): Und
     return {
       ...item,
       occurrence: lastTurnId || String(lastTurnCompletedAtMs ?? threadId),
-      ...(thread.lastTurnStopped && { subtitle: 'Stopped before it had finished' }),
+      ...(thread.lastTurnStopped && { subtitle: 'Stopped early' }),
       ...(thread.status === 'error' && { subtitle: 'Session error' }),
       ...(lastTurnCompletedAtMs !== null && !thread.lastTurnStopped && { atMs: lastTurnCompletedAtMs }),
     }
