@@ -184,7 +184,10 @@ test('a pane that shows another pull request keeps the comments of both apart', 
 test('what was discarded comes back to where it was written, whatever is shown by then', async () => {
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   const toasts = useToastQueue()
-  const undo = () => void toasts.toasts.value.at(-1)!.actions![0]!.onClick!(new MouseEvent('click'))
+  const undo = () => {
+    const press = toasts.toasts.value.at(-1)!.actions![0]!.onClick as () => void
+    press()
+  }
   const { actions, addToReview, discardReview, drafts, reviewBody, unmount } = open()
   actions.anchorAtLine(click)
   actions.composerBody.value = 'Half a thought'
