@@ -6,7 +6,12 @@ import type {
   FileDiff,
   PendingPermission,
 } from '@shared/ai/session-records.ts'
-import { aiSessionNeedsInput, hasPendingPlanReview, isSessionBusy } from '@shared/ai/session-status.ts'
+import {
+  aiSessionNeedsInput,
+  hasPendingPlanReview,
+  isSessionBusy,
+  unreadActivity,
+} from '@shared/ai/session-status.ts'
 import type {
   AiThreadActivity,
   AiThreadSummary,
@@ -53,7 +58,7 @@ function activityOf(view: AiSessionView): AiThreadActivity | null {
   if (aiSessionNeedsInput(view)) return hasPendingPlanReview(view) ? 'planReady' : 'needsAttention'
   if (isSessionBusy(view)) return 'streaming'
   if (view.status === 'error') return 'error'
-  return view.unreadBadge === 'completion' ? 'completion' : null
+  return unreadActivity(view)
 }
 
 /** Of a call that only runs a command: that, as a person would read it. */

@@ -115,6 +115,8 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   expect(store.listInterrupted()).toEqual(['t'])
   settleInterrupted(view)
   expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
+  // Who was elsewhere is told, and not that it has finished.
+  expect(summarizeThread(view, details)).toMatchObject({ unreadBadge: 'completion', activity: 'error' })
   expect(view.turns[1]).toMatchObject({
     stoppedByClosing: true,
     streaming: false,

@@ -1,4 +1,4 @@
-import { clearStreamingFields, cutTurn } from '@shared/ai/reduce-session-event.ts'
+import { clearStreamingFields, cutTurn, noteUnread } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -207,5 +207,8 @@ export function settleInterrupted(view: AiSessionView): void {
   settleBackgroundTasks(view)
   if (view.pendingPlan) view.pendingPlan = { ...view.pendingPlan, recovered: true }
   if (hasPendingInput(view)) view.status = 'awaiting-input'
-  else if (wasBusy) view.status = 'ready'
+  else if (wasBusy) {
+    view.status = 'ready'
+    noteUnread(view)
+  }
 }

@@ -47,7 +47,7 @@ export function finishTurnItems(turn: AiTurn): AiTurn {
   return { ...turn, streaming: false, items: turn.items.map(finishItem) }
 }
 /** The turn has ended, well or not, and the person may be elsewhere. */
-function noteUnread(session: AiSession): void {
+export function noteUnread(session: AiSession): void {
   if (!session.archived && session.unreadBadge !== 'question') session.unreadBadge = 'completion'
 }
 /** A turn that ended early: what its tools had begun stands as cancelled. */

@@ -18,6 +18,14 @@ export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boole
 /** Whether a turn runs, so that a prompt must wait or steer. */
 export const isSessionBusy = ({ status }: Pick<AiSession, 'status'>): boolean =>
   status === 'streaming' || status === 'submitted' || status === 'cancelling'
+/** What lists mark a thread with of whose end the person hasn't seen yet: one that was cut short isn't done. */
+export function unreadActivity({
+  turns,
+  unreadBadge,
+}: Pick<AiSession, 'turns' | 'unreadBadge'>): 'completion' | 'error' | null {
+  if (unreadBadge !== 'completion') return null
+  return turns.findLast(({ role }) => role === 'assistant')?.stoppedByClosing ? 'error' : 'completion'
+}
 
 /** The status after one pending input was answered or became stale. */
 export function statusAfterResolution(

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { type BackendHealthStatus, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { SidecarBridge } from '@shared/bridge-channels.ts'
 import { createDesktopPlatformAdapter } from './desktop-adapter.ts'
+import { LostRequest } from './remote/lost-request.ts'
 
 type Push = Parameters<SidecarBridge['onHealth']>[0]
 let push: Push
@@ -15,7 +16,7 @@ const snapshot = (status: BackendHealthStatus, generation: number) => ({
   status,
   generation,
 })
-function start(first = snapshot('starting', 1)) {
+function start(first = snapshot('starting', 1), own: Partial<SidecarBridge> = {}) {
   calls = []
   const bridge = {
     platform: 'linux',
@@ -29,6 +30,7 @@ function start(first = snapshot('starting', 1)) {
     updates: {},
     clipboard: {},
     window: {},
+    ...own,
   }
   return createDesktopPlatformAdapter(bridge as unknown as SidecarBridge)
 }
@@ -44,6 +46,13 @@ test('refuses requests while the backend is away, and lets nothing cross', async
     message: 'Backend is not ready (status: restarting).',
   })
   expect(calls).toEqual([])
+})
+
+test('a phone out of reach hears from its own way that nothing was sent, and may do it later', async () => {
+  const lost = new LostRequest('The computer was out of reach.', true)
+  const adapter = start(undefined, { isRemote: true, invoke: () => Promise.reject(lost) })
+  push(snapshot('restarting', 1))
+  await expect(adapter.backend.invoke('get_home_directory')).rejects.toBe(lost)
 })
 
 test('a pushed health wins over the late answer of the first question', async () => {

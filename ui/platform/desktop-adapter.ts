@@ -37,11 +37,8 @@ export function createDesktopPlatformAdapter(
     command: N,
     payload?: CommandPayload<N>,
   ): Promise<CommandResult<N>> {
-    if (!isReady())
-      throw new BackendUnavailableError(
-        health,
-        bridge!.isRemote ? 'The computer is out of reach.' : undefined,
-      )
+    // The way of a paired device says itself that it is lost, and that nothing was sent.
+    if (!isReady() && !bridge!.isRemote) throw new BackendUnavailableError(health)
     return ask(command, payload) as Promise<CommandResult<N>>
   }
 

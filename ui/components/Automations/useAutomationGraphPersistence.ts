@@ -3,6 +3,7 @@ import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
+import { isRequestLost } from '@/platform/remote/lost-request.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 
@@ -60,7 +61,7 @@ export function useAutomationGraphPersistence(options: {
       try {
         await save(id, graph, from).catch((error: unknown) => {
           // A phone hears that it never arrived only when it is connected again.
-          if (!(error instanceof Error && 'remoteTransport' in error && hasBackend())) throw error
+          if (!(isRequestLost(error) && hasBackend())) throw error
           return save(id, graph, from)
         })
         clear()

@@ -29,8 +29,9 @@ function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): Und
     return {
       ...item,
       occurrence: lastTurnId || String(lastTurnCompletedAtMs ?? threadId),
+      ...(thread.lastTurnStopped && { subtitle: 'Stopped before it had finished' }),
       ...(thread.status === 'error' && { subtitle: 'Session error' }),
-      ...(lastTurnCompletedAtMs !== null && { atMs: lastTurnCompletedAtMs }),
+      ...(lastTurnCompletedAtMs !== null && !thread.lastTurnStopped && { atMs: lastTurnCompletedAtMs }),
     }
   const step = pending.find(input => input.kind === 'nextStep')
   if (kind === 'aiNextStep' && step)

@@ -9,6 +9,7 @@ import {
   type RemoteRequest,
 } from '@shared/remote-control/handshake.ts'
 import { DeviceIdentity } from './device-key.ts'
+import { LostRequest } from './lost-request.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
@@ -20,7 +21,9 @@ const SILENCE_MS = 8000
  * way is lost.
  */
 const isDeed = (name: string) =>
-  /git|pull_request|task|automation/.test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
+  /git|pull_request|task|automation|terminal_panes|tunnel|add_project|project_script/.test(name) &&
+  !READS.test(name) &&
+  !/_(?:demand|interest)$/.test(name)
 const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refresh|watch|unwatch)_/
 
 export type Admission =
@@ -35,10 +38,8 @@ export type Admission =
   | 'removed'
   | 'ready'
 const LOST = 'The connection to the computer was lost.'
-/** A request that was lost on its way, not refused. */
-class TransportError extends Error {
-  readonly remoteTransport = true
-}
+/** Heard only once it is back: this stays, while LOST is over by then. */
+const UNANSWERED = 'The connection to the computer was lost before it answered.'
 interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
@@ -104,7 +105,7 @@ export class RemoteConnection {
   }
   invoke(name: string, payload?: unknown): Promise<unknown> {
     if (this.health.status !== 'ready')
-      return Promise.reject(new TransportError('The computer is out of reach.'))
+      return Promise.reject(new LostRequest('The computer was out of reach.', true))
     const id = ++this.lastId
     const receipt = isDeed(name) ? crypto.randomUUID() : undefined
     return new Promise((resolve, reject) => {
@@ -164,7 +165,7 @@ export class RemoteConnection {
     else if ('id' in message) {
       const asked = this.waiting.get(message.id)
       this.waiting.delete(message.id)
-      if ('unknown' in message) asked?.reject(new TransportError(LOST))
+      if ('unknown' in message) asked?.reject(new LostRequest(UNANSWERED))
       else if ('error' in message) asked?.reject(new Error(message.error))
       else asked?.resolve(message.result)
     }
@@ -200,7 +201,7 @@ export class RemoteConnection {
     const lost = [...this.waiting].filter(([, { receipt }]) => !receipt || !mayReturn)
     for (const [id] of lost) this.waiting.delete(id)
     if (this.health.status === 'ready') this.setHealth('restarting')
-    for (const [, { reject }] of lost) reject(new TransportError(LOST))
+    for (const [, { reject }] of lost) reject(new LostRequest(LOST))
   }
   private lose(): void {
     this.drop(true)

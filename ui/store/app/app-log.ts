@@ -19,6 +19,8 @@ export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry):
   if (logs.length > MAX_LOG_ENTRIES) logs.splice(0, logs.length - MAX_LOG_ENTRIES)
 }
 
+const RESTARTING = "Orvo's backend is being restarted. Try again in a moment."
+
 export interface FailureOptions {
   /** What was tried, such as "Could not stage the changes", where the reason alone doesn't say it. */
   what?: string
@@ -31,7 +33,9 @@ export function recordError(
   error: unknown,
   { silent = false, what }: FailureOptions = {},
 ): void {
-  const reason = toErrorMessage(error)
+  const isAway = error instanceof Error && error.name === 'BackendUnavailableError'
+  // Beside what wasn't done, the state of a program says nothing.
+  const reason = what && isAway ? RESTARTING : toErrorMessage(error)
   const message = what ? `${what}: ${reason}` : reason
   appendAppLog(state, { level: 'error', source, message })
   if (!silent) state.error = message

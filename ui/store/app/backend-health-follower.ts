@@ -6,6 +6,9 @@ import { appendAppLog, recordError } from './app-log.ts'
 import { createStaleResultGuard } from './stale-results.ts'
 
 const READY_WAIT_MS = 8000
+/** Says no more than that nobody was there. */
+const OVER =
+  /^Backend is not ready|Reconnecting\.$|starts again by itself\.$|^The (?:connection to the computer was lost|computer was out of reach)\.$/
 
 export interface HealthOperations {
   /** Starts the store when no backend was there at the first try. */
@@ -42,8 +45,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
       if (!isCurrent()) return
       state.backendRecoveredGeneration = generation
       // What failed meanwhile says that we reconnect, which is over.
-      if (/^Backend is not ready|Reconnecting\.$|starts again by itself\.$/.test(state.error))
-        state.error = ''
+      if (OVER.test(state.error)) state.error = ''
       appendAppLog(state, { level: 'info', source: 'backend', message: 'Backend recovered.' })
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)

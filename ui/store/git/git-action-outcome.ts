@@ -18,7 +18,13 @@ interface GitOutcomeToasts {
   /** For what is done again until it works: the newest word about it takes the place of the one before. */
   tellLatest: (about: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
   /** Something waits until the person has settled its conflicts. */
-  tellConflicts: (projectId: string, name: string, operation: GitOperation | null | undefined) => void
+  tellConflicts: (
+    projectId: string,
+    name: string,
+    operation: GitOperation | null | undefined,
+    /** What to do, in place of how much there is. */
+    hint?: string,
+  ) => void
   /** A folder went from one branch to another, or was there already. */
   tellSwitch: (before: string | null, now: string) => void
   /** Runs a command, and tells why it failed if it did: then it gives null or false. */
@@ -42,6 +48,9 @@ export const withoutAnswer = (failed: string): string => failed.replace(/ failed
 
 const latest = new Map<string, Toast['id']>()
 
+/** The banner stands in the panes of the repository, none of which may be open. */
+export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the banner.'
+
 /** One toast tells how a command of a person ended. */
 export function useGitOutcomeToasts(): GitOutcomeToasts {
   const store = useVelmora()
@@ -63,14 +72,14 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       if (before !== undefined) toasts.remove(before)
       latest.set(about, add(...told).id)
     },
-    tellConflicts(projectId, name, operation) {
+    tellConflicts(projectId, name, operation, hint) {
       const project = store.getProjectById(projectId)
       const open = {
         label: 'Open commit pane',
         onClick: () => void openProjectCommitPane(store, project!),
       }
       const count = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
-      const description = addAgentAtWork(projectId, count)
+      const description = addAgentAtWork(projectId, hint ?? count)
       tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
     },
     tellSwitch(before, now) {

@@ -102,3 +102,29 @@ test('a command whose answer was lost with the backend is not said to have faile
   expect(told()).toEqual(['Push got no answer', 'Checkout got no answer'])
   expect(commandNews).toEqual([])
 })
+
+test('the row of a branch shows that it is being checked out, and a second press is left out', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/twice')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { isRefSlow } = await import('./slow-refs.ts')
+  let answer = () => {}
+  const send = vi.fn(() => new Promise<null>(done => (answer = () => done(null))))
+  backend.answers.checkout_git_reference = send
+  const press = () =>
+    useGitBranchActions().checkoutBranch('id:/twice', {
+      name: 'refs/heads/a',
+      shortName: 'a',
+      kind: 'local',
+    })
+  const first = press()
+  await expect.poll(() => isRefSlow('id:/twice', 'a')).toBe(true)
+  expect(await press()).toBe(false)
+  await expect.poll(() => send.mock.calls.length).toBe(1)
+  answer()
+  await first
+  expect(send).toHaveBeenCalledOnce()
+  expect(isRefSlow('id:/twice', 'a')).toBe(false)
+})

@@ -11,7 +11,7 @@ import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
-import { useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
 import { type GitOutcome, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { tellRemoteFirst } from './slow-work.ts'
@@ -262,8 +262,7 @@ export function useGitActions(): GitActions {
       })
       if (!result) return false
       if (result.status === 'conflicts') {
-        const text = addAgentAtWork(projectId, 'Resolve the conflicts, then continue from the banner.')
-        tell('warning', 'git-merge', 'Cherry-pick paused on conflicts', text)
+        tellConflicts(projectId, 'Cherry-pick', result.operation, CONFLICTS_HINT)
         return false
       }
       const branch = branchOf(summaryOf(projectId))

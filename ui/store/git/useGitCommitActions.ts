@@ -3,7 +3,7 @@ import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
-import { useGitOutcomeToasts } from './git-action-outcome.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import { readMainRemote } from './main-remote.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
@@ -35,7 +35,7 @@ export interface GitCommitActions {
 
 export function useGitCommitActions(): GitCommitActions {
   const store = useVelmora()
-  const { tell, attempt } = useGitOutcomeToasts()
+  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
   const ask = async (question: ConfirmationOptions) =>
     (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
@@ -110,8 +110,7 @@ export function useGitCommitActions(): GitCommitActions {
       })
       if (!result) return false
       if (result.status === 'conflicts') {
-        const hint = 'Resolve the conflicts, then continue from the banner.'
-        tell('warning', 'git-merge', 'Revert paused on conflicts', hint)
+        tellConflicts(projectId, 'Revert', result.operation, CONFLICTS_HINT)
         return false
       }
       tell('success', 'undo-2', 'Reverted commit', `${shortSha} was reverted.`)

@@ -11,6 +11,7 @@ import { activeInboxItems } from '@/model/inbox/triage-filters.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import type { Toast, ToastQueue } from '@/platform/toast-queue.ts'
 import { attempt } from '../app/attempt.ts'
+import { onceInReach } from '../app/once-in-reach.ts'
 import { openAppLink } from '../app/open-app-link.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { Inbox } from './inbox.ts'
@@ -150,7 +151,7 @@ export function createInboxNotifier(
         now.allowOnceOptionId === pending.allowOnceOptionId &&
         now.planApproveOptionId === pending.planApproveOptionId &&
         now.detailSummary === pending.detailSummary
-      if (!isOver && isSame) void attempt(state, act())
+      if (!isOver && isSame) void attempt(state, onceInReach(state, act, store.loadAiThreadSummaries))
     }
   }
   function answersOf(item: InboxItem, pending: PendingSummary): NonNullable<Toast['actions']> {

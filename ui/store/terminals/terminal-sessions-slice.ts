@@ -137,10 +137,14 @@ export function createTerminalSessionsSlice(
     }
     return [...panes.values()]
   }
-  /** Not for shells: what a person does there, such as write in an editor, would be lost. */
-  const forActiveScripts = (work: (paneId: string) => Promise<void>) => async () => {
-    for (const paneId of listRunnable({ withShells: false })) await work(paneId)
+  /** Not for shells: what a person does there, such as write in an editor, would be lost. Says whether there was any. */
+  async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
+    const panes = listRunnable({ withShells: false })
+    for (const paneId of panes) await work(paneId)
+    return panes.length > 0
   }
+  const tellNothing = (verb: string, description = 'No pane of this tab shows a script.') =>
+    useToastQueue().add({ title: `Nothing to ${verb}`, description, icon: 'i-lucide-play' })
 
   return {
     ensureTerminalPane,
@@ -154,20 +158,16 @@ export function createTerminalSessionsSlice(
       const before = listSessions()
       for (const paneId of panes) await runScript(paneId)
       if (listSessions() === before)
-        useToastQueue().add({
-          title: 'Nothing to run',
-          description: panes.length
-            ? 'Everything in this tab runs already.'
-            : 'No pane of this tab shows a script.',
-          icon: 'i-lucide-play',
-        })
+        tellNothing('run', panes.length ? 'Everything in this tab runs already.' : undefined)
     },
-    restartAllInActiveTab: forActiveScripts(restartScript),
+    async restartAllInActiveTab() {
+      if (!(await forActiveScripts(restartScript))) tellNothing('restart')
+    },
     async stopAllInActiveTab() {
       const threads = listLayoutPanes(getTab(state, state.activeTabId).root).flatMap(({ binding }) =>
         binding?.kind === 'ai' ? paneThreadTabs(binding) : [],
       )
-      await forActiveScripts(stopScript)()
+      const hadScripts = await forActiveScripts(stopScript)
       const names = threads.flatMap(id => {
         const thread = state.aiThreadSummaries[id]
         return thread?.busy ? `“${thread.title}”` : []
@@ -179,6 +179,7 @@ export function createTerminalSessionsSlice(
           description: names.join(', '),
           icon: 'i-lucide-bot',
         })
+      else if (!hadScripts) tellNothing('stop')
     },
     handleTerminalState: event => apply(event.state),
 

@@ -7,6 +7,18 @@ vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => store.now }))
 const add = vi.hoisted(() => vi.fn())
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add }) }))
 
+test('whoever presses twice has dismissed a question and a request once', async () => {
+  const dismissQuestion = vi.fn(async () => {})
+  const dismissPermission = vi.fn(async () => {})
+  const session = { pendingPermissions: [{ requestId: 'r' }], pendingQuestions: [{ requestId: 'q' }] }
+  store.now = { state: reactive({ aiSessions: { 'ai:1': session } }), dismissPermission, dismissQuestion }
+  const { handleDismissPermission, handleQuestionDismiss } = useAiPendingInputResponders(() => 'ai:1')
+  await Promise.all([handleQuestionDismiss(['q']), handleQuestionDismiss(['q'])])
+  await Promise.all([handleDismissPermission('r'), handleDismissPermission('r')])
+  expect(dismissQuestion.mock.calls).toEqual([['ai:1', 'q']])
+  expect(dismissPermission.mock.calls).toEqual([['ai:1', 'r']])
+})
+
 test('an answer given while the computer is out of reach follows once, to the thread that asked', async () => {
   const state = reactive({
     backendHealth: { status: 'restarting' },

@@ -1,9 +1,9 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { until } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { onceInReach } from '@/store/app/once-in-reach.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface PendingInputHandlers {
@@ -31,20 +31,16 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
 
   async function attempt(title: string, action: (key: string) => Promise<unknown>): Promise<boolean> {
     const key = sessionKey()
-    for (;;) {
-      try {
-        await action(key)
-        return true
-      } catch (error) {
-        if (!(error instanceof Error && 'remoteTransport' in error)) {
-          toasts.add({ title, description: toErrorMessage(error), color: 'error' })
-          return false
-        }
-      }
-      // Whoever answers and pockets the phone believes that the agent works: it hears of it later, if it still waits.
-      await until(() => store.state.backendHealth.status).toBe('ready')
+    const refresh = async () => {
       const session = store.state.aiSessions[key]
       if (session) await store.refreshAiSessionThread(session.threadId)
+    }
+    try {
+      await onceInReach(store.state, () => action(key), refresh)
+      return true
+    } catch (error) {
+      toasts.add({ title, description: toErrorMessage(error), color: 'error' })
+      return false
     }
   }
   async function answerPlan(title: string, answer: (key: string) => Promise<void>): Promise<void> {
@@ -54,6 +50,28 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
     const isAsked = (key: string) => store.state.aiSessions[key]?.pendingPlan?.toolId === id
     if (await attempt(title, async key => isAsked(key) && (await answer(key)))) answered = id
     isPlanAnswered.value = false
+  }
+  /** One answer for each, whatever it is: a second press may come before the first is seen to count. */
+  async function answerPermission(
+    title: string,
+    requestId: string | undefined,
+    answer: (key: string, requestId: string) => Promise<void>,
+  ): Promise<void> {
+    if (!requestId || answering.value || answered === requestId) return
+    answering.value = requestId
+    if (await attempt(title, key => answer(key, requestId))) answered = requestId
+    if (answering.value === requestId) answering.value = null
+  }
+  async function answerQuestions(
+    title: string,
+    requestIds: readonly string[],
+    answer: (key: string, requestId: string) => Promise<void>,
+  ): Promise<void> {
+    for (const id of requestIds) {
+      if (answeredQuestions.has(id)) continue
+      answeredQuestions.add(id)
+      if (!(await attempt(title, key => answer(key, id)))) answeredQuestions.delete(id)
+    }
   }
   watch(
     () => store.state.aiSessions[sessionKey()]?.pendingPermissions,
@@ -72,39 +90,20 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
   return {
     permissionResponsePending: computed(() => answering.value !== null),
     planResponsePending: computed(() => isPlanAnswered.value),
-    async handlePermissionResponse(optionId, requestId) {
-      if (!requestId || answering.value || answered === requestId) return
-      answering.value = requestId
-      const isSent = await attempt('Could not answer the permission request', key =>
-        store.respondPermission(key, optionId, requestId).catch((error: unknown) => {
-          console.error('[ai-pane] permission response failed:', error)
-          throw error
-        }),
-      )
-      if (isSent) answered = requestId
-      if (answering.value === requestId) answering.value = null
-    },
-    async handleDismissPermission(requestId) {
-      await attempt('Could not dismiss the permission request', key =>
-        store.dismissPermission(key, requestId),
-      )
-    },
+    handlePermissionResponse: (optionId, requestId) =>
+      answerPermission('Could not answer the permission request', requestId, (key, id) =>
+        store.respondPermission(key, optionId, id),
+      ),
+    handleDismissPermission: requestId =>
+      answerPermission('Could not dismiss the permission request', requestId, store.dismissPermission),
     handlePlanApprove: () => answerPlan('Could not approve the plan', store.approvePlan),
     handlePlanDismiss: () => answerPlan('Could not dismiss the plan', store.dismissPlan),
     handleQuestionUpdateAnswers(answers, requestId) {
       if (requestId) store.updatePendingQuestionAnswers(sessionKey(), answers, requestId)
     },
-    async handleQuestionSubmit(requestIds) {
-      for (const id of requestIds) {
-        if (answeredQuestions.has(id)) continue
-        answeredQuestions.add(id)
-        const isSent = await attempt('Could not send your answer', key => store.submitAskUserAnswer(key, id))
-        if (!isSent) answeredQuestions.delete(id)
-      }
-    },
-    async handleQuestionDismiss(requestIds) {
-      for (const id of requestIds)
-        await attempt('Could not dismiss the question', key => store.dismissQuestion(key, id))
-    },
+    handleQuestionSubmit: requestIds =>
+      answerQuestions('Could not send your answer', requestIds, store.submitAskUserAnswer),
+    handleQuestionDismiss: requestIds =>
+      answerQuestions('Could not dismiss the question', requestIds, store.dismissQuestion),
   }
 }

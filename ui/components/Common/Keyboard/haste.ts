@@ -7,21 +7,20 @@ export const READ_MS = 1000
 export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' || key === ' '
 
 /**
- * For a question that has just appeared: stops the keys and second clicks that were meant for what stood there before.
+ * For a question that has just appeared: stops the keys that were meant for what stood there before.
  * Who writes on is heard once their hands have rested. `isAnswer` names the keys that would do something there.
  */
 export function createHasteFilter(
   isAnswer: (event: KeyboardEvent) => boolean,
   settleMs = SETTLE_MS,
-): (event: KeyboardEvent | MouseEvent) => void {
+): (event: KeyboardEvent) => void {
   let since = performance.now()
   // Nobody has seen it before it is painted, which takes its time on a busy computer.
   requestAnimationFrame(() => setTimeout(() => (since = performance.now())))
   return event => {
     if (!event.isTrusted || event.timeStamp - since > settleMs) return
-    const isKey = event instanceof KeyboardEvent
-    if (!(isKey ? isAnswer(event) : event.detail > 1)) return
-    if (isKey && /^\D$/.test(event.key)) since = event.timeStamp
+    if (!isAnswer(event)) return
+    if (/^\D$/.test(event.key)) since = event.timeStamp
     event.preventDefault()
     event.stopPropagation()
   }

@@ -2,6 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { GitLogCommit } from '@shared/contract/git.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { copyText } from '@/platform/clipboard.ts'
+import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -19,6 +20,7 @@ export function useTagMenu(): {
   return {
     itemsOf(projectId, name, commit) {
       const disabled = git.mutatingTagProjectIds.has(projectId)
+      const atTag = (act: typeof pushTag) => () => onceAtRef(projectId, name, () => act(projectId, name))
       const deleting = { color: 'error', disabled } as const
       return toItems<() => unknown>(
         [
@@ -30,7 +32,7 @@ export function useTagMenu(): {
             },
           ],
           [
-            { label: 'Push tag', icon: 'i-lucide-upload', disabled, action: () => pushTag(projectId, name) },
+            { label: 'Push tag', icon: 'i-lucide-upload', disabled, action: atTag(pushTag) },
             { label: 'Copy name', icon: 'i-lucide-copy', action: () => copyText(name) },
           ],
           [
@@ -38,13 +40,13 @@ export function useTagMenu(): {
               ...deleting,
               label: 'Delete tag…',
               icon: 'i-lucide-trash-2',
-              action: () => deleteTag(projectId, name),
+              action: atTag(deleteTag),
             },
             {
               ...deleting,
               label: 'Delete on remote…',
               icon: 'i-lucide-cloud-off',
-              action: () => deleteRemoteTag(projectId, name),
+              action: atTag(deleteRemoteTag),
             },
           ],
         ],

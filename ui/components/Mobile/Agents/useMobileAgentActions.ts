@@ -1,6 +1,7 @@
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { canAllowOnceInline, type MobileAgentRowModel } from '@/model/mobile/agent-groups.ts'
 import { attempt } from '@/store/app/attempt.ts'
+import { onceInReach } from '@/store/app/once-in-reach.ts'
 import { useMobileNavigation } from '@/store/mobile/mobile-navigation.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -10,7 +11,8 @@ import { useMobileThreadSubPage } from './useMobileThreadSubPage.ts'
 export function useMobileAgentActions(): {
   canAllowOnce: (row: MobileAgentRowModel) => boolean
   open: (row: MobileAgentRowModel, answer?: boolean) => void
-  allowOnce: (row: MobileAgentRowModel) => Promise<void>
+  /** False when it failed. */
+  allowOnce: (row: MobileAgentRowModel) => Promise<boolean>
 } {
   const store = useVelmora()
   const { state } = store
@@ -27,16 +29,17 @@ export function useMobileAgentActions(): {
     },
     async allowOnce(row) {
       const { pending, summary } = row
-      // The row may be older than what the agent asks by now.
-      const now = state.aiThreadSummaries[summary.threadId]?.pending.find(
-        ({ requestId }) => requestId === pending?.requestId,
-      )
-      const isSame = now && now.key === pending?.key && now.allowOnceOptionId === pending.allowOnceOptionId
-      if (!isSame || !canAllowOnce(row) || !canAllowOnceInline(now)) return
-      await attempt(
-        state,
-        store.respondPermission(aiThreadSessionKey(summary.threadId), now.allowOnceOptionId!, now.requestId),
-      )
+      async function answer(): Promise<void> {
+        // The row may be older than what the agent asks by now.
+        const now = state.aiThreadSummaries[summary.threadId]?.pending.find(
+          ({ requestId }) => requestId === pending?.requestId,
+        )
+        const isSame = now && now.key === pending?.key && now.allowOnceOptionId === pending.allowOnceOptionId
+        if (!isSame || !canAllowOnce(row) || !canAllowOnceInline(now)) return
+        const key = aiThreadSessionKey(summary.threadId)
+        await store.respondPermission(key, now.allowOnceOptionId!, now.requestId)
+      }
+      return attempt(state, onceInReach(state, answer, store.loadAiThreadSummaries))
     },
   }
 }

@@ -38,24 +38,30 @@ export function useScriptRuns(): ScriptRuns {
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
     })
+  const failureOf = (verb: string, scriptId: string) =>
+    `Could not ${verb} “${store.getScriptById(scriptId)?.label ?? scriptId}”.`
   /** Comes forward also where it is open already: who runs something sees what comes of it. */
-  const act = (pane: Promise<PaneAddress | null>, work: (paneId: string) => Promise<void>) =>
-    attempt(store.state, async () => {
+  function act(scriptId: string, pane: Promise<PaneAddress | null>, isRestart = false): void {
+    async function run(): Promise<void> {
       const found = await pane
       if (!found) return
       store.requestPaneFocus(found.paneId)
-      await work(found.paneId)
-    })
+      await (isRestart ? store.restartScript : store.runScript)(found.paneId)
+    }
+    void attempt(store.state, run, failureOf(isRestart ? 'restart' : 'start', scriptId))
+  }
   /** Also one whose pane was closed. */
-  const stop = (scriptId: string) =>
-    void attempt(store.state, async () => {
+  function stop(scriptId: string): void {
+    async function end(): Promise<void> {
       const own = keyOf(scriptId)
       const pane = store.getFirstOpenScriptPane(own)
       if (pane) return store.stopScript(pane.paneId)
       const items = await invokeBackend('list_activity')
       const item = items.find(({ key }) => scriptIdAliases(own).includes(key))
       if (item) await store.stopActivityItem(item)
-    })
+    }
+    void attempt(store.state, end, failureOf('stop', scriptId))
+  }
   function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
     const envs = projectId ? store.getProjectEnvs(projectId).filter(env => !env.worktree?.prunable) : []
     if (envs.length < 2) return []
@@ -66,7 +72,7 @@ export function useScriptRuns(): ScriptRuns {
         children: envs.map(env => ({
           label: describeEnv(env).label,
           icon: `i-${envIcon(env).replace(':', '-')}`,
-          onSelect: () => void act(paneInEnv(scriptId, env), store.runScript),
+          onSelect: () => act(scriptId, paneInEnv(scriptId, env)),
         })),
       },
     ]
@@ -76,21 +82,21 @@ export function useScriptRuns(): ScriptRuns {
     statusOf,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
-      else void act(store.openScriptInDedicatedTab(scriptId), store.runScript)
+      else act(scriptId, store.openScriptInDedicatedTab(scriptId))
     },
     menuOf(scriptId, projectId) {
-      const item = (label: string, icon: string, work: (paneId: string) => Promise<void>) => ({
+      const item = (label: string, icon: string, isRestart = false) => ({
         label,
         icon,
-        onSelect: () => void act(store.openScriptInDedicatedTab(scriptId), work),
+        onSelect: () => act(scriptId, store.openScriptInDedicatedTab(scriptId), isRestart),
       })
       return [
         ...(isRunning(scriptId)
           ? [
-              item('Restart', 'i-lucide-rotate-cw', store.restartScript),
+              item('Restart', 'i-lucide-rotate-cw', true),
               { label: 'Stop', icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
             ]
-          : [item('Run', 'i-lucide-play', store.runScript)]),
+          : [item('Run', 'i-lucide-play')]),
         ...envItems(scriptId, projectId),
       ]
     },

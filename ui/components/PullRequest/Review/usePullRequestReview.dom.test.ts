@@ -185,8 +185,8 @@ test('what was discarded comes back to where it was written, whatever is shown b
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   const toasts = useToastQueue()
   const undo = () => {
-    const press = toasts.toasts.value.at(-1)!.actions![0]!.onClick as () => void
-    press()
+    const [press] = [toasts.toasts.value.at(-1)!.actions![0]!.onClick!].flat()
+    press!(new MouseEvent('click'))
   }
   const { actions, addToReview, discardReview, drafts, reviewBody, unmount } = open()
   actions.anchorAtLine(click)

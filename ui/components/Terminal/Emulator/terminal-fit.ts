@@ -88,8 +88,9 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
  * A program that is to fill the screen has only written lines so far, such as a question before it begins: for another size it
  * would ask a second time, somewhere else.
  */
-export function isAskingFirst({ buffer: { active }, rows }: Terminal): boolean {
-  if (active.type !== 'alternate') return false
+export function isAskingFirst({ buffer: { active }, element, rows }: Terminal): boolean {
+  // Room may be made for it before the widget has come that far.
+  if (active.type !== 'alternate') return !!element?.closest('[data-takeover-host]')
   const lineAt = (row: number) => active.getLine(active.baseY + row)!
   const isBlank = (row: number) =>
     !lineAt(row).translateToString(true) && lineAt(row).getCell(0)!.isBgDefault()

@@ -1,6 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { TurnFileChanges } from '@shared/ai/session-records.ts'
-import { aiSessionNeedsInput, hasPendingPlanReview } from '@shared/ai/session-status.ts'
+import { aiSessionNeedsInput, hasPendingPlanReview, unreadActivity } from '@shared/ai/session-status.ts'
 import type { AiThreadActivity, AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import { formatDuration } from '../../app/texts/formats.ts'
@@ -101,7 +101,7 @@ export function summaryActivity(session: AiThreadSummary | PageAiSession): AiThr
   if (aiSessionNeedsInput(session)) return attentionActivityFor(session)
   if (isThreadAtWork(session)) return 'streaming'
   if (session.error) return 'error'
-  return session.unreadBadge === 'completion' ? 'completion' : null
+  return unreadActivity(session)
 }
 
 const ownPending = ({ pending }: Pick<AiThreadSummary, 'pending'>) =>

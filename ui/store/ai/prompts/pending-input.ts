@@ -173,7 +173,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       optionId,
       answers: {},
     } as const
-    await attempt(state, invokeBackend('respond_ai_pending_input', answer))
+    await invokeBackend('respond_ai_pending_input', answer)
   }
 
   async function respondPermission(key: string, optionId: string, requestId?: string): Promise<void> {

@@ -4,6 +4,7 @@ import { dropCompletedPlanEntries } from '@shared/ai/reduce-session-event.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { isRequestUnsent } from '@/platform/remote/lost-request.ts'
 import type { AiContext } from '../ai-context.ts'
 import { pushPromptHistory } from '../ai-storage.ts'
 import { sessionKeyOf } from '../sessions/held-sessions.ts'
@@ -43,6 +44,10 @@ export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> 
   markSendFailed: (session: PageAiSession, error: unknown) => false
   clearResendError: (session: PageAiSession | undefined) => true
 }
+
+/** Read again once the computer is back, it must still be true. */
+const whyNotSent = (error: unknown): string =>
+  isRequestUnsent(error) ? 'Not sent: the computer was out of reach.' : toErrorMessage(error)
 
 const orElse = (text: string | undefined, other: string) => (text?.trim() ? text : other)
 
@@ -97,7 +102,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       Object.assign(now, {
         optimisticSubmittedTurn: null,
         status: 'error',
-        error: toErrorMessage(error),
+        error: whyNotSent(error),
         errorRecovery: 'resend',
         turnStartedAtMs: null,
       })
@@ -178,7 +183,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     },
     markSendFailed(session, error) {
       console.error('[ai-session] send failed:', error)
-      Object.assign(session, { error: toErrorMessage(error), errorRecovery: 'resend' })
+      Object.assign(session, { error: whyNotSent(error), errorRecovery: 'resend' })
       return false
     },
     clearResendError,

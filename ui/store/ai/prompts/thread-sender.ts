@@ -4,6 +4,7 @@ import { until } from '@vueuse/core'
 import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
 import type { OptimisticSubmittedTurn, PageAiSession } from '@/model/ai/page-session.ts'
 import { chosenSettings } from '@/model/ai/models/pending-settings.ts'
+import { isRequestLost, isRequestUnsent } from '@/platform/remote/lost-request.ts'
 import type { AiContext } from '../ai-context.ts'
 import { sessionKeyOf } from '../sessions/held-sessions.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
@@ -71,7 +72,7 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
     { threadId }: PageAiSession,
     isIn: (session: PageAiSession) => boolean,
   ): Promise<boolean> {
-    if (!(error instanceof Error && 'remoteTransport' in error)) return false
+    if (!isRequestLost(error) || isRequestUnsent(error)) return false
     await until(() => state.backendHealth.status).toBe('ready', { timeout: BACK_MS })
     if (state.backendHealth.status !== 'ready') return false
     await ai.refreshAiSessionThread(threadId)

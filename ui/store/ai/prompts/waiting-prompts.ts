@@ -1,6 +1,7 @@
 import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { isRequestLost } from '@/platform/remote/lost-request.ts'
 import type { AiContext } from '../ai-context.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 import { showOptimisticTurn } from './thread-sender.ts'
@@ -46,6 +47,9 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       return find() ?? null
     } catch (error) {
       ai.markRecoveryFailed(key, error)
+      const now = state.aiSessions[key]
+      // The thread itself comes as soon as the computer is back, the prompt doesn't.
+      if (now && isRequestLost(error)) ai.markSendFailed(now, error)
       return null
     }
   }

@@ -3,6 +3,7 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { LostRequest } from '@/platform/remote/lost-request.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
@@ -316,6 +317,28 @@ test.each([true, false])('a prompt sent as the connection broke counts if it has
     throw Object.assign(new Error('The connection to the computer was lost.'), { remoteTransport: true })
   }
   expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
+})
+
+test.each<[string, () => unknown, object]>([
+  ['the thread comes', () => {}, { error: null, revision: 1 }],
+  // Whoever pocketed the phone reads there what is left to do.
+  [
+    'a prompt is told as unsent',
+    () => store.sendAiPrompt(KEY, 'hello'),
+    { error: 'Not sent: the computer was out of reach.', errorRecovery: 'resend' },
+  ],
+])('of what was begun on a phone out of reach, %s once it is back', async (_, press, left) => {
+  backend.answers.ensure_ai_session_view = () => {
+    throw new LostRequest('The computer was out of reach.', true)
+  }
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => session().error).toBe('The computer was out of reach.')
+  await press()
+
+  backend.answers.ensure_ai_session_view = () => viewOf()
+  backend.answers.get_ai_session_view = () => null
+  await store.refreshAiSessionThread('t1')
+  expect(session()).toMatchObject(left)
 })
 
 test('what is written for a thread while it is on its way is kept with it, after what was there', async () => {

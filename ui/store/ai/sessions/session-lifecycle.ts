@@ -9,6 +9,7 @@ import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { isRequestLost } from '@/platform/remote/lost-request.ts'
 import { until } from '@vueuse/core'
 import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
@@ -179,7 +180,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         const now = state.aiSessions[key]
         if (!now) return
         if (now.status === 'cancelling') now.status = status
-        if (error instanceof Error && 'remoteTransport' in error) return void stopOnceInReach(key, now)
+        if (isRequestLost(error)) return void stopOnceInReach(key, now)
         const isAway = state.backendHealth.status !== 'ready'
         now.error = isAway ? BACKEND_AWAY : toErrorMessage(error)
       })

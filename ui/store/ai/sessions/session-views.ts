@@ -187,8 +187,10 @@ export function createSessionViews(context: AiContext): SessionViews {
   async function refreshAiSessionThread(threadId: string): Promise<void> {
     const key = aiThreadSessionKey(threadId)
     const held = state.aiSessions[key]
-    const isLost = isAiSessionView(held) && held.revision < 0
-    if (!isLost || (held.purpose !== 'default' && held.purpose !== 'orvo')) return refreshThread(threadId)
+    // Nobody has heard yet of a thread that was begun without a connection.
+    const isLost = isAiSessionView(held) ? held.revision < 0 : held?.errorRecovery === 'ensure'
+    if (!held || !isLost || (held.purpose !== 'default' && held.purpose !== 'orvo'))
+      return refreshThread(threadId)
     if (!held.recovering) await ai.retryAiSessionRecovery(key)
   }
 

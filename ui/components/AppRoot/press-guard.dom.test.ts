@@ -1,0 +1,214 @@
+import { effectScope } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { usePressGuard } from './usePressGuard.ts'
+
+let scope = effectScope()
+let pressed: string[] = []
+let under: Element | null = null
+let hand = 0
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: performance.now() })
+  document.elementFromPoint = () => under
+  scope = effectScope()
+  scope.run(usePressGuard)
+  pressed = []
+})
+afterEach(() => {
+  document.body.replaceChildren()
+  scope.stop()
+  vi.useRealTimers()
+})
+
+/** Buttons that stand beside each other, at 100, 200 … */
+function add(name: string, place: number, parent: Element = document.body): HTMLButtonElement {
+  const button = document.createElement('button')
+  button.ariaLabel = name
+  button.setAttribute('aria-label', name)
+  button.addEventListener('click', () => pressed.push(button.getAttribute('aria-label')!))
+  put(button, place)
+  parent.append(button)
+  return button
+}
+const put = (element: Element, place: number) =>
+  (element.getBoundingClientRect = () => new DOMRect(place * 100, 0, 50, 20))
+
+function tell(element: Element, type: string, detail = 0): void {
+  const place = { clientX: hand, clientY: 10, detail }
+  element.dispatchEvent(new MouseEvent(type, { ...place, bubbles: true, cancelable: true }))
+}
+function point(element: Element, at = element.getBoundingClientRect().x + 10): void {
+  hand = at
+  tell(element, 'pointerover')
+  under = element
+  tell(element, 'pointermove')
+}
+/** `count`: as the system counts presses that follow each other at one place. Gives what they did. */
+function press(element: Element, count = 1): string[] {
+  for (const type of ['pointerdown', 'mousedown', 'click'])
+    tell(element, type, type === 'pointerdown' ? 0 : count)
+  return pressed.splice(0)
+}
+/** Something comes under the pointer by itself, of which the browser tells as if the pointer had come. */
+function slide(element: Element): void {
+  under = element
+  tell(element, 'pointerover')
+}
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test.each([
+  { was: 'Stop', is: 'Send', after: 100, does: [] },
+  { was: 'Stop', is: 'Send', after: 700, does: ['Send'] },
+  // The same one, drawn anew.
+  { was: 'Stop', is: 'Stop', after: 100, does: ['Stop'] },
+  { was: 'Inbox, 1 new', is: 'Inbox, 2 new', after: 100, does: ['Inbox, 2 new'] },
+])('$was that has become $is $after ms ago: $does', async ({ after, does, is, was }) => {
+  for (const isSameButton of [true, false]) {
+    const place = document.body.appendChild(document.createElement('div'))
+    let button = add(was, 1, place)
+    const other = add('Other', 3)
+    point(other)
+    await wait(2000)
+    if (isSameButton) button.setAttribute('aria-label', is)
+    else {
+      button.remove()
+      button = add(is, 1, place)
+    }
+    await wait(after)
+    point(button)
+    expect(press(button)).toEqual(does)
+    // Never twice.
+    await wait(300)
+    expect(press(button)).toEqual([is])
+    await wait(4000)
+  }
+})
+
+test('what somebody has asked for counts at once', async () => {
+  const place = document.body.appendChild(document.createElement('div'))
+  const more = add('More', 1, place)
+  point(more)
+  press(more)
+  more.remove()
+  const item = add('Rename', 2, place)
+  await wait(100)
+  point(item)
+  expect(press(item)).toEqual(['Rename'])
+  // Who has sent something by key can stop it.
+  await wait(2000)
+  const keys = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
+  document.body.dispatchEvent(keys)
+  item.setAttribute('aria-label', 'Stop')
+  await wait(100)
+  point(item, 220)
+  expect(press(item)).toEqual(['Stop'])
+  // Keys press without a pointer.
+  item.setAttribute('aria-label', 'Send')
+  item.click()
+  expect(pressed).toEqual(['Send'])
+})
+
+test('a question that nobody has read is answered by no press, also when it follows another', async () => {
+  const place = document.body.appendChild(document.createElement('div'))
+  function ask(): HTMLButtonElement {
+    const question = document.createElement('section')
+    question.dataset.grave = ''
+    place.replaceChildren(question)
+    return add('Allow', 1, question)
+  }
+  point(add('Other', 4))
+  await wait(2000)
+  const first = ask()
+  await wait(600)
+  point(first)
+  expect(press(first)).toEqual([])
+  await wait(300)
+  expect(press(first)).toEqual(['Allow'])
+  const next = ask()
+  await wait(600)
+  expect(press(next)).toEqual([])
+})
+
+test('a press is left out on what has slid into the way of a hand, and on what follows it there', async () => {
+  const [first, second] = [add('First', 1), add('Second', 2)]
+  point(first)
+  await wait(1000)
+  document.body.prepend(document.createElement('p'))
+  put(first, 2)
+  put(second, 3)
+  await wait(100)
+  point(first)
+  expect(press(first)).toEqual([])
+  await wait(1000)
+  point(second)
+  expect(press(second)).toEqual(['Second'])
+
+  // Who turns the wheel knows that it moves.
+  await wait(1000)
+  tell(second, 'wheel')
+  put(second, 5)
+  await wait(100)
+  point(second)
+  expect(press(second)).toEqual(['Second'])
+
+  // Nor on what comes under a hand that rests.
+  await wait(1000)
+  slide(first)
+  await wait(200)
+  expect(press(first)).toEqual([])
+})
+
+test('the second half of a double click is for what the first one met', async () => {
+  const rows = ['a', 'b', 'c'].map(file => {
+    const row = document.body.appendChild(document.createElement('li'))
+    row.append(file)
+    return add(`Delete ${file}`, 1, row)
+  })
+  point(rows[0]!)
+  expect([press(rows[0]!), press(rows[1]!, 2), press(rows[2]!, 3)]).toEqual([['Delete a'], [], ['Delete c']])
+  // Nor does a dialog take the third.
+  await wait(4000)
+  const dialog = document.createElement('div')
+  dialog.role = 'dialog'
+  press(rows[2]!)
+  document.body.append(dialog)
+  const yes = add('Yes', 1, dialog)
+  expect([press(yes, 2), press(yes, 3)]).toEqual([[], []])
+  await wait(800)
+  expect(press(yes)).toEqual(['Yes'])
+})
+
+test('the same button of the next thing is not pressed by who thinks that the first press did nothing', async () => {
+  const pane = document.body.appendChild(document.createElement('div'))
+  pane.dataset.subject = 'one'
+  const approve = add('Approve', 1, pane)
+  point(approve)
+  expect(press(approve)).toEqual(['Approve'])
+  await wait(800)
+  pane.dataset.subject = 'two'
+  await wait(1500)
+  expect(press(approve)).toEqual([])
+  await wait(500)
+  expect(press(approve)).toEqual(['Approve'])
+})
+
+test('where the name of a row stood, a press on the button that came with the pointer means the row', () => {
+  const row = document.body.appendChild(document.createElement('li'))
+  const title = row.appendChild(document.createElement('span'))
+  const archive = add('Archive', 1, row)
+  archive.dataset.explorerTreeAction = ''
+  archive.addEventListener('click', event => event.stopPropagation())
+  row.addEventListener('click', () => pressed.push('row'))
+  for (const [place, does] of [
+    [title, 'row'],
+    [row, 'Archive'],
+  ] as const) {
+    hand = 900
+    tell(document.body, 'pointermove')
+    hand = 110
+    tell(place, 'pointerover')
+    tell(place, 'pointermove')
+    slide(archive)
+    expect(press(archive)).toEqual([does])
+  }
+})

@@ -1,0 +1,80 @@
+import { interactiveElementSelector } from '@/components/Common/card-click.ts'
+
+/** Whole panes and lists take the keyboard, but a press on them does nothing. */
+const PLACES = [
+  'section',
+  'dialog',
+  ...['dialog', 'grid', 'group', 'listbox', 'log', 'region', 'tabpanel', 'tree'].map(
+    role => `[role="${role}"]`,
+  ),
+  '[data-shortcut-scope]',
+].join(', ')
+const CONTROLS = `${interactiveElementSelector}, [tabindex]:not(${PLACES})`
+export const ROWS =
+  'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"], [data-task-card]'
+/** What only opens, closes, or is on or off does no harm. */
+const TOGGLES = '[aria-expanded], [aria-pressed]'
+
+export function findControl(target: EventTarget | null): Element | null {
+  if (!(target instanceof Element)) return null
+  const found = target.closest(CONTROLS)
+  return found instanceof HTMLLabelElement ? (found.control ?? found) : found
+}
+
+/** Counts and times change all the while. What a name counts comes after a comma: “Inbox, 2 unread updates”. */
+const plain = (text: string | null) => (text ?? '').replace(/\d+\s?\w*/g, '').trim()
+const plainName = (name: string | null) => plain(name?.split(',')[0] ?? null)
+
+/** What the person read on a button. */
+export function nameOf(control: Element | null): string | null {
+  if (!(control instanceof HTMLButtonElement)) return null
+  const name = control.getAttribute('aria-label')
+  return name === null ? plain(control.textContent) : plainName(name)
+}
+/** And of what: all rows have the same buttons. */
+export const meaningOf = (control: Element): string =>
+  `${nameOf(control)} ${plain((control.closest(ROWS) ?? control).textContent)} ${subjectOf(control)}`
+
+/** The same button may be used on for the next thing, or have a twin for that in its place. */
+export const subjectOf = (control: Element | null): string | undefined =>
+  control?.closest<HTMLElement>('[data-subject]')?.dataset.subject
+
+export const isToggle = (control: Element): boolean => control.matches(TOGGLES)
+
+/** Whether a button says something else by now. */
+export function hasNewWords(control: Element, records: readonly MutationRecord[]): boolean {
+  if (nameOf(control) === null || isToggle(control)) return false
+  const label = control.getAttribute('aria-label')
+  const subject = control.closest('[data-subject]')
+  const textOf = (nodes: NodeList) => plain([...nodes].map(node => node.textContent).join(''))
+  return records.some(({ addedNodes, attributeName, oldValue, removedNodes, target, type }) => {
+    if (attributeName === 'data-subject')
+      return target === subject && oldValue !== null && oldValue !== subjectOf(control)
+    if (attributeName === 'aria-label') return target === control && plainName(oldValue) !== plainName(label)
+    if (label !== null || !control.contains(target)) return false
+    if (type === 'characterData') return plain(oldValue) !== plain(target.textContent)
+    return textOf(addedNodes) !== textOf(removedNodes)
+  })
+}
+
+const buttonsIn = (node: Node): Element[] =>
+  node instanceof Element
+    ? [...(node.matches('button') ? [node] : []), ...node.querySelectorAll('button')]
+    : []
+
+/** What stood for a control before it was drawn: a button that has gone from there, or the control itself, drawn anew. */
+export function comeInPlaceOf(
+  control: Element,
+  records: readonly MutationRecord[],
+): 'itself' | 'another' | 'nothing' | null {
+  const places = records
+    .filter(({ addedNodes }) => [...addedNodes].some(node => node.contains(control)))
+    .map(({ target }) => target)
+  if (!places.length) return null
+  const gone = records
+    .filter(({ target }) => places.includes(target))
+    .flatMap(({ removedNodes }) => [...removedNodes].flatMap(buttonsIn))
+  const meaning = meaningOf(control)
+  if (gone.some(button => button !== control && meaningOf(button) === meaning)) return 'itself'
+  return gone.length ? 'another' : 'nothing'
+}
