@@ -5,6 +5,7 @@ import { isAtField } from '@/platform/hand.ts'
 import {
   comeInPlaceOf,
   findControl,
+  findPlace,
   hasNewWords,
   isToggle,
   meaningOf,
@@ -48,6 +49,7 @@ const ROW_BUTTON = '[data-explorer-tree-action]'
 
 interface Press {
   control: Element | null
+  place: Element | null
   name: string | null
   subject: string | undefined
   at: number
@@ -83,7 +85,7 @@ export function usePressGuard(): void {
   /** The row whose name stood where one of its buttons has come with the pointer. */
   let meantRow: HTMLElement | null = null
 
-  let last: Press = { control: null, name: null, subject: undefined, at: -Infinity, x: 0, y: 0 }
+  let last: Press = { control: null, place: null, name: null, subject: undefined, at: -Infinity, x: 0, y: 0 }
   let former = last
   /** The first one of a double click. */
   let first = last
@@ -114,8 +116,8 @@ export function usePressGuard(): void {
     return !!asks && !asks.contains(first.control)
   }
   function isUnseen(press: Press): boolean {
-    const { at, control } = press
-    if (!control) return false
+    const { at, control, place } = press
+    if (!control || !place) return false
     const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
     // Nobody asks for such a question: it may follow the one that was just answered.
     if (isGrave && comeInPlaceOf(control, changes.since(UNREAD_MS)) !== null) return true
@@ -142,7 +144,7 @@ export function usePressGuard(): void {
       }
       if (before) return false
     }
-    return places.hasMoved(control, press, UNSEEN_MS, EDGE_PX)
+    return places.hasMoved(place, press, UNSEEN_MS, EDGE_PX)
   }
 
   useEventListener(
@@ -207,6 +209,7 @@ export function usePressGuard(): void {
         const control = findControl(event.target)
         const press: Press = {
           control,
+          place: findPlace(event.target),
           name: nameOf(control),
           subject: subjectOf(control),
           at: performance.now(),
