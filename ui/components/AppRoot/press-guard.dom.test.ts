@@ -180,6 +180,24 @@ test('the words of a box are as good as the box, and move with it', async () => 
   expect(box.checked).toBe(true)
 })
 
+test('what lay under a dialog can be pressed as soon as somebody has closed that', async () => {
+  const open = add('Open', 1)
+  point(open)
+  press(open)
+  await wait(1000)
+  const dialog = document.createElement('div')
+  dialog.role = 'dialog'
+  document.body.append(dialog)
+  slide(dialog)
+  await wait(4000)
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await wait(300)
+  dialog.remove()
+  slide(open)
+  await wait(200)
+  expect(press(open)).toEqual(['Open'])
+})
+
 test('the second half of a double click is for what the first one met', async () => {
   const rows = ['a', 'b', 'c'].map(file => {
     const row = document.body.appendChild(document.createElement('li'))

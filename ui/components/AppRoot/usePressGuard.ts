@@ -25,6 +25,8 @@ const OWN_MS = 200
 const SCROLL_MS = 500
 /** And what it moves has arrived by then. */
 const SETTLED_MS = 400
+/** One that was closed fades first. */
+const CLOSED_MS = 1500
 /** A dialog that was asked for may take a while. */
 const AWAITED_MS = 500
 /** Who presses again sooner means what was there the first time. */
@@ -40,6 +42,8 @@ const EDGE_PX = 8
 /** A component only says that what it asks is grave. */
 const GRAVE = '[data-grave]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+/** What they lie over is still there when they have gone. */
+const COVERS = `${DIALOGS}, [data-slot="overlay"]`
 /** They lie over what stood there, and come when somebody asks for them. */
 const LAYERS = '[data-dismissable-layer]'
 /** So do notices, which come by themselves. */
@@ -64,8 +68,9 @@ interface Press {
 export function usePressGuard(): void {
   let acts: { from: number; until: number }[] = []
   const isOwn = (at: number) => acts.some(({ from, until }) => at >= from && at <= until)
+  let actAt = -Infinity
   function noteAct(ms = OWN_MS): void {
-    const from = performance.now()
+    const from = (actAt = performance.now())
     acts = [...acts.filter(({ until }) => from - until < 1000), { from, until: from + ms }]
     places.startAgain(from + Math.max(ms, SETTLED_MS))
   }
@@ -177,6 +182,7 @@ export function usePressGuard(): void {
       slidAt = -Infinity
       meantRow = null
       if (!under || isOwn(now) || !hasComeBySelf(event, before)) return
+      if (targetBefore?.closest(COVERS) && !target.closest(COVERS) && now - actAt < CLOSED_MS) return
       if (row && row === rowBefore && under.matches(ROW_BUTTON)) {
         // At the empty end of a row they have their place: who goes there, and quickly, knows it.
         if (targetBefore !== row) [meantRow, slidAt] = [row, now]
