@@ -58,23 +58,27 @@ const ANSWERS = '[data-shortcut-scope="aiPendingInput"]'
 /** Whoever sees that nothing happened presses once more. */
 const pressUntilHeard = (press: Click): Click =>
   async function (options) {
-    const isWatched = await this.evaluate(() => {
+    const watch = () => {
       const page = globalThis as Watched
       if (page.isPressHeard === undefined)
         document.addEventListener('pointerdown', () => (page.isPressHeard = true), { capture: true })
       page.isPressHeard = false
       return window === window.top
-    }, options)
-    await press.call(this, options)
+    }
     const isHeard = () => (globalThis as Watched).isPressHeard !== false
-    // A press may also close the page.
-    if (
-      isWatched &&
-      !(await this.page()
-        .evaluate(isHeard)
-        .catch(() => true))
-    )
+    for (let tries = 0; tries < 4; tries++) {
+      const isWatched = await this.evaluate(watch, undefined, options)
       await press.call(this, options)
+      // A press may also close the page.
+      if (
+        !isWatched ||
+        (await this.page()
+          .evaluate(isHeard)
+          .catch(() => true))
+      )
+        return
+      await this.page().waitForTimeout(200)
+    }
   }
 
 /**
