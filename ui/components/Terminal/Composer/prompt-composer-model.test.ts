@@ -11,7 +11,10 @@ beforeEach(() => {
   place.scope = null
   vi.useFakeTimers()
 })
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 /** A composer at the prompt of a shell that may have other views. */
 function open(hasPrompt = true, paneId = 'pane') {
@@ -232,6 +235,21 @@ test('what is typed while the shell gives way to another follows what was writte
   composer.text.value += 'status'
   for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
   expect(composer.text.value).toBe('git status')
+})
+
+test('who corrects the middle of a command goes on there when its shell gives way to another', () => {
+  const { composer, leavePrompt, startShell, typedAhead } = open()
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const moveTo = vi.fn()
+  const editor = { focus() {}, element: () => null, insert() {}, caret: () => 4, moveTo }
+  const detach = composer.attach(editor)
+  composer.text.value = 'git  --short'
+  leavePrompt()
+  detach()
+  for (const text of ['st', 'status']) typedAhead.value = { text, at: 1 }
+  startShell()
+  composer.attach(editor)
+  expect([composer.text.value, moveTo.mock.calls]).toEqual(['git status --short', [[10]]])
 })
 
 test('what is typed while the first shell starts follows the draft that was kept', () => {

@@ -21,6 +21,8 @@ export interface PromptEditorHandle {
   focus: () => void
   element: () => HTMLElement | null
   insert: (text: string) => void
+  caret: () => number
+  moveTo: (caret: number) => void
 }
 /** Where the next command is written. */
 export interface PromptComposer {
@@ -100,8 +102,10 @@ export function createPromptComposerModel({
 
   /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
-  /** What was written when those keys came, as when the shell gave way to another. */
+  /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
+  /** Where it stood when the editor went with that shell. */
+  let caretLeft: number | null = null
   /** What was written when the shell was asked for its own line. */
   let asked: string | null = null
   /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
@@ -120,6 +124,7 @@ export function createPromptComposerModel({
   watch(
     text,
     now => {
+      caretLeft = null
       if (!now || !stream.sawMarks.value) standing = now
     },
     { flush: 'sync', immediate: true },
@@ -287,11 +292,15 @@ export function createPromptComposerModel({
         asked = null
         return
       }
-      if (!taken) draftBefore = text.value.startsWith(standing) ? standing : ''
+      if (!taken)
+        draftBefore = text.value.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
       const known = draftBefore + (taken?.text ?? '')
       taken = line
-      if (text.value.startsWith(known))
-        text.value = draftBefore + (line?.text ?? '') + text.value.slice(known.length)
+      if (!text.value.startsWith(known)) return
+      const written = draftBefore + (line?.text ?? '')
+      const isCorrected = caretLeft !== null
+      text.value = written + text.value.slice(known.length)
+      if (isCorrected) caretLeft = written.length
     },
     { flush: 'sync' },
   )
@@ -352,11 +361,15 @@ export function createPromptComposerModel({
     },
     attach(handle) {
       editor.value = handle
+      if (caretLeft !== null) handle.moveTo(caretLeft)
+      caretLeft = null
       requestAnimationFrame(() => (readAt = performance.now() + SETTLE_MS))
       if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {
-        if (editor.value === handle) editor.value = null
+        if (editor.value !== handle) return
+        caretLeft = handle.caret()
+        editor.value = null
       }
     },
     element: () => editor.value?.element() ?? null,
