@@ -44,7 +44,7 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
 const pointers = new WeakMap<Page, { x: number; y: number }>()
 type Click = (this: Locator, options: Parameters<Locator['click']>[0]) => Promise<void>
 
-type Watched = typeof globalThis & { sentAt?: number }
+type Watched = typeof globalThis & { sentAt?: number; isPressHeard?: boolean }
 function watchSending(): void {
   addEventListener('keydown', ({ key }) => key === 'Enter' && ((globalThis as Watched).sentAt = Date.now()), {
     capture: true,
@@ -55,14 +55,45 @@ const REACH_MS = 750
 /** And nobody answers an agent before they have read what it asks. */
 const ANSWERS = '[data-shortcut-scope="aiPendingInput"]'
 
+/** Whoever sees that nothing happened presses once more. */
+const pressUntilHeard = (press: Click): Click =>
+  async function (options) {
+    const watch = () => {
+      const page = globalThis as Watched
+      if (page.isPressHeard === undefined)
+        document.addEventListener('pointerdown', () => (page.isPressHeard = true), { capture: true })
+      page.isPressHeard = false
+      return window === window.top
+    }
+    const isHeard = () => (globalThis as Watched).isPressHeard !== false
+    for (let tries = 0; tries < 4; tries++) {
+      const isWatched = await this.evaluate(watch, undefined, options)
+      await press.call(this, options)
+      // A press may also close the page.
+      if (
+        !isWatched ||
+        (await this.page()
+          .evaluate(isHeard)
+          .catch(() => true))
+      )
+        return
+      await this.page().waitForTimeout(200)
+    }
+  }
+
 /**
  * The application leaves out a press on what has only just come under the resting pointer, or in the way of a hand: people
  * see it first.
  */
 function pressAsAHand(page: Page): void {
-  const locators = Object.getPrototypeOf(page.locator('html')) as { click: Click; pressAtOnce?: Click }
+  const locators = Object.getPrototypeOf(page.locator('html')) as {
+    click: Click
+    tap: Click
+    pressAtOnce?: Click
+  }
   if (locators.pressAtOnce) return
-  const pressAtOnce = (locators.pressAtOnce = locators.click)
+  const pressAtOnce = (locators.pressAtOnce = pressUntilHeard(locators.click))
+  locators.tap = pressUntilHeard(locators.tap)
   locators.click = async function (options) {
     const shownIn = this.page()
     const box = await this.boundingBox(options)

@@ -52,6 +52,9 @@ const menu = (height: string) => ({
   slots: {
     content: `${POPUP} ${FLOATS} ${AT_ONCE} min-w-44 ${height}`,
     label: 'font-normal text-muted',
+    // Red says that it can be done.
+    item: 'data-disabled:text-muted data-disabled:opacity-50',
+    itemLeadingIcon: 'group-data-disabled:text-muted',
     itemDescription: 'group-data-highlighted:text-inverted',
     itemTrailing: 'ps-4',
     itemTrailingKbds: 'group-data-highlighted:*:bg-transparent group-data-highlighted:*:text-inverted',

@@ -158,6 +158,46 @@ test('a press is left out on what has slid into the way of a hand, and on what f
   expect(press(first)).toEqual([])
 })
 
+test('the words of a box are as good as the box, and move with it', async () => {
+  const label = document.body.appendChild(document.createElement('label'))
+  const box = label.appendChild(document.createElement('input'))
+  box.type = 'checkbox'
+  put(box, 1)
+  put(label, 2)
+  point(add('Other', 4))
+  await wait(2000)
+  document.body.append(document.createElement('p'))
+  await wait(300)
+  point(label)
+  press(label)
+  expect(box.checked).toBe(true)
+  await wait(2000)
+  document.body.append(document.createElement('p'))
+  put(label, 3)
+  await wait(100)
+  point(label)
+  press(label)
+  expect(box.checked).toBe(true)
+})
+
+test('what lay under a dialog can be pressed as soon as somebody has closed that', async () => {
+  const open = add('Open', 1)
+  point(open)
+  press(open)
+  await wait(1000)
+  const dialog = document.createElement('div')
+  dialog.role = 'dialog'
+  document.body.append(dialog)
+  slide(dialog)
+  await wait(4000)
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await wait(300)
+  dialog.remove()
+  slide(open)
+  await wait(200)
+  expect(press(open)).toEqual(['Open'])
+})
+
 test('the second half of a double click is for what the first one met', async () => {
   const rows = ['a', 'b', 'c'].map(file => {
     const row = document.body.appendChild(document.createElement('li'))

@@ -15,9 +15,11 @@ export const ROWS =
 /** What only opens, closes, or is on or off does no harm. */
 const TOGGLES = '[aria-expanded], [aria-pressed]'
 
+/** What is pressed for a control: it, or its words. */
+export const findPlace = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target.closest(CONTROLS) : null
 export function findControl(target: EventTarget | null): Element | null {
-  if (!(target instanceof Element)) return null
-  const found = target.closest(CONTROLS)
+  const found = findPlace(target)
   return found instanceof HTMLLabelElement ? (found.control ?? found) : found
 }
 

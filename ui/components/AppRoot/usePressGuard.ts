@@ -5,6 +5,7 @@ import { isAtField } from '@/platform/hand.ts'
 import {
   comeInPlaceOf,
   findControl,
+  findPlace,
   hasNewWords,
   isToggle,
   meaningOf,
@@ -24,6 +25,8 @@ const OWN_MS = 200
 const SCROLL_MS = 500
 /** And what it moves has arrived by then. */
 const SETTLED_MS = 400
+/** One that was closed fades first. */
+const CLOSED_MS = 1500
 /** A dialog that was asked for may take a while. */
 const AWAITED_MS = 500
 /** Who presses again sooner means what was there the first time. */
@@ -39,6 +42,8 @@ const EDGE_PX = 8
 /** A component only says that what it asks is grave. */
 const GRAVE = '[data-grave]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+/** What they lie over is still there when they have gone. */
+const COVERS = `${DIALOGS}, [data-slot="overlay"]`
 /** They lie over what stood there, and come when somebody asks for them. */
 const LAYERS = '[data-dismissable-layer]'
 /** So do notices, which come by themselves. */
@@ -48,6 +53,7 @@ const ROW_BUTTON = '[data-explorer-tree-action]'
 
 interface Press {
   control: Element | null
+  place: Element | null
   name: string | null
   subject: string | undefined
   at: number
@@ -62,8 +68,9 @@ interface Press {
 export function usePressGuard(): void {
   let acts: { from: number; until: number }[] = []
   const isOwn = (at: number) => acts.some(({ from, until }) => at >= from && at <= until)
+  let actAt = -Infinity
   function noteAct(ms = OWN_MS): void {
-    const from = performance.now()
+    const from = (actAt = performance.now())
     acts = [...acts.filter(({ until }) => from - until < 1000), { from, until: from + ms }]
     places.startAgain(from + Math.max(ms, SETTLED_MS))
   }
@@ -83,7 +90,7 @@ export function usePressGuard(): void {
   /** The row whose name stood where one of its buttons has come with the pointer. */
   let meantRow: HTMLElement | null = null
 
-  let last: Press = { control: null, name: null, subject: undefined, at: -Infinity, x: 0, y: 0 }
+  let last: Press = { control: null, place: null, name: null, subject: undefined, at: -Infinity, x: 0, y: 0 }
   let former = last
   /** The first one of a double click. */
   let first = last
@@ -114,8 +121,8 @@ export function usePressGuard(): void {
     return !!asks && !asks.contains(first.control)
   }
   function isUnseen(press: Press): boolean {
-    const { at, control } = press
-    if (!control) return false
+    const { at, control, place } = press
+    if (!control || !place) return false
     const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
     // Nobody asks for such a question: it may follow the one that was just answered.
     if (isGrave && comeInPlaceOf(control, changes.since(UNREAD_MS)) !== null) return true
@@ -142,7 +149,7 @@ export function usePressGuard(): void {
       }
       if (before) return false
     }
-    return places.hasMoved(control, press, UNSEEN_MS, EDGE_PX)
+    return places.hasMoved(place, press, UNSEEN_MS, EDGE_PX)
   }
 
   useEventListener(
@@ -175,6 +182,7 @@ export function usePressGuard(): void {
       slidAt = -Infinity
       meantRow = null
       if (!under || isOwn(now) || !hasComeBySelf(event, before)) return
+      if (targetBefore?.closest(COVERS) && !target.closest(COVERS) && now - actAt < CLOSED_MS) return
       if (row && row === rowBefore && under.matches(ROW_BUTTON)) {
         // At the empty end of a row they have their place: who goes there, and quickly, knows it.
         if (targetBefore !== row) [meantRow, slidAt] = [row, now]
@@ -207,6 +215,7 @@ export function usePressGuard(): void {
         const control = findControl(event.target)
         const press: Press = {
           control,
+          place: findPlace(event.target),
           name: nameOf(control),
           subject: subjectOf(control),
           at: performance.now(),

@@ -9,6 +9,8 @@ export interface InboxListGroup {
   label: string
   projectId: string | null
   items: readonly InboxItem[]
+  /** How many of them belong there still: what somebody is at stays, also once it is dealt with. */
+  count: number
 }
 
 type Filters = Pick<InboxTriageState, 'projectFilter' | 'kindFilter' | 'unreadOnly' | 'seen'>
@@ -38,14 +40,18 @@ export function groupInboxItems(
   items: readonly InboxItem[],
   groupBy: InboxTriageState['groupBy'],
   projects: readonly Project[],
+  isLeaving: (item: InboxItem) => boolean = () => false,
 ): InboxListGroup[] {
   if (!items.length) return []
-  const group = (key: string, label: string, belongs: (item: InboxItem) => boolean, projectId?: string) => ({
-    key,
-    label,
-    projectId: projectId ?? null,
-    items: items.filter(belongs),
-  })
+  function group(
+    key: string,
+    label: string,
+    belongs: (item: InboxItem) => boolean,
+    projectId: string | null = null,
+  ): InboxListGroup {
+    const found = items.filter(belongs)
+    return { key, label, projectId, items: found, count: found.filter(item => !isLeaving(item)).length }
+  }
   const groups = {
     none: () => [group('all', '', () => true)],
     project() {

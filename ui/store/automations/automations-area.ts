@@ -30,6 +30,9 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
         if (isAway && (await showSystemNotification(title, body, { urgency }))) return
         const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
         useToastQueue().add({
+          // Nobody waits for it, so it stays until it was seen; the same once more takes its place.
+          id: `automation-news:${title}`,
+          ...(urgency !== 'low' && { duration: 0 }),
           title,
           description: body || undefined,
           icon: 'i-lucide-bell',

@@ -111,6 +111,7 @@ test('who has answered an agent is still at it, and the next one comes only when
   await tell('a')
   await nextTick()
   expect([inbox.selectedInboxKey.value, inbox.inboxListCounts.value.needsYou]).toEqual(['ai:a', 1])
+  expect(inbox.inboxListGroups.value.map(({ count, items }) => [count, items.length])).toEqual([[1, 2]])
   expect(inbox.triage.value.resolved['ai:a']).toMatchObject({ reason: 'answered', title: 'a' })
   inbox.leaveInboxSelection()
   await nextTick()

@@ -135,8 +135,11 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
   const groups = computed(() => {
     const kept = keptItem.value
+    const isElsewhere = () =>
+      groupBy.value === 'urgency' && byKey(filtered.value, kept!.key)?.bucket !== kept!.bucket
+    const isLeaving = (item: InboxItem) => item === kept && (goneItem.value !== null || isElsewhere())
     const shown = kept ? [...ofTab.value.filter(({ key }) => key !== kept.key), kept] : ofTab.value
-    return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value)
+    return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value, isLeaving)
   })
   const list = computed(() => groups.value.flatMap(group => group.items))
   const positions = computed(() => new Map(list.value.map(({ key }, index) => [key, index])))

@@ -144,6 +144,21 @@ test('the actions after a change are those of afterwards', async () => {
   expect(store.getPullRequestActions(shop, 7)).toMatchObject({ canReopen: true })
 })
 
+test('what somebody did themselves is no news to them, but what others said meanwhile is', async () => {
+  const { isPullRequestUpdatedSinceViewed } = await import('@/model/pull-requests/summaries.ts')
+  await store.loadPullRequest(shop, 7)
+  store.markPullRequestViewed(shop, 7)
+  for (const [minute, commentsCount, isNews] of [
+    [1, 1, false],
+    [2, 3, true],
+  ] as const) {
+    const after = summary({ commentsCount, updatedAt: `2026-01-01T10:0${minute}:00Z` })
+    backend.answers.comment_on_pull_request = () => detail(minute + 1, { summary: after })
+    await store.commentOnPullRequest(shop, 7, 'Well done.')
+    expect(isPullRequestUpdatedSinceViewed(page.state, `${shop}#7`, after)).toBe(isNews)
+  }
+})
+
 test('the backend hears once what panes and lists show, and a new one hears it again', async () => {
   const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
   const demands = () =>

@@ -28,6 +28,7 @@ export function createPullRequestsArea(
   store: PullRequestCreationStore,
 ): StoreArea<PullRequestsOperations> {
   const context = createPullRequestStoreContext(state, store)
+  const lastViewed = createLastViewed(state)
   const reads = createPullRequestReads(context)
   const actions = createPullRequestActionReads(context, reads)
   const viewedFiles = createPullRequestViewedFiles(context)
@@ -52,9 +53,9 @@ export function createPullRequestsArea(
       ...reads,
       ...actions,
       ...viewedFiles,
-      ...createPullRequestWrites(context, { ...reads, ...actions }),
+      ...createPullRequestWrites(context, { ...reads, ...actions, ...lastViewed }),
       ...updates.operations,
-      ...createLastViewed(state),
+      ...lastViewed,
       ...createPullRequestCreation(state, store),
       ...createCommitChecks(context),
       ...branches.operations,

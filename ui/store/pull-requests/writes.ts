@@ -7,6 +7,10 @@ import {
   patchPullRequestDetail,
   toggleReactionOptimistically,
 } from '@/model/pull-requests/cache-updates.ts'
+import {
+  findNewestPullRequestSummary,
+  isPullRequestUpdatedSinceViewed,
+} from '@/model/pull-requests/summaries.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { whileLoading } from '../app/while-loading.ts'
 import type { PullRequestActionReads } from './actions.ts'
@@ -34,7 +38,10 @@ type Extra<N extends CommandName> = Omit<CommandPayload<N> & object, keyof OfPul
 export function createPullRequestWrites(
   { state, keepDetail, requirePath }: PullRequestStoreContext,
   store: Pick<PullRequestActionReads, 'reloadPullRequestActions'> &
-    Pick<PullRequestReadOperations, 'loadPullRequest' | 'loadPullRequestTimeline'> &
+    Pick<
+      PullRequestReadOperations,
+      'loadPullRequest' | 'loadPullRequestTimeline' | 'markPullRequestsViewed'
+    > &
     Pick<PullRequestReviewReadOperations, 'loadPullRequestReviewThreads'>,
 ): Omit<PullRequestWriteOperations, 'setPullRequestFileViewed'> {
   const { metadataOptionsByProjectId, pendingActionKeys } = state.pullRequests
@@ -44,13 +51,24 @@ export function createPullRequestWrites(
     number: number,
     send: (of: OfPullRequest) => Promise<T>,
     detailOf: (reply: T) => PullRequestDetail | null,
+    ownComments = 0,
   ): Promise<T> {
     const cwd = requirePath(projectId)
     const key = pullRequestKey(projectId, number)
+    const before = findNewestPullRequestSummary(state, projectId, number)
+    const isSeen =
+      !!state.explorer.pullRequestLastViewedAt?.[key] && !isPullRequestUpdatedSinceViewed(state, key, before)
     return whileLoading(pendingActionKeys, key, async () => {
       const reply = await send({ cwd, number })
       const detail = detailOf(reply)
-      if (detail) keepDetail(key, detail)
+      if (detail) {
+        keepDetail(key, detail)
+        const { commentsCount, updatedAt } = detail.summary
+        const comments = (commentsCount ?? 0) - (before?.commentsCount ?? 0)
+        // What somebody did themselves is no news to them, wherever they have gone meanwhile.
+        if (isSeen && comments <= ownComments)
+          store.markPullRequestsViewed([{ projectId, number, updatedAt }])
+      }
       await store.reloadPullRequestActions(projectId, number)
       return reply
     })
@@ -127,7 +145,13 @@ export function createPullRequestWrites(
         () => write('set_pull_request_reviewers', projectId, number, { reviewers }),
       ),
     commentOnPullRequest: (projectId, number, body) =>
-      write('comment_on_pull_request', projectId, number, { body }),
+      change<PullRequestDetail>(
+        projectId,
+        number,
+        of => invokeBackend('comment_on_pull_request', { ...of, body }),
+        detail => detail,
+        1,
+      ),
     updatePullRequestComment: (projectId, number, target, body) =>
       write('update_pull_request_comment', projectId, number, { target, body }),
     deletePullRequestComment: (projectId, number, target) =>

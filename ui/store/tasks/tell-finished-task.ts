@@ -4,6 +4,7 @@ import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { until } from '@vueuse/core'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isWorktreeLeaving, linkedWorktreeKey } from '@/model/git/state.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
@@ -13,6 +14,8 @@ import type { GitPaneOpeners } from '../workspace/panes/git-pane-openers.ts'
 export type FinishedTaskStore = Pick<ProjectResolvers, 'getProjectById'> &
   Pick<ProjectEnvs, 'getProjectEnvs'> &
   Pick<GitPaneOpeners, 'openGitWorktreePaneInDedicatedTab'>
+
+export const finishedTaskToast = (taskId: string): string => `finished-task:${taskId}`
 
 /** Says where the work of a task lies that is done while its worktree stays: by default completing changes nothing in git. */
 export function tellFinishedTask(
@@ -45,6 +48,7 @@ export function tellFinishedTask(
   const stays = isNews && result?.message
   const tell = () =>
     useToastQueue().add({
+      id: finishedTaskToast(task.id),
       title: stays ? `#${number} is done and merged.` : `#${number} is done.`,
       description: stays
         ? `${stays.charAt(0).toUpperCase()}${stays.slice(1)}.`
@@ -57,5 +61,10 @@ export function tellFinishedTask(
   if (!isBusy()) return void tell()
   void until(isBusy)
     .toBe(false)
-    .then(() => setTimeout(() => isWorktreeLeaving(state, projectId, path) || tell()))
+    .then(() =>
+      setTimeout(() => {
+        const isStillDone = isDone(findTaskById(state.tasks, task.id)?.status ?? '')
+        if (isStillDone && !isWorktreeLeaving(state, projectId, path)) tell()
+      }),
+    )
 }

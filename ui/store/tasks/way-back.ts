@@ -7,6 +7,7 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { noteUndoEnd, noteUndoOffer } from '../app/undo-toasts.ts'
 import { shownPane } from '../workspace/base/shown-pane.ts'
 import { bringBack } from './released-tasks.ts'
+import { finishedTaskToast } from './tell-finished-task.ts'
 
 /**
  * Moves a task. The key that takes steps back takes this one back, for as long as the task stays where it was moved to and the person at the
@@ -47,6 +48,7 @@ export function moveWithWayBack(
       let isBack = false
       const description = await bringBack(state, task, async () => (isBack = !!(await moveBack(place))))
       if (!isBack) return
+      useToastQueue().remove(finishedTaskToast(id))
       useToastQueue().add({
         title: `#${number} is back in ${column?.label ?? from}`,
         description,
