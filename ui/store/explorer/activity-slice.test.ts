@@ -88,6 +88,19 @@ test('a phone calls the terminals of the computer as that does', async () => {
   expect(Object.fromEntries(labels)).toEqual({ 1: 'shop 3', 2: 'shop 2', 3: 'shop' })
 })
 
+test('a terminal that a phone has begun keeps its name when the next one is opened here', async () => {
+  const place = createProjectShellBinding({ id: 'p', name: 'shop', path: '/shop' })
+  const [own, ofPhone] = ['1', '2'].map(instanceId => createShellBinding({ ...place, instanceId }))
+  const key = getBindingRuntimeKey(ofPhone!, '')
+  backend.answers.list_activity = () => [item(key, { kind: 'shell', label: 'shop', binding: ofPhone })]
+  await store.refreshActivity()
+  await store.openPane({ binding: own!, placement: { mode: 'newTab' } })
+  expect([store.getNameOfRuntime(key), store.getPaneTitle(store.activePaneId.value)]).toEqual([
+    'shop',
+    'shop 2',
+  ])
+})
+
 test('the list is read anew after a burst of news, once, and only while somebody sees it', async () => {
   const { useActivityRefresh } = await import('./activity-refresh.ts')
   const isSeen = ref(false)

@@ -7,6 +7,7 @@ import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { branchNameOnRemote } from '@/model/git/branch-rows.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
+import { tellRemoteFirst } from '@/store/git/slow-work.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -250,7 +251,16 @@ export function usePullRequestCreateForm() {
     return true
   }
 
+  /** What was sent goes on, and who has second thoughts can stop it at once. */
+  function close(): void {
+    const { cwd, submitting } = modal.value
+    const { head } = fields
+    store.closePullRequestCreate()
+    if (cwd && submitting) tellRemoteFirst(branchPlace(cwd, head))
+  }
+
   return {
+    close,
     fields,
     edit,
     branches,

@@ -18,6 +18,7 @@ afterEach(() => {
 
 /** A composer at the prompt of a shell that may have other views. */
 function open(hasPrompt = true, paneId = 'pane') {
+  const runtimeKey = ref<string | null>(null)
   const atPrompt = ref(hasPrompt)
   const sawMarks = ref(hasPrompt)
   const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
@@ -39,7 +40,7 @@ function open(hasPrompt = true, paneId = 'pane') {
       stream,
       writeInput: data => written.push(data),
       paneId,
-      runtimeKey: () => null,
+      runtimeKey: () => runtimeKey.value,
       projectId: () => null,
       isShellRunning: () => isRunning,
       beginNextShell: () => true,
@@ -49,6 +50,7 @@ function open(hasPrompt = true, paneId = 'pane') {
   const composer = createApp({}).runWithContext(() => effectScope().run(create)!)
   return {
     composer,
+    runtimeKey,
     sawMarks,
     typedAhead,
     unfinished,
@@ -302,4 +304,26 @@ test('a command that is typed before the line of the last window can be read tak
   const again = open(true, 'late').composer
   again.text.value += '!'
   expect(again.text.value).toBe('echo hi!')
+})
+
+test('what a shell holds stays with it while the pane shows that of another environment', () => {
+  place.scope = { paneId: 'envs' }
+  const { composer, endShell, leavePrompt, runtimeKey, startShell, typedAhead, written } = open(true, 'envs')
+  typedAhead.value = { text: 'ls', at: 1 }
+  runtimeKey.value = 'other'
+  typedAhead.value = null
+  expect(composer.text.value).toBe('')
+  runtimeKey.value = null
+  typedAhead.value = { text: 'ls', at: 1 }
+  expect(composer.text.value).toBe('ls')
+
+  endShell()
+  composer.submit('make')
+  runtimeKey.value = 'other'
+  startShell()
+  expect(written).toEqual([])
+  runtimeKey.value = null
+  leavePrompt()
+  startShell()
+  expect(written).toHaveLength(1)
 })

@@ -73,6 +73,14 @@ interface PromptComposerOptions {
   onError: (error: unknown) => void
 }
 
+/** What a shell has of this composer. */
+interface HeldLine {
+  taken: UnfinishedLine | null
+  draftBefore: string
+  sent: string | null
+  ahead: string[]
+}
+
 const TYPES_AHEAD_MS = 300
 /** Panes whose line somebody has read or written since the window was opened. */
 const known = new Set<string>()
@@ -234,6 +242,24 @@ export function createPromptComposerModel({
     { flush: 'sync' },
   )
   onScopeDispose(() => clearTimeout(timer))
+
+  /** What the shells of other environments hold, while the pane shows this one's. */
+  const others = new Map<string | null, HeldLine>()
+  watch(
+    runtimeKey,
+    (now, before) => {
+      others.set(before, { taken, draftBefore, sent, ahead })
+      ;({ taken, draftBefore, sent, ahead } = others.get(now) ?? {
+        taken: null,
+        draftBefore: '',
+        sent: null,
+        ahead: [],
+      })
+      asked = null
+      standing = text.value
+    },
+    { flush: 'sync' },
+  )
   function submit(line = text.value): boolean {
     if (!line.trim()) return false
     // Until the shell has told that it has the last line, another one might become input of that.

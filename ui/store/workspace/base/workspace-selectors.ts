@@ -178,9 +178,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       isRemoteControlClient() && binding?.kind === 'shell' && ownName ? { binding, key, ownName } : [],
     ),
   )
+  /** Also what a phone has begun has its name before the next one comes. */
   const shellsElsewhere = computed(() =>
-    shellsOfComputer.value.flatMap(({ binding, key }) =>
-      openPanesByKey.value.has(key) ? [] : { binding, id: '', titleOverride: null },
+    (isRemoteControlClient() ? shellsOfComputer.value : state.activity.items).flatMap(({ binding, key }) =>
+      binding?.kind !== 'shell' || openPanesByKey.value.has(key)
+        ? []
+        : { binding, id: '', titleOverride: null },
     ),
   )
   const named = computed(() => [...panes.value.values(), ...shellsElsewhere.value].flatMap(ownNameOf))
