@@ -409,6 +409,9 @@ export class TurnFiles {
       }
     }
     if (changed.length) throw changedSince(changed)
+    // Also while the changes are stashed: once they are back, the edit can be undone.
+    if (!files.length && !left.length && !this.list(undoneId(turnId)).length)
+      throw new Error("There is nothing to undo: the files don't hold the agent's edit just now.")
     if (!present.some(({ isLarge }) => isLarge)) this.keepUndone(turnId, files, present)
     await this.putBack(turnId, files)
     return { restored: files.length, left }

@@ -42,6 +42,7 @@ export const contextNodes = defineNodes({
       projectId: project(),
       outputVariable: output('log', {
         help: 'Receives { stdout, stderr, exitCode }.',
+        parts: ['stdout', 'stderr', 'exitCode'],
         missing: 'readShellOutputAction has no output variable.',
       }),
       timeoutMs: timeout('30000'),
@@ -98,6 +99,7 @@ export const contextNodes = defineNodes({
         empty: null,
         placeholder: 'e.g. writtenFile',
         help: 'Receives { path, bytes, mode }.',
+        parts: ['path', 'bytes', 'mode'],
       }),
     },
     stored: ['projectId', 'path', 'content'],

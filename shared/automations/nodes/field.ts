@@ -54,6 +54,8 @@ export type NodeField =
       empty?: null
       /** It names a conversation that an earlier step has begun. */
       isSession?: true
+      /** What the value that it receives has. */
+      parts?: readonly string[]
     })
   | (FieldBase & {
       kind: 'select'

@@ -10,7 +10,10 @@ const headers = text('Headers JSON', {
 })
 const failOnError = offCheck('Fail run on non-2xx')
 const timeoutMs = timeout('30000', { fresh: 30000 })
-const ANSWER = 'Receives { ok, status, headers, body, json, error }.'
+const answer = {
+  help: 'Receives { ok, status, headers, body, json, error }.',
+  parts: ['ok', 'status', 'headers', 'body', 'json', 'error'],
+}
 
 export const networkNodes = defineNodes({
   httpRequestAction: {
@@ -34,7 +37,7 @@ export const networkNodes = defineNodes({
       failOnError,
       timeoutMs,
       outputVariable: output('response', {
-        help: ANSWER,
+        ...answer,
         missing: 'HTTP request action has no output variable.',
       }),
     },
@@ -68,7 +71,7 @@ export const networkNodes = defineNodes({
       failOnError,
       timeoutMs,
       outputVariable: output('gql', {
-        help: ANSWER,
+        ...answer,
         missing: 'GraphQL request action has no output variable.',
       }),
     },

@@ -12,7 +12,10 @@ const schema = [
   entry('run', 'object', [entry('id', 'string')]),
   entry('projects', 'list', [entry('name', 'string')]),
 ]
-const variables = [{ name: 'log', source: 'local' as const, detail: 'Read file' }]
+const variables = [
+  { name: 'log', source: 'local' as const, detail: 'Read file' },
+  { name: 'lint', source: 'local' as const, detail: 'Read shell output', parts: ['stdout', 'exitCode'] },
+]
 /** The cursor stands at the bar. */
 function offer(text: string) {
   const cursor = text.indexOf('|')
@@ -29,6 +32,7 @@ test.each([
   ['outside, a whole template is written', 'cat lo|', 'cat {{ log }}'],
   ['after one template, another', '{{ log }} |', '{{ log }} {{ log }}'],
   ['members of what is known', '{{ run.|', '{{ run.id'],
+  ['parts of what a step gives', '{{ lint.|', '{{ lint.stdout'],
 ])('%s', (_, text, written) => expect(offer(text).first).toBe(written))
 
 test('a list offers what can be done with lists, not the fields of its items', () => {

@@ -107,13 +107,17 @@ export function memberCompletionsFor(
       return members
   }
 }
+const describeParts = ({ detail, name, parts }: TemplateVariable): SystemVariableSchema[] => {
+  const part = (of: string) => ({ name: of, type: 'any', description: '', children: [] })
+  return parts ? [{ name, type: 'object', description: detail, children: parts.map(part) }] : []
+}
 /** What can be written at the cursor; outside of a template whole ones are offered. */
 export function listTemplateCompletions(
   { basePath, isInside, needsClosing }: TemplateContext,
   variables: readonly TemplateVariable[],
   schema: readonly SystemVariableSchema[],
 ): TemplateCompletion[] {
-  if (basePath) return memberCompletionsFor(basePath, schema)
+  if (basePath) return memberCompletionsFor(basePath, [...variables.flatMap(describeParts), ...schema])
   const functions = isInside ? functionsFor('global') : []
   const write = (name: string) => (isInside ? `${name}${needsClosing ? ' }}' : ''}` : `{{ ${name} }}`)
   if (!variables.length && !schema.length)

@@ -1,11 +1,14 @@
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
+import type { NodeField } from '@shared/automations/nodes/field.ts'
 import type { AutomationNode } from '@shared/automations/records.ts'
 
 export interface TemplateVariable {
   name: string
   source: 'local' | 'global'
   detail: string
+  /** What can be read of it, where that is known. */
+  parts?: readonly string[]
 }
 export const GLOBAL_VARIABLE_DETAIL = 'Global variable'
 
@@ -17,10 +20,15 @@ export function collectLocalVariables({
   data,
   type,
 }: Pick<AutomationNode, 'data' | 'type'>): TemplateVariable[] {
-  const { gives = {}, seeds = {} } = AUTOMATION_NODES[type]
-  const named = Object.entries(gives).map(([field, detail]) => [data[field], detail] as const)
-  return [...named, ...Object.entries(seeds)].flatMap(([name, detail]) =>
-    isValidVariableName(name) ? [{ name: name.trim(), source: 'local' as const, detail: detail ?? '' }] : [],
+  const { fields, gives = {}, seeds = {} } = AUTOMATION_NODES[type]
+  const named = Object.entries(gives).map(([key, detail]) => {
+    const field = (fields as Readonly<Record<string, NodeField>>)[key]
+    return [data[key], detail, field?.kind === 'variable' ? field.parts : undefined] as const
+  })
+  return [...named, ...Object.entries(seeds)].flatMap(([name, detail, parts]) =>
+    isValidVariableName(name)
+      ? [{ name: name.trim(), source: 'local' as const, detail: detail ?? '', ...(parts && { parts }) }]
+      : [],
   )
 }
 /** What templates of a graph can read, each name once: the first to declare it counts. */

@@ -200,6 +200,8 @@ export function useGitCommandRows(
         'undo-2',
         'revert undo commit',
         onHead(commit => commits.revertCommit(id, commit)),
+        undefined,
+        'revert undo back',
       ],
       [
         'create-tag',

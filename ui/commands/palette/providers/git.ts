@@ -175,7 +175,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       description: `Stage and commit changes in ${name}`,
       icon: 'git-commit-vertical',
       words: '',
-      purpose: 'stage diff',
+      purpose: 'create make new stage diff',
       names: ['Changes'],
       prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },

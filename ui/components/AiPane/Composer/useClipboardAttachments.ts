@@ -1,5 +1,6 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { type Ref, ref } from 'vue'
+import { focusField } from '@/components/Common/Keyboard/editor-focus.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { clipboardImageToPng } from '@/store/ai/prompts/attachment-files.ts'
 import {
@@ -7,6 +8,8 @@ import {
   endPaneContextDrag,
   paneContextFromDrag,
 } from '@/store/workspace/routing/pane-context-drag.ts'
+
+const FIELD = 'textarea, [contenteditable="true"]'
 
 export interface ClipboardAttachments {
   isDropHovering: Readonly<Ref<boolean>>
@@ -87,6 +90,10 @@ export function useClipboardAttachments(options: {
       if (!files.length) return
       take(event)
       options.onFiles(files)
+      // What is typed next is about them.
+      const place = event.currentTarget as Element
+      const field = place.matches(FIELD) ? place : place.querySelector(FIELD)
+      if (field) focusField(field as HTMLElement)
     },
   }
 }

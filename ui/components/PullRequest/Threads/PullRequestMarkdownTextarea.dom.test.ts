@@ -55,9 +55,11 @@ beforeEach(() => {
 })
 
 test('files come into the text one after another while the person types on', async () => {
-  const { drop } = open()
+  const { drop, view } = open()
   await drop(file('a.png'), file('huge.mov', 2 ** 27), file('b.png'))
   expect(toasts).toEqual(['Could not upload huge.mov'])
+  // In this field, wherever they wrote before.
+  expect(document.activeElement).toBe(view.find('textarea').element)
   expect(text.value).toMatch(/^See\n!\[Uploading a\.png…\]\(#uploading-\d+\)\n!\[Uploading b\.png…\]/)
   text.value += 'and so on'
   await vi.waitFor(() => expect(uploads).toHaveLength(1))
