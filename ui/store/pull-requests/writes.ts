@@ -57,7 +57,9 @@ export function createPullRequestWrites(
     const key = pullRequestKey(projectId, number)
     const before = findNewestPullRequestSummary(state, projectId, number)
     const isSeen =
-      !!state.explorer.pullRequestLastViewedAt?.[key] && !isPullRequestUpdatedSinceViewed(state, key, before)
+      before !== null &&
+      !!state.explorer.pullRequestLastViewedAt?.[key] &&
+      !isPullRequestUpdatedSinceViewed(state, key, before)
     return whileLoading(pendingActionKeys, key, async () => {
       const reply = await send({ cwd, number })
       const detail = detailOf(reply)
