@@ -58,7 +58,7 @@ async function stage(root: string, which: Which): Promise<void> {
   if (changes.length)
     await runGit(root, ['add', '--all', ...LISTED], listPaths(changes.map(({ path }) => path)))
 }
-async function unstage(root: string, which: Which): Promise<void> {
+export async function unstage(root: string, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
   // A moved file is staged in two places.
   const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))

@@ -1,4 +1,5 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
+import { unstage } from './changes.ts'
 import { readOperation } from './operation.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -86,16 +87,32 @@ const COMMANDS = {
   bisect: 'bisect',
 }
 
-/** Git refuses to lose what was changed after it had begun. */
-async function undoOperation(root: string, command: string): Promise<void> {
+/** What was changed since and has nothing to do with what waits. Git notes its own changes where it stops at conflicts. */
+async function listOthers(repository: Repository): Promise<string[]> {
+  const args = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', 'AUTO_MERGE', '--']
+  const own = await runGit(repository.root, args).catch(() => null)
+  if (own === null) return []
+  const known = new Set(own.split('\0'))
+  const { entries } = await readGitStatus(repository, 'normal')
+  return entries.flatMap(({ conflictStatus, path, stagedKind, unstagedKind }) =>
+    conflictStatus || known.has(path) || (!stagedKind && unstagedKind === 'untracked') ? [] : path,
+  )
+}
+const wouldLose = (path: string) =>
+  new GitError(
+    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then abort.`,
+  )
+async function undoOperation(repository: Repository, command: string): Promise<void> {
+  const { root } = repository
+  const others = await listOthers(repository)
+  // A rebase gives every file back as it was, the others only what is staged.
+  if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0])
+  if (others.length) await unstage(root, { place: null, only: others })
   // It takes a file for changed that was only written anew.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
   await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
     const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
-    if (!changed) throw error
-    throw new GitError(
-      `${changed} was changed since, and that would be lost. Take that change back or copy it elsewhere, then abort.`,
-    )
+    throw changed ? wouldLose(changed) : error
   })
 }
 async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result {
@@ -107,7 +124,7 @@ async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result
   if (kind === 'bisect')
     return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
   if (step !== 'abort') return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
-  await undoOperation(repository.root, COMMANDS[kind])
+  await undoOperation(repository, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }
 export const continueOperation = ({ cwd }: InFolder) => control(cwd, 'continue')

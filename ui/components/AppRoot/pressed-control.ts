@@ -59,10 +59,14 @@ export function hasNewWords(control: Element, records: readonly MutationRecord[]
   })
 }
 
-const buttonsIn = (node: Node): Element[] =>
+const findIn = (node: Node, selector: string): Element[] =>
   node instanceof Element
-    ? [...(node.matches('button') ? [node] : []), ...node.querySelectorAll('button')]
+    ? [...(node.matches(selector) ? [node] : []), ...node.querySelectorAll(selector)]
     : []
+const buttonsIn = (node: Node): Element[] => findIn(node, 'button')
+
+export const hasCome = (selector: string, records: readonly MutationRecord[]): boolean =>
+  records.some(({ addedNodes }) => [...addedNodes].some(node => findIn(node, selector).length > 0))
 
 /** What has more buttons is a whole pane or page, which somebody has opened. */
 const MOST_IN_PLACE = 4

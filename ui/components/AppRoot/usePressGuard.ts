@@ -6,6 +6,7 @@ import {
   comeInPlaceOf,
   findControl,
   findPlace,
+  hasCome,
   hasNewWords,
   isToggle,
   meaningOf,
@@ -43,7 +44,8 @@ const EDGE_PX = 8
 const GRAVE = '[data-grave]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 /** What they lie over is still there when they have gone. */
-const COVERS = `${DIALOGS}, [data-slot="overlay"]`
+const BACKDROP = '[data-slot="overlay"]'
+const COVERS = `${DIALOGS}, ${BACKDROP}`
 /** They lie over what stood there, and come when somebody asks for them. */
 const LAYERS = '[data-dismissable-layer]'
 /** So do notices, which come by themselves. */
@@ -122,6 +124,8 @@ export function usePressGuard(): void {
   }
   function isUnseen(press: Press): boolean {
     const { at, control, place } = press
+    // A press beside it would close it, unread.
+    if (!control?.closest(DIALOGS) && hasCome(BACKDROP, changes.since(UNSEEN_MS, isOwn))) return true
     if (!control || !place) return false
     const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
     // Nobody asks for such a question: it may follow the one that was just answered.

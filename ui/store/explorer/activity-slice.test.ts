@@ -95,7 +95,7 @@ test('a terminal that a phone has begun keeps its name when the next one is open
   backend.answers.list_activity = () => [item(key, { kind: 'shell', label: 'shop', binding: ofPhone })]
   await store.refreshActivity()
   await store.openPane({ binding: own!, placement: { mode: 'newTab' } })
-  expect([store.getNameOfRuntime(key), store.getPaneTitle(store.activePaneId.value)]).toEqual([
+  expect([store.getNameOfRuntime(key), store.getPaneTitle(store.activePaneId.value!)]).toEqual([
     'shop',
     'shop 2',
   ])
