@@ -15,7 +15,7 @@ function buildAutomationPaletteItem({ key, ...shown }: AutomationItem): CommandP
   return { search, ...shown, id: `automation:${key}`, kind: 'automation' }
 }
 
-/** The panel, a new automation, what can be started by hand, and copies of those there are. */
+/** The panel, a new automation, those there are, what can be started by hand, and copies of those there are. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
   const projects = new Map(orderedProjects(store).map(project => [project.id, project]))
@@ -49,12 +49,23 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
     kbds: kbds('newAutomation'),
     onSelect: () => store.createAutomationForActiveProject(),
   })
+  // Who types a name and Enter sees it first; only who chooses that runs it.
+  const opened = automations.map(({ id, name, projectId }) =>
+    buildAutomationPaletteItem({
+      ...belonging(projectId, 'automation open'),
+      key: `open:${id}`,
+      label: name,
+      description: 'Open this automation',
+      icon: 'i-lucide-workflow',
+      onSelect: () => store.openAutomationPaneInDedicatedTab(id),
+    }),
+  )
   const triggers = automations.flatMap(({ enabled, graph, id, name, projectId }) =>
     graph.nodes
       .filter(({ type }) => enabled && type === 'manualTrigger')
       .map(node =>
         buildAutomationPaletteItem({
-          // Who types its name wants it to run, not a copy of it.
+          // Who types its name may want it to run, and rather that than a copy of it.
           ...belonging(projectId, 'automation manual trigger', `${name} ${node.data.label}`),
           key: `trigger:${id}:${node.id}`,
           label: node.data.label || name,
@@ -85,5 +96,11 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
       onSelect: () => store.duplicateAutomation(id),
     }),
   )
-  return [panel, ...(active && !isProjectFolderMissing(active.id) ? [fresh] : []), ...triggers, ...copies]
+  return [
+    panel,
+    ...(active && !isProjectFolderMissing(active.id) ? [fresh] : []),
+    ...opened,
+    ...triggers,
+    ...copies,
+  ]
 }
