@@ -49,6 +49,20 @@ test('what is only handed on stays a text, but not the cut-off last line of a ba
   await expect(late).rejects.toThrow('ended')
 })
 
+test('what the backend tells after an answer is heard after it, however long its way', async () => {
+  const heard: unknown[] = []
+  client.onEvent(event => heard.push(event))
+  for (const [at, { id, answer }] of [ask(), ask()].entries()) {
+    void answer.then(async () => {
+      for (let step = 0; step < 20; step++) await Promise.resolve()
+      heard.push(`answer ${at}`)
+    })
+    client.handleLine(JSON.stringify({ id, result: null }))
+    client.handleLine(JSON.stringify({ type: 'event', event: `news ${at}` }))
+  }
+  await vi.waitFor(() => expect(heard).toEqual(['answer 0', 'news 0', 'answer 1', 'news 1']))
+})
+
 test('an event is told from a reply by its type', async () => {
   const events: unknown[] = []
   client.onEvent((event, payload) => events.push([event, payload]))

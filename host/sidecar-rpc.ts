@@ -19,6 +19,9 @@ export class SidecarRpcClient {
   private readonly waiting = new Map<string, Waiting>()
   private relay: EventRelay | null = null
   private hasEnded = false
+  /** Somebody is about to hear an answer. What came after it is newer, and is told after it. */
+  private isAnswering = false
+  private readonly later: [line: string, data?: Uint8Array][] = []
 
   constructor(private readonly process: ChildProcess) {
     const frames = new BackendFrameReader((line, data) => this.handleLine(line, data))
@@ -66,6 +69,20 @@ export class SidecarRpcClient {
   }
 
   handleLine(line: string, data?: Uint8Array): void {
+    if (this.isAnswering) this.later.push([line, data])
+    else this.take(line, data)
+  }
+  private noteAnswer(): void {
+    this.isAnswering = true
+    // By then all that waited for it has run.
+    queueMicrotask(() =>
+      process.nextTick(() => {
+        this.isAnswering = false
+        while (!this.isAnswering && this.later.length) this.take(...this.later.shift()!)
+      }),
+    )
+  }
+  private take(line: string, data?: Uint8Array): void {
     const text = line.trim()
     if (!text) return
     if (this.handOn(text)) return
@@ -86,6 +103,7 @@ export class SidecarRpcClient {
       ('result' in frame || 'error' in frame)
     ) {
       const request = this.settle(frame.id)
+      this.noteAnswer()
       if ('error' in frame) request?.reject(new Error(String(frame.error)))
       else request?.resolve(frame.result)
     } else {
@@ -97,6 +115,7 @@ export class SidecarRpcClient {
   private handOn(text: string): boolean {
     const [head, id] = (!this.hasEnded && /^\{"id":"([^"\\]+)","result":/.exec(text)) || []
     if (!id || !this.waiting.get(id)?.asText) return false
+    this.noteAnswer()
     this.settle(id)!.resolve(new JsonText(text.slice(head!.length, -1)))
     return true
   }

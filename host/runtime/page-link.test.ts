@@ -32,6 +32,20 @@ test('a broken connection loses no message, and none comes twice', async () => {
   }
   await expect.poll(() => seen.length).toBe(200)
   expect(seen).toEqual(sent)
+
+  // Together in one piece: who asked has the answer before the page hears what came after it.
+  const heard: unknown[] = []
+  transport.on('news', () => heard.push('news'))
+  const handOn = async (answer: Promise<unknown>) => {
+    const result = await answer
+    for (let step = 0; step < 20; step++) await Promise.resolve()
+    heard.push(result)
+  }
+  const answered = handOn(transport.request('ask'))
+  link.send({ id: 1, result: 'answer' })
+  link.send({ channel: 'news', args: [] })
+  await answered
+  await expect.poll(() => heard).toEqual(['answer', 'news'])
   server.closeAllConnections()
   server.close()
 })

@@ -43,6 +43,14 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
     else request?.resolve(message.result)
   }
 
+  // Whoever asked has the answer before the page hears what came after it: else what is older would win.
+  const turn = new MessageChannel()
+  const untilHeard = () =>
+    new Promise(resolve => {
+      turn.port1.onmessage = resolve
+      turn.port2.postMessage(null)
+    })
+
   // Each frame: its length in four bytes, then its JSON text. With the top bit set, the length of the text comes before it
   // and bytes behind it: the last argument.
   async function listen(): Promise<void> {
@@ -84,6 +92,7 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
         if (hasBytes && 'channel' in message) message.args.push(buffer.slice(behind, start))
         taken++
         take(message)
+        if (!('channel' in message)) await untilHeard()
       }
     }
   }

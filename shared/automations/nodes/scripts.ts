@@ -13,6 +13,7 @@ export const scriptNodes = defineNodes({
     fields: {
       targetKind: select('Target', options({ script: 'Scripts', customScript: 'Custom Scripts' }), {
         tabs: true,
+        help: 'The next step begins once the script has ended.',
       }),
       scriptId: script('Script', { shown: isNot('targetKind', 'customScript') }),
       customScript: {
