@@ -155,14 +155,16 @@ test('what was written since in other files stays when a revert is undone, and k
   repo.git('branch', 'other')
   repo.write('file', 'three')
   repo.commit('three')
-  await gitChanges.revertCommit({ cwd, sha: two })
-  repo.write('notes', 'mine')
-  repo.write('new', 'mine')
-  repo.git('add', 'notes', 'new')
-  await gitChanges.abortOperation({ cwd })
-  expect([read('file'), read('notes'), read('new')]).toEqual(['three', 'mine', 'mine'])
+  for (const end of [gitChanges.abortOperation, gitChanges.skipOperation]) {
+    await gitChanges.revertCommit({ cwd, sha: two })
+    repo.write('notes', 'mine')
+    repo.write('new', 'mine')
+    repo.git('add', 'notes', 'new')
+    await end({ cwd })
+    expect([read('file'), read('notes'), read('new')]).toEqual(['three', 'mine', 'mine'])
+    repo.git('checkout', '-q', '.')
+  }
 
-  repo.git('checkout', '-q', '.')
   repo.git('checkout', '-q', 'other')
   repo.write('file', 'four')
   repo.commit('four')

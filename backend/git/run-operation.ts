@@ -100,14 +100,15 @@ async function listOthers(repository: Repository): Promise<string[]> {
 }
 const wouldLose = (path: string) =>
   new GitError(
-    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then abort.`,
+    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
   )
-async function undoOperation(repository: Repository, command: string): Promise<void> {
-  const { root } = repository
+async function spareOthers(repository: Repository, command: string): Promise<void> {
   const others = await listOthers(repository)
   // A rebase gives every file back as it was, the others only what is staged.
   if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0])
-  if (others.length) await unstage(root, { place: null, only: others })
+  if (others.length) await unstage(repository.root, { place: null, only: others })
+}
+async function undoOperation(root: string, command: string): Promise<void> {
   // It takes a file for changed that was only written anew.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
   await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
@@ -123,8 +124,10 @@ async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result
   const { kind } = operation
   if (kind === 'bisect')
     return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
+  // A step that is skipped is undone, too.
+  if (step !== 'continue') await spareOthers(repository, COMMANDS[kind])
   if (step !== 'abort') return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
-  await undoOperation(repository, COMMANDS[kind])
+  await undoOperation(repository.root, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }
 export const continueOperation = ({ cwd }: InFolder) => control(cwd, 'continue')
