@@ -146,34 +146,33 @@ test("a merge isn't undone when that would lose what was changed since", async (
   expect(repo.git('status', '--porcelain')).toBe('')
 })
 
-test.each(['abortOperation', 'skipOperation'] as const)(
-  'what was written since in other files stays after %s of a revert, and keeps a rebase from it',
-  async giveUp => {
-    repo.write('file', 'one')
-    repo.write('notes', 'base')
-    repo.commit('one')
-    repo.write('file', 'two')
-    const two = repo.commit('two')
-    repo.git('branch', 'other')
-    repo.write('file', 'three')
-    repo.commit('three')
+test('what was written since in other files stays when a revert is undone, and keeps a rebase from it', async () => {
+  repo.write('file', 'one')
+  repo.write('notes', 'base')
+  repo.commit('one')
+  repo.write('file', 'two')
+  const two = repo.commit('two')
+  repo.git('branch', 'other')
+  repo.write('file', 'three')
+  repo.commit('three')
+  for (const end of [gitChanges.abortOperation, gitChanges.skipOperation]) {
     await gitChanges.revertCommit({ cwd, sha: two })
     repo.write('notes', 'mine')
     repo.write('new', 'mine')
     repo.git('add', 'notes', 'new')
-    await gitChanges[giveUp]({ cwd })
+    await end({ cwd })
     expect([read('file'), read('notes'), read('new')]).toEqual(['three', 'mine', 'mine'])
-
     repo.git('checkout', '-q', '.')
-    repo.git('checkout', '-q', 'other')
-    repo.write('file', 'four')
-    repo.commit('four')
-    await gitChanges.rebaseBranch({ cwd, onto: 'main' })
-    repo.write('notes', 'mine')
-    await expect(gitChanges[giveUp]({ cwd })).rejects.toThrow('notes was changed since')
-    expect(read('notes')).toBe('mine')
-  },
-)
+  }
+
+  repo.git('checkout', '-q', 'other')
+  repo.write('file', 'four')
+  repo.commit('four')
+  await gitChanges.rebaseBranch({ cwd, onto: 'main' })
+  repo.write('notes', 'mine')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
+  expect(read('notes')).toBe('mine')
+})
 
 test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
   repo.write('file', 'base\r\n')

@@ -98,24 +98,23 @@ async function listOthers(repository: Repository): Promise<string[]> {
     conflictStatus || known.has(path) || (!stagedKind && unstagedKind === 'untracked') ? [] : path,
   )
 }
-type GivingUp = 'skip' | 'abort'
-const wouldLose = (path: string, step: GivingUp) =>
+const wouldLose = (path: string) =>
   new GitError(
-    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then ${step}.`,
+    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
   )
-/** Who gives up what waits, or the commit at which it stopped, keeps what they did meanwhile. */
-async function spareOthers(repository: Repository, command: string, step: GivingUp): Promise<void> {
-  const { root } = repository
+async function spareOthers(repository: Repository, command: string): Promise<void> {
   const others = await listOthers(repository)
   // A rebase gives every file back as it was, the others only what is staged.
-  if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0], step)
-  if (others.length) await unstage(root, { place: null, only: others })
+  if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0])
+  if (others.length) await unstage(repository.root, { place: null, only: others })
+}
+async function undoOperation(root: string, command: string): Promise<void> {
   // It takes a file for changed that was only written anew.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
-}
-const tellLoss = (step: GivingUp) => (error: GitError) => {
-  const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
-  throw changed ? wouldLose(changed, step) : error
+  await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
+    const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
+    throw changed ? wouldLose(changed) : error
+  })
 }
 async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result {
   const repository = await requireRepository(cwd)
@@ -125,11 +124,10 @@ async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result
   const { kind } = operation
   if (kind === 'bisect')
     return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
-  const command = COMMANDS[kind]
-  if (step === 'continue') return await runOperation(cwd, repository, [command, '--continue'])
-  await spareOthers(repository, command, step)
-  if (step === 'skip') return await runOperation(cwd, repository, [command, '--skip']).catch(tellLoss(step))
-  await runGit(repository.root, [command, '--abort'], OPTIONS).catch(tellLoss(step))
+  // A step that is skipped is undone, too.
+  if (step !== 'continue') await spareOthers(repository, COMMANDS[kind])
+  if (step !== 'abort') return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
+  await undoOperation(repository.root, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }
 export const continueOperation = ({ cwd }: InFolder) => control(cwd, 'continue')
