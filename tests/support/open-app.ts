@@ -77,7 +77,8 @@ const pressUntilHeard = (press: Click): Click =>
           .catch(() => true))
       )
         return
-      await this.page().waitForTimeout(200)
+      // Sooner it would be the second half of a double click.
+      await this.page().waitForTimeout(600)
     }
   }
 
