@@ -1,7 +1,8 @@
 import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { watchThrottled } from '@vueuse/core'
-import { computed, type ComputedRef, nextTick, ref, shallowRef } from 'vue'
+import { useDebounceFn, watchThrottled } from '@vueuse/core'
+import type { Terminal } from '@xterm/xterm'
+import { computed, type ComputedRef, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import {
   type BlockMatch,
@@ -12,6 +13,9 @@ import {
 } from '@/model/terminals/blocks/block-search.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { type BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
+import { useColorScheme } from '@/store/settings/useColorScheme.ts'
+import { findInTerminal } from '../Emulator/terminal-buffer.ts'
+import { createTerminalHighlights } from '../Emulator/terminal-highlights.ts'
 import type { TerminalSearch } from '../useTerminalSearch.ts'
 import {
   type TerminalSearchBar,
@@ -21,11 +25,15 @@ import {
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
 const AGAIN_MS = 200
+/** The widget and what is known of its rows are seldom further apart. */
+const MARK_MS = 50
 const NONE: readonly BlockMatch[] = []
 
 interface BlockSearchOptions {
   paneId: string
   model: BlocksViewModel
+  /** Shows the running command. */
+  terminal: () => Terminal | null
   /** Scrolls a row into sight. */
   reveal: (match: BlockMatch) => void
   focusTerminal: () => unknown
@@ -91,7 +99,8 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
     let pending: HeldTerminalBlock | undefined
     if (pattern.value)
       for (const block of model.blocks.value) {
-        const rows = model.rowsOf(block)
+        const isLive = block.id === model.live.blockId.value
+        const rows = isLive ? model.live.rows.value : model.rowsOf(block)
         const own = findCommandMatches(block.id, block.command, pattern.value)
         const isMissing = rows === NO_ROWS && block.status !== 'running' && block.lineCount > 0
         if (isMissing && !known.has(block.id)) {
@@ -112,10 +121,37 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
     run(true)
   }
   watchThrottled(
-    () => pattern.value && [model.list.value, model.cols.value, model.live.scrollback.value],
+    () => pattern.value && [model.list.value, model.cols.value, model.live.rows.value],
     now => now && run(false),
     { throttle: AGAIN_MS, trailing: true },
   )
+
+  const { resolved } = useColorScheme()
+  const highlights = createTerminalHighlights(options.terminal, () => resolved.value)
+  /** The widget holds the newest output: its last match is the last of all. */
+  const markLive = useDebounceFn(
+    () => {
+      const widget = options.terminal()
+      const isShown = model.live.blockId.value !== null && widget?.buffer.active.type === 'normal'
+      const shown = isShown && pattern.value ? findInTerminal(widget, pattern.value) : []
+      highlights.show(shown, shown[shown.length - matches.value.length + index.value] ?? null)
+    },
+    MARK_MS,
+    { maxWait: AGAIN_MS },
+  )
+  watch([found, index], markLive)
+  watch(
+    options.terminal,
+    (widget, _, onCleanup) => {
+      const listener = widget?.onWriteParsed(() => pattern.value && markLive())
+      onCleanup(() => listener?.dispose())
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => {
+    pattern.value = null
+    highlights.show([], null)
+  })
 
   function gotoSearchMatch(direction: 'next' | 'previous'): void {
     const { length } = matches.value

@@ -65,7 +65,7 @@ test('a terminal that grows gets back the rows that had left it, but not while a
   }
   const grow = (alternate: boolean) => {
     const screen = { usedRows: 1, alternate, lastLine: 'two', lineCount: 2 }
-    worker.tell({ rows, isErased: false, screen })
+    worker.tell({ rows, isErased: false, page: rows, screen })
     size.value = { cols: size.value.cols + 40, rows: 1 }
     vi.advanceTimersByTime(1000)
   }

@@ -1,12 +1,12 @@
 import type { TerminalSize } from '@shared/contract/terminals.ts'
-import { onScopeDispose, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
 import {
   createLiveBlockTerminal,
   type LiveBlockTerminal,
 } from '@/model/terminals/blocks/block-worker-client.ts'
 import type { LiveScreen } from '@/model/terminals/blocks/block-worker-messages.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
-import { BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
+import { BlockRows, NO_ROWS, type PackedRows } from '@/model/terminals/blocks/packed-rows.ts'
 import { createShrinkHold } from '@/model/terminals/blocks/shrink-hold.ts'
 import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
@@ -33,6 +33,8 @@ export interface LiveBlock {
   blockId: Readonly<Ref<string | null>>
   /** What has left the screen of the running command. */
   scrollback: ShallowRef<BlockRows>
+  /** That, and what stands on its screen. */
+  rows: ComputedRef<BlockRows>
   screen: ShallowRef<LiveScreen>
 }
 /** One command, followed from its first byte to its last row. */
@@ -54,6 +56,8 @@ interface Mirror {
 export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   const { stream, onError } = options
   const scrollback = shallowRef(NO_ROWS)
+  const page = shallowRef<PackedRows | null>(null)
+  const rows = computed(() => (page.value ? scrollback.value.plus(page.value) : scrollback.value))
   const screen = shallowRef(NO_SCREEN)
   const usedRows = createShrinkHold(1)
   const lineCount = createShrinkHold(0)
@@ -95,6 +99,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     if (mirror && !mirror.isEnding) mirror.terminal.dispose()
     mirror = null
     scrollback.value = NO_ROWS
+    page.value = null
     screen.value = NO_SCREEN
     usedRows.reset()
     lineCount.reset()
@@ -106,10 +111,11 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     const { bytes, firstChunk, gaps, prepended } = block
     // Until it has caught up, what there was stays.
     let isFresh = true
-    const terminal = createLiveBlockTerminal(now, ({ rows, isErased, screen: next }) => {
-      opened.rows = (isErased ? NO_ROWS : opened.rows).plus(rows).last(MAX_ROWS)
+    const terminal = createLiveBlockTerminal(now, ({ rows: gone, isErased, page: left, screen: next }) => {
+      opened.rows = (isErased ? NO_ROWS : opened.rows).plus(gone).last(MAX_ROWS)
       if (mirror !== opened) return
-      if (isFresh || isErased || rows.ends.length) scrollback.value = opened.rows
+      if (isFresh || isErased || gone.ends.length) scrollback.value = opened.rows
+      page.value = left
       isFresh = false
       show(next)
     })
@@ -185,5 +191,5 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     clearTimeout(resizing)
     close()
   })
-  return { blockId: stream.liveBlockId, scrollback, screen }
+  return { blockId: stream.liveBlockId, scrollback, rows, screen }
 }

@@ -5,6 +5,7 @@ import { BlockRows, type PackedRows } from './packed-rows.ts'
 export interface LiveNews {
   rows: PackedRows
   isErased: boolean
+  page: PackedRows
   screen: LiveScreen
 }
 /** Follows a running command, apart from the page. */

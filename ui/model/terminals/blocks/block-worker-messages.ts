@@ -42,6 +42,8 @@ export type BlockWorkerAnswer =
       rows: PackedRows
       /** What left it before was erased. */
       isErased: boolean
+      /** Those on the screen, unless a program fills it. */
+      page: PackedRows
       screen: LiveScreen
     }
   | { kind: 'ended'; id: number; rows: PackedRows }

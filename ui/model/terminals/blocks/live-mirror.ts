@@ -18,6 +18,7 @@ interface ScrollCore {
 interface LiveNews {
   rows: PackedRows
   isErased: boolean
+  page: PackedRows
   screen: LiveScreen
 }
 
@@ -85,7 +86,10 @@ export class LiveMirror {
     const rows = this.takeRows()
     const { isErased } = this
     this.isErased = false
-    this.tell({ rows, isErased, screen: this.describe() })
+    const screen = this.describe()
+    const { baseY } = this.terminal.buffer.normal
+    const page = readRows(this.terminal, baseY, baseY + (screen.alternate ? 0 : screen.usedRows))
+    this.tell({ rows, isErased, page, screen })
   }
   private describe(): LiveScreen {
     const { buffer, rows } = this.terminal
