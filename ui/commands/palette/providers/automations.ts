@@ -2,7 +2,7 @@ import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
 import { toRaw } from 'vue'
 import { nodeIconName } from '@/model/automations/automation-menu.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
+import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
@@ -24,11 +24,11 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   const automations = toRaw(state.data.automations).filter(
     ({ projectId }) => !isProjectFolderMissing(projectId),
   )
-  const belonging = (projectId: string, context: string, label?: string) => {
+  const belonging = (projectId: string, context: string, searched?: PaletteSearchInfo['fields']) => {
     const name = projects.get(projectId)?.name
     return {
       suffix: name ?? 'Automation',
-      search: { projectId, fields: { context, project: name, ...(label && { label }) } },
+      search: { projectId, fields: { context, project: name, ...searched } },
     }
   }
 
@@ -66,7 +66,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
       .map(node =>
         buildAutomationPaletteItem({
           // Who types its name may want it to run, and rather that than a copy of it.
-          ...belonging(projectId, 'automation manual trigger', `${name} ${node.data.label}`),
+          ...belonging(projectId, 'automation manual trigger', { label: `${name} ${node.data.label}` }),
           key: `trigger:${id}:${node.id}`,
           label: node.data.label || name,
           description: `Run ${name}`,
@@ -88,7 +88,8 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   )
   const copies = automations.map(({ id, name, projectId }) =>
     buildAutomationPaletteItem({
-      ...belonging(projectId, `automation duplicate copy ${name}`),
+      // Who types "disable" wants to switch one off, not to copy it.
+      ...belonging(projectId, `automation duplicate copy ${name}`, { description: 'clone' }),
       key: `duplicate:${id}`,
       label: `Duplicate ${name}`,
       description: 'Copy this automation as a disabled clone',

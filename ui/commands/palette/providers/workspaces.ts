@@ -43,11 +43,14 @@ function tabItem(
     search: {
       projectId: store.getProjectForBinding(binding)?.id,
       fields: {
-        // The 2 of "2 panes" is no part of a name.
-        ...(several && { label: '' }),
-        context: [several ? '' : label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
-          .filter(Boolean)
-          .join(' '),
+        // The 2 of "2 panes" is no part of a name, but who types it all means the tab.
+        ...(several && { label: '', detail: label }),
+        context: [
+          [several ? '' : label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
+            .filter(Boolean)
+            .join(' '),
+          several ? label.replace(/^\d+ /, '') : undefined,
+        ],
         group: script?.sourceName,
         path: script?.sourcePath,
         command: script?.command,
