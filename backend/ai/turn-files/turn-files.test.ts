@@ -84,17 +84,17 @@ test('an undo can be taken back at any time, but never over what was written sin
   write('new', 'made')
   note('2', 'new', true, { oldText: null, newText: 'made' })
   await files.summarize('turn')
+  // A double click.
+  await files.revert('turn')
+  await files.revert('turn')
+  await files.redo('turn')
+  expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
   // The changes were stashed, and come back.
   write('a', LINES)
   rmSync(path('new'))
   await expect(files.revert('turn')).rejects.toThrow('nothing to undo')
   write('a', 'by the agent')
   write('new', 'made')
-  // A double click.
-  await files.revert('turn')
-  await files.revert('turn')
-  await files.redo('turn')
-  expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
   await files.revert('turn')
   write('new', 'by hand')
   await expect(files.redo('turn')).rejects.toThrow('new was changed since. Redo first')

@@ -430,6 +430,8 @@ export class TurnFiles {
         'Redo first what was undone after this',
       )
     await this.putBack(id, files)
+    // An undo that was taken back must not pass for the next one.
+    this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
   }
   private requireFolder(): void {
     if (!existsSync(this.folder()))
