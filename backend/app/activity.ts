@@ -14,9 +14,10 @@ export function describeTerminal(
   { findScript, isShown }: { findScript: FindScript; isShown: boolean },
 ): ActivityItem | null {
   const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
-  // A shell that has ended and that nobody looks at leaves nothing to go back to, unless its work was cut off.
+  // A shell that has ended and that no pane shows leaves nothing to go back to, unless its work was cut off. One in a
+  // pane is open, also before somebody looks at it after a restart.
   const wasCutOff = session.hasLostWork && !isShown
-  if (!wasCutOff && (!id || (kind === 'shell' && !running && !isShown))) return null
+  if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
   return {
     key,
     kind: binding.kind,

@@ -91,6 +91,16 @@ test('an old failure is no news after a restart', async () => {
   expect(await status()).toEqual(before)
 })
 
+test('a terminal in a pane is listed also before somebody looks at it after a restart', async () => {
+  await attach('a', shell())
+  await attach('b', { ...shell(), instanceId: '2' })
+  await handlers.drop_terminal_pane({ paneId: 'a' })
+  await service.close!()
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  expect(service.listActivity!()).toMatchObject([{ binding: { instanceId: '2' }, live: false }])
+})
+
 test('clearing a shell leaves the whole prompt, also one of two lines', async () => {
   await attach('a', shell())
   const read = () => {
