@@ -2,7 +2,12 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type SettingsKey, settingValuesEqual } from '../schema-engine.ts'
 import type { SettingsChange } from '../settings-history.ts'
 import { getSettingsTabLabel } from '../settings-tabs.ts'
-import { readSettingsEntry, settingsEntryValueText, type SettingsSearchEntry } from './entry.ts'
+import {
+  identifierText,
+  readSettingsEntry,
+  settingsEntryValueText,
+  type SettingsSearchEntry,
+} from './entry.ts'
 import { findSettingsEntriesForKey } from './registry.ts'
 
 export interface SettingsChangeDescription {
@@ -30,13 +35,13 @@ export function describeSettingsChange(
   for (const key of change.keys) {
     const all = findSettingsEntriesForKey(key, entries)
     const kept = all.length > 1 ? all.filter(hasChanged) : all
-    keyLabels[key] = kept[0]?.label ?? key
+    keyLabels[key] = kept[0]?.label ?? identifierText(key)
     for (const entry of kept) found.add(entry)
   }
   const [entry = null] = found
   const label = entry
     ? `${entry.label}${found.size > 1 ? ` +${found.size - 1}` : ''}`
-    : change.keys.join(', ')
+    : change.keys.map(identifierText).join(', ')
 
   function summarize(): string {
     if (change.keys.length > 1) return `${change.keys.length} settings`

@@ -155,14 +155,16 @@ export function resetSettingsEntries(
 
 const IDENTIFIER = /^[a-z][a-z\d]*(-[a-z\d]+|[A-Z][a-z\d]*)*$/
 
+export function identifierText(name: string): string {
+  const words = name.replaceAll('-', ' ').replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`)
+  return (words[0]!.toUpperCase() + words.slice(1)).replace(/^Ai\b/, 'AI')
+}
 function valueText(value: unknown, unit: string | undefined): string {
   if (value === undefined || value === null || value === '') return 'None'
   if (typeof value === 'boolean') return value ? 'On' : 'Off'
   if (typeof value === 'number') return unit ? `${value} ${unit}` : String(value)
   if (typeof value !== 'string') return 'Customized'
-  if (!IDENTIFIER.test(value)) return value
-  const words = value.replaceAll('-', ' ').replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`)
-  return words[0]!.toUpperCase() + words.slice(1)
+  return IDENTIFIER.test(value) ? identifierText(value) : value
 }
 export function settingsEntryValueText(entry: SettingsSearchEntry, settings: AppSettings): string {
   const { keys = [], options, read, summary, unit } = entry

@@ -113,4 +113,6 @@ it('tells a change in the words of the pages', () => {
     entries,
   )
   expect(shortcuts.title).toBe('Keyboard shortcuts › Command palette +1')
+  const unlisted = { keys: ['aiModelFavorites' as const], before: {}, after: {} }
+  expect(describeSettingsChange(unlisted, defaults, entries).title).toBe('AI model favorites')
 })

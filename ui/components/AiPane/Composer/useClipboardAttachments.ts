@@ -12,7 +12,7 @@ import {
 const FIELD = 'textarea, [contenteditable="true"]'
 
 export interface ClipboardAttachments {
-  isDropHovering: Readonly<Ref<boolean>>
+  isDropHovering: Ref<boolean>
   handlePaste: (event: ClipboardEvent) => void
   /** For what enters and what moves. */
   handleDragOver: (event: DragEvent) => void

@@ -8,6 +8,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface SettingsLogRow extends SettingsChangeDescription {
   item: SettingsChange
   undo: ReturnType<typeof buildSettingsUndoPatch>
+  /** What keeps the change, or a part of it, from being taken back. */
+  changedSince: string[]
 }
 
 /** What was changed since the page was loaded, the newest first; each can be taken back by itself. */
@@ -18,11 +20,18 @@ export function useSettingsSessionLog(): {
   const { flushSettingsAutosave, settingsLog, state } = useVelmora()
   return {
     rows: computed(() =>
-      settingsLog.value.map(item => ({
-        ...describeSettingsChange(item, state.settings, settingsEntries.value),
-        item,
-        undo: buildSettingsUndoPatch(item, state.settings),
-      })),
+      settingsLog.value.map(item => {
+        const undo = buildSettingsUndoPatch(item, state.settings)
+        // Several rows may share a setting: it needn't be the one of this change.
+        const since = { keys: undo.changedSince, before: item.after, after: state.settings }
+        const { keyLabels } = describeSettingsChange(since, state.settings, settingsEntries.value)
+        return {
+          ...describeSettingsChange(item, state.settings, settingsEntries.value),
+          item,
+          undo,
+          changedSince: undo.changedSince.map(key => keyLabels[key] ?? key),
+        }
+      }),
     ),
     async undo(change) {
       const { patch } = buildSettingsUndoPatch(change, state.settings)
