@@ -80,7 +80,10 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
 /** It belongs to what it is about, and waits there for whoever opens that again. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
   // Also a command with a secret, as long as the page is there.
-  draft.path[0] === 'terminal-prompt' ? isText(draft.value) : outlivesWindow(draft)
+  draft.path[0] === 'terminal-prompt'
+    ? isText(draft.value)
+    : // Where a worktree is kept unless they say otherwise, that they did counts as well.
+      outlivesWindow(draft) || draft.path.at(-1) === 'keep'
 
 /** What is written into a pull request is the same in every pane that shows it, as its pending comments are. */
 export const isSharedByPanes = (path: DraftPath): boolean =>

@@ -43,8 +43,9 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
     // From a device that may delete no folders it goes only where the person says so.
     keep: useWorkspaceDraft(
-      field('keep'),
+      text('keep'),
       () => !hasRemoteControlPermission(state.settings, 'allowDiskCleanup'),
+      { isOfSubject: true },
     ),
     generation: useKeyedPendingGate(running('generate')),
     merge: useKeyedPendingGate(running('merge')),

@@ -1,0 +1,43 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { mount } from '@vue/test-utils'
+import { defineComponent, h, nextTick } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { createWorkspaceTab, state } from '@/store/app/state.ts'
+import { useGitWorktreeMergeDraft } from './useGitWorktreeMergeDraft.ts'
+
+vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => ({ state }) }))
+let mayDelete = true
+vi.mock('@/store/mobile/remote-permissions.ts', () => ({ hasRemoteControlPermission: () => mayDelete }))
+
+function open(paneId: string, defaultTargetBranch: string | null) {
+  let draft: ReturnType<typeof useGitWorktreeMergeDraft>
+  const place = { projectId: 'shop', worktreePath: '/shop-discounts', defaultTargetBranch }
+  const Form = defineComponent(() => {
+    draft = useGitWorktreeMergeDraft(() => place)
+    return () => null
+  })
+  const Pane = defineComponent(() => {
+    providePaneScope({ paneId } as PaneScope)
+    return () => h(Form)
+  })
+  mount(Pane)
+  return draft!.keep.value
+}
+
+test('a worktree that is to be kept is kept from wherever it is merged, until someone says otherwise', async () => {
+  const [first, second] = [createBoundLeaf(), createBoundLeaf()]
+  state.tabs = [first, second].map(root => ({ ...createWorkspaceTab(), root }))
+  open(first.id, 'main').value = true
+  // The pane of its thread stays, and shows something else.
+  const keep = open(second.id, null)
+  expect(keep.value).toBe(true)
+  state.tabs = state.tabs.slice(1)
+  await nextTick()
+  expect(keep.value).toBe(true)
+  mayDelete = false
+  keep.value = false
+  state.tabs = []
+  await nextTick()
+  expect(open(first.id, 'main').value).toBe(false)
+})
