@@ -186,9 +186,12 @@ test('a worktree that is made for a thread leaves the terminal beside it alone, 
   await make()
   expect(panes()[0]!.binding).toMatchObject({ cwd: '/w' })
   store.setActiveEnv(tabId, 'p', 'local')
-  await store.newAiPaneInActiveTab()
+  const thread = (await store.newAiPaneInActiveTab())!
+  store.focusPane(tabId, panes()[0]!.id)
   await make()
   expect(panes().map(({ binding }) => binding)).toMatchObject([{ cwd: '/p' }, { kind: 'ai', cwd: '/w' }])
+  // Who made it goes on in it.
+  expect(store.activePaneId.value).toBe(thread.paneId)
 })
 
 test('only what really shows the same takes over a tab, or what the person lets do so', async () => {

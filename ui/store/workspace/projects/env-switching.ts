@@ -163,7 +163,7 @@ export function createEnvSwitching(
       const shown = inUse && aiPanes.findPaneFor(threads, inUse, env.id, envs)
       context.commitHistoryMutation(() => {
         if (isOther) chooseEnv(tab, projectId, env.id)
-        if (shown && inUse.id === state.focusedPaneByTab[tabId]) turnTo(tab, shown)
+        if (shown && (keepBesideThread || inUse.id === state.focusedPaneByTab[tabId])) turnTo(tab, shown)
         editPanes(tab, leaf => {
           const project = getProjectForBinding(leaf.binding)
           if (project?.id !== projectId) return leaf
