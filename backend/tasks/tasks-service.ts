@@ -5,6 +5,7 @@ import type { WorkflowAutomations } from '../automations/workflow-automations.ts
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { moveTask, putInStatus } from './move-task.ts'
 import { TaskComments } from './task-comments.ts'
@@ -56,6 +57,7 @@ export function createTasksService(
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
+  const commentDrafts = createCommentDrafts(backend)
   const places = new TaskPlaces(backend, records, folder => work.findWorkerIn(folder), isTerminalUsedIn)
   const settings = () => readSettings(backend.database.documents)
   const settingsOf = createTaskSettings(settings)
@@ -123,155 +125,163 @@ export function createTasksService(
     )
 
   return {
-    handlers: afterBegin({
-      list_task_statuses: () => [...TASK_STATUSES],
-      list_tasks: ({ projectId }) => [...records.tasksOf(projectId).values()],
-      get_task({ taskId }) {
-        const task = records.find(taskId)
-        if (!task) return null
-        const { store } = records
-        return {
-          task,
-          timeline: store.listParts('entry', taskId),
-          reviews: store.listParts('review', taskId),
-        }
-      },
-      list_task_slice_proposals: ({ taskId }) => records.store.listParts('proposal', taskId),
-      list_task_summaries: ({ projectId }) => records.summaries(projectId),
-      set_task_project_interest({ projectIds }, from = OWN_WINDOW) {
-        records.setInterest(from, projectIds)
-        return null
-      },
-      get_effective_task_settings({ taskId }) {
-        const task = records.get(taskId)
-        // The page asks again when the settings have changed, and so may what the tasks wait for.
-        engine.look(task.projectId)
-        return settingsOf(task)
-      },
-      get_effective_project_task_settings({ projectId }) {
-        engine.look(projectId)
-        return resolveTaskSettings(settings(), projectId)
-      },
-      ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
-      find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
-      list_tasks_in_worktree: ({ cwd }) =>
-        records.store
-          .listProjects()
-          .flatMap(projectId => [...records.tasksOf(projectId).values()])
-          .filter(task => places.worktreeOf(task) === cwd),
-      resolve_task_env({ taskId }) {
-        return { cwd: places.folderOf(records.get(taskId)) }
-      },
+    handlers: {
+      ...commentDrafts.handlers,
+      ...afterBegin({
+        list_task_statuses: () => [...TASK_STATUSES],
+        list_tasks: ({ projectId }) => [...records.tasksOf(projectId).values()],
+        get_task({ taskId }) {
+          const task = records.find(taskId)
+          if (!task) return null
+          const { store } = records
+          return {
+            task,
+            timeline: store.listParts('entry', taskId),
+            reviews: store.listParts('review', taskId),
+          }
+        },
+        list_task_slice_proposals: ({ taskId }) => records.store.listParts('proposal', taskId),
+        list_task_summaries: ({ projectId }) => records.summaries(projectId),
+        set_task_project_interest({ projectIds }, from = OWN_WINDOW) {
+          records.setInterest(from, projectIds)
+          return null
+        },
+        get_effective_task_settings({ taskId }) {
+          const task = records.get(taskId)
+          // The page asks again when the settings have changed, and so may what the tasks wait for.
+          engine.look(task.projectId)
+          return settingsOf(task)
+        },
+        get_effective_project_task_settings({ projectId }) {
+          engine.look(projectId)
+          return resolveTaskSettings(settings(), projectId)
+        },
+        ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
+        find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
+        list_tasks_in_worktree: ({ cwd }) =>
+          records.store
+            .listProjects()
+            .flatMap(projectId => [...records.tasksOf(projectId).values()])
+            .filter(task => places.worktreeOf(task) === cwd),
+        resolve_task_env({ taskId }) {
+          return { cwd: places.folderOf(records.get(taskId)) }
+        },
 
-      create_task: ({ projectId, draft }) => createTask(records, projectId, draft),
-      update_task: ({ taskId, patch }) =>
-        change(taskId, edit => {
-          const { title, size } = edit.get(taskId)
-          const next = { ...patch, ...(patch.title !== undefined && { title: requireTitle(patch.title) }) }
-          edit.update(taskId, next)
-          if (next.title !== undefined && next.title !== title)
-            edit.event(taskId, 'user', { kind: 'titleChanged', from: title, to: next.title })
-          if (next.size !== undefined && next.size !== size)
-            edit.event(taskId, 'user', { kind: 'sizeChanged', to: next.size })
-          releaseSlice(edit, taskId)
-        }),
-      update_task_plan: ({ taskId, markdown }) =>
-        change(taskId, edit => {
-          const workstreams = edit.get(taskId).plan?.workstreams ?? []
-          edit.update(taskId, { plan: markdown.trim() ? { markdown, workstreams } : null })
-          releaseSlice(edit, taskId)
-        }),
-      update_task_overrides: ({ taskId, patch }) =>
-        change(taskId, edit => {
-          edit.update(taskId, { overrides: patchOverrides(edit.get(taskId).overrides, patch) })
-        }),
-      async move_task({ cancelRunningStep, allowLowDisk, isWayBack, ...request }) {
-        const { taskId, status } = request
-        const task = records.get(taskId)
-        if (task.status !== status) completion.requireNotCompleting(task)
-        if (isAtWork(task) && task.status !== status) {
-          if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
+        create_task: ({ projectId, draft }) => createTask(records, projectId, draft),
+        update_task: ({ taskId, patch }) =>
+          change(taskId, edit => {
+            const { title, size } = edit.get(taskId)
+            const next = { ...patch, ...(patch.title !== undefined && { title: requireTitle(patch.title) }) }
+            edit.update(taskId, next)
+            if (next.title !== undefined && next.title !== title)
+              edit.event(taskId, 'user', { kind: 'titleChanged', from: title, to: next.title })
+            if (next.size !== undefined && next.size !== size)
+              edit.event(taskId, 'user', { kind: 'sizeChanged', to: next.size })
+            releaseSlice(edit, taskId)
+          }),
+        update_task_plan: ({ taskId, markdown }) =>
+          change(taskId, edit => {
+            const workstreams = edit.get(taskId).plan?.workstreams ?? []
+            edit.update(taskId, { plan: markdown.trim() ? { markdown, workstreams } : null })
+            releaseSlice(edit, taskId)
+          }),
+        update_task_overrides: ({ taskId, patch }) =>
+          change(taskId, edit => {
+            edit.update(taskId, { overrides: patchOverrides(edit.get(taskId).overrides, patch) })
+          }),
+        async move_task({ cancelRunningStep, allowLowDisk, isWayBack, ...request }) {
+          const { taskId, status } = request
+          const task = records.get(taskId)
+          if (task.status !== status) completion.requireNotCompleting(task)
+          if (isAtWork(task) && task.status !== status) {
+            if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
+            await engine.stop(taskId)
+          }
+          if (allowLowDisk) engine.allowLowDisk(taskId)
+          moveTask(records, request)
+          if (isWayBack) released.holdAgain(task.projectId)
+          return records.get(taskId)
+        },
+        set_task_blocked_by: ({ taskId, blockerIds }) =>
+          change(taskId, edit => setBlockers(edit, taskId, blockerIds)),
+        set_task_parent: ({ taskId, parentId }) => change(taskId, edit => setParent(edit, taskId, parentId)),
+        set_task_relations: ({ taskId, ...relations }) =>
+          change(taskId, edit => setRelations(edit, taskId, relations)),
+        find_task_starts: ({ taskId, change: idea }) =>
+          findTaskStarts(records, taskId, idea, task => engine.whenStarts(task)),
+        set_task_env: ({ taskId, envId }) => setEnv(taskId, envId),
+        async create_task_env({ taskId, allowLowDisk }) {
+          const worktree = await places.create(records.get(taskId), allowLowDisk)
+          return { task: setEnv(taskId, WORKTREE + worktree.path, true), worktree }
+        },
+        delete_task: ({ taskId, deleteChildren }) => ({ batchId: deletion.delete(taskId, deleteChildren) }),
+        restore_task_batch({ batchId }) {
+          const restored = deletion.restore(batchId)
+          if (restored[0]) released.holdAgain(restored[0].projectId)
+          return restored
+        },
+        purge_deleted_tasks({ batchId }) {
+          records.store.purge(batchId)
+          return null
+        },
+
+        add_task_comment({ taskId, body, attachments }) {
+          const entry = comments.add(taskId, body, attachments)
+          commentDrafts.settle(taskId, records.get(taskId).projectId, body)
+          return entry
+        },
+        edit_task_comment: ({ entryId, body, attachments }) => comments.edit(entryId, body, attachments),
+        delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
+        restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
+
+        reply_to_task_comment: ({ entryId }) =>
+          replyToComment({ records, places, work, settingsOf }, entryId),
+        prepare_task_suggestion: ({ projectId, body }) =>
+          prepareTaskSuggestion(settings(), places.rootOf(projectId), body),
+        normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
+
+        async stop_task_step({ taskId }) {
+          await completion.stop(taskId)
           await engine.stop(taskId)
-        }
-        if (allowLowDisk) engine.allowLowDisk(taskId)
-        moveTask(records, request)
-        if (isWayBack) released.holdAgain(task.projectId)
-        return records.get(taskId)
-      },
-      set_task_blocked_by: ({ taskId, blockerIds }) =>
-        change(taskId, edit => setBlockers(edit, taskId, blockerIds)),
-      set_task_parent: ({ taskId, parentId }) => change(taskId, edit => setParent(edit, taskId, parentId)),
-      set_task_relations: ({ taskId, ...relations }) =>
-        change(taskId, edit => setRelations(edit, taskId, relations)),
-      find_task_starts: ({ taskId, change: idea }) =>
-        findTaskStarts(records, taskId, idea, task => engine.whenStarts(task)),
-      set_task_env: ({ taskId, envId }) => setEnv(taskId, envId),
-      async create_task_env({ taskId, allowLowDisk }) {
-        const worktree = await places.create(records.get(taskId), allowLowDisk)
-        return { task: setEnv(taskId, WORKTREE + worktree.path, true), worktree }
-      },
-      delete_task: ({ taskId, deleteChildren }) => ({ batchId: deletion.delete(taskId, deleteChildren) }),
-      restore_task_batch({ batchId }) {
-        const restored = deletion.restore(batchId)
-        if (restored[0]) released.holdAgain(restored[0].projectId)
-        return restored
-      },
-      purge_deleted_tasks({ batchId }) {
-        records.store.purge(batchId)
-        return null
-      },
+          return records.get(taskId)
+        },
+        retry_task_step({ taskId, allowLowDisk }) {
+          engine.retry(taskId, allowLowDisk === true)
+          return records.get(taskId)
+        },
+        approve_task_review: ({ taskId }) => completion.approve(taskId),
+        withdraw_task_approval: ({ taskId }) => completion.withdraw(taskId),
+        complete_task: ({ taskId, runPostCompletion }) =>
+          completion.complete(taskId, runPostCompletion !== false),
+        retry_task_post_completion: ({ taskId }) => completion.complete(taskId, true),
+        preview_task_completion: ({ taskId }) => completion.preview(taskId),
+        commit_task_changes: ({ taskId }) => completion.commitChanges(taskId),
+        request_task_fixes({ taskId, findings }) {
+          if (!findings.length || findings.length > MAX_FIXES)
+            throw new Error(`Pick between 1 and ${MAX_FIXES} things to fix.`)
+          return change(taskId, edit => {
+            const { workflow } = edit.get(taskId)
+            if (isAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
+            completion.requireReview(edit.get(taskId))
+            const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
+            edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
+            // What the agents found stands in their reports; the person's own words are kept here.
+            for (const { body, severity } of findings)
+              if (!severity) edit.entry(taskId, 'user', { kind: 'comment', body, attachments: [] })
+            putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
+          })
+        },
+        accept_task_slice_proposal: ({ proposalId, edits }) => slicePlans.accept(proposalId, edits),
+        reject_task_slice_proposal: ({ proposalId, comment, edits = [] }) =>
+          slicePlans.reject(proposalId, comment, edits),
 
-      add_task_comment: ({ taskId, body, attachments }) => comments.add(taskId, body, attachments),
-      edit_task_comment: ({ entryId, body, attachments }) => comments.edit(entryId, body, attachments),
-      delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
-      restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
-
-      reply_to_task_comment: ({ entryId }) => replyToComment({ records, places, work, settingsOf }, entryId),
-      prepare_task_suggestion: ({ projectId, body }) =>
-        prepareTaskSuggestion(settings(), places.rootOf(projectId), body),
-      normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
-
-      async stop_task_step({ taskId }) {
-        await completion.stop(taskId)
-        await engine.stop(taskId)
-        return records.get(taskId)
-      },
-      retry_task_step({ taskId, allowLowDisk }) {
-        engine.retry(taskId, allowLowDisk === true)
-        return records.get(taskId)
-      },
-      approve_task_review: ({ taskId }) => completion.approve(taskId),
-      withdraw_task_approval: ({ taskId }) => completion.withdraw(taskId),
-      complete_task: ({ taskId, runPostCompletion }) =>
-        completion.complete(taskId, runPostCompletion !== false),
-      retry_task_post_completion: ({ taskId }) => completion.complete(taskId, true),
-      preview_task_completion: ({ taskId }) => completion.preview(taskId),
-      commit_task_changes: ({ taskId }) => completion.commitChanges(taskId),
-      request_task_fixes({ taskId, findings }) {
-        if (!findings.length || findings.length > MAX_FIXES)
-          throw new Error(`Pick between 1 and ${MAX_FIXES} things to fix.`)
-        return change(taskId, edit => {
-          const { workflow } = edit.get(taskId)
-          if (isAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
-          completion.requireReview(edit.get(taskId))
-          const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
-          edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
-          // What the agents found stands in their reports; the person's own words are kept here.
-          for (const { body, severity } of findings)
-            if (!severity) edit.entry(taskId, 'user', { kind: 'comment', body, attachments: [] })
-          putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
-        })
-      },
-      accept_task_slice_proposal: ({ proposalId, edits }) => slicePlans.accept(proposalId, edits),
-      reject_task_slice_proposal: ({ proposalId, comment, edits = [] }) =>
-        slicePlans.reject(proposalId, comment, edits),
-
-      list_task_workflow_automations: ({ projectId }) => requireWorkflows().list(projectId),
-      customize_task_workflow: ({ projectId, step, size }) =>
-        requireWorkflows().customize(projectId, step, size),
-      reset_task_workflow: ({ projectId, step, size }) => requireWorkflows().reset(projectId, step, size),
-      get_task_workflow_automation: ({ automationId }) => requireWorkflows().builtin(automationId),
-    }),
+        list_task_workflow_automations: ({ projectId }) => requireWorkflows().list(projectId),
+        customize_task_workflow: ({ projectId, step, size }) =>
+          requireWorkflows().customize(projectId, step, size),
+        reset_task_workflow: ({ projectId, step, size }) => requireWorkflows().reset(projectId, step, size),
+        get_task_workflow_automation: ({ automationId }) => requireWorkflows().builtin(automationId),
+      }),
+    },
     useForge(forge) {
       completion.forge = forge
     },

@@ -120,6 +120,10 @@ export interface TasksCommands {
   link_ai_thread_to_task: Command<OfTask<{ threadId: string }>, null>
 
   add_task_comment: Command<OfTask<{ body: string; attachments: string[] }>, TaskTimelineEntry>
+  /** What somebody has begun to say, by task. */
+  list_task_comment_drafts: Command<null, Readonly<Record<string, string>>>
+  /** Answers what stands there if that isn't what it was written over. */
+  update_task_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   edit_task_comment: Command<{ entryId: string; body: string; attachments?: string[] }, TaskTimelineEntry>
   restore_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
   delete_task_comment: Command<{ entryId: string }, { batchId: string }>
@@ -152,6 +156,7 @@ export interface TasksCommands {
 export interface TasksEvents {
   'tasks:changed': TaskChangeSet
   'task-timeline:changed': TaskChangeSet<TaskTimelineEntry> & { taskId: string }
+  'task:comment-draft': { key: string; text: string }
   'task-slice-proposals:changed': { taskId: string; upserted: TaskSliceProposal[] }
   'task-summary:changed': TaskSummaryChange
   /** For a person who looks elsewhere. */

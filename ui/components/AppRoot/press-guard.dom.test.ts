@@ -249,6 +249,25 @@ test('the same button of the next thing is not pressed by who thinks that the fi
   expect(press(approve)).toEqual(['Approve'])
 })
 
+test('an impatient second press closes no second pane, a later one does', async () => {
+  const close = (pane: string) => {
+    const button = add('Close pane', 1)
+    button.dataset.subject = pane
+    return button
+  }
+  const [first, second] = [close('left'), close('right')]
+  point(first)
+  press(first)
+  first.remove()
+  await wait(500)
+  expect(press(second)).toEqual([])
+  await wait(1000)
+  press(second)
+  second.remove()
+  await wait(1000)
+  expect(press(close('below'))).toEqual(['Close pane'])
+})
+
 test('where the name of a row stood, a press on the button that came with the pointer means the row', () => {
   const row = document.body.appendChild(document.createElement('li'))
   const title = row.appendChild(document.createElement('span'))

@@ -112,7 +112,8 @@ export function usePressGuard(): void {
     const isOtherSubject = !!former.subject && !!now.subject && former.subject !== now.subject
     // The same button of another pull request looks as if the first press had done nothing.
     if (since < AGAIN_MS) return former.name !== now.name || isOtherSubject
-    return isOtherSubject && isOnceMore(now)
+    // What it closed is plainly gone, and the next may be closed, too.
+    return isOtherSubject && isOnceMore(now) && !now.name.startsWith('Close')
   }
   /** What waits for a double click may say something else after the first. */
   function isOtherThanFirst({ detail, target, type }: MouseEvent): boolean {

@@ -85,9 +85,10 @@ export const outlivesPane = (draft: StoredPaneDraft): boolean =>
     : // Where a worktree is kept unless they say otherwise, that they did counts as well.
       outlivesWindow(draft) || draft.path.at(-1) === 'keep'
 
-/** What is written into a pull request is the same in every pane that shows it, as its pending comments are. */
+/** What is written into a pull request is the same in every pane that shows it, as its pending comments are, and what is said about a task. */
 export const isSharedByPanes = (path: DraftPath): boolean =>
   path.includes('review-input') ||
+  path.includes('new-comment') ||
   path[0] === 'pull-request-review-summary' ||
   (path[0] === 'pull-request-conversation' && path.at(-1) === 'body')
 

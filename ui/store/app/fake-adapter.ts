@@ -12,6 +12,16 @@ import type { Velmora } from '../store-slices.ts'
 type Answer = (payload: never) => unknown
 type Listener<T> = (payload: T) => void
 
+function writeOver(
+  texts: Record<string, string>,
+  { key, text, over }: Record<'key' | 'text' | 'over', string>,
+) {
+  const stands = texts[key] ?? ''
+  if (stands !== over) return stands
+  texts[key] = text
+  return null
+}
+
 /** A backend with stored records, for tests of the store. It outlives the pages that `openPage` opens on it. */
 export class FakeBackend {
   readonly stored = {
@@ -21,16 +31,15 @@ export class FakeBackend {
     explorer: {} as object,
   }
   readonly commitMessages: Record<string, string> = {}
+  readonly taskComments: Record<string, string> = {}
   readonly calls: [command: string, payload: unknown][] = []
   readonly answers: Record<string, Answer> = {
     get_app_state: () => this.stored,
     get_git_repo_snapshot: () => null,
     list_git_commit_message_drafts: () => this.commitMessages,
-    update_git_commit_message_draft: ({ key, text, over }: Record<'key' | 'text' | 'over', string>) => {
-      const stands = this.commitMessages[key] ?? ''
-      if (stands !== over) return stands
-      this.commitMessages[key] = text
-    },
+    update_git_commit_message_draft: change => writeOver(this.commitMessages, change),
+    list_task_comment_drafts: () => this.taskComments,
+    update_task_comment_draft: change => writeOver(this.taskComments, change),
     save_ui_state: (record: object) => void Object.assign(this.stored, record),
     save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
     check_project_folders: () => [],

@@ -96,11 +96,11 @@ export function createGitArea(
     },
     events: {
       'git:worktree-changed': handleGitWorktreeChanged,
-      'git:commit-message-draft': messages.hearMessage,
+      'git:commit-message-draft': messages.hear,
     },
     loads: {
       declare: [() => rewatchGitWorktrees({ refresh: false })],
-      load: [worktrees.loadUsedEnvs, messages.loadMessages],
+      load: [worktrees.loadUsedEnvs, messages.load],
       refresh: [createGitStart(reads, context)],
     },
     followProject({ kind, projectId }) {

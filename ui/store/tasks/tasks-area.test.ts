@@ -180,6 +180,23 @@ test('what somebody was writing comes back with a deleted task, and goes when it
   await expect.poll(() => useSharedDrafts().get('p', path)).toBeUndefined()
 })
 
+test('a comment that was begun on the phone stands at the desk, and goes once it is sent there', async () => {
+  const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
+  const path = ['task', 'a', 'id:/shop', 'new-comment', 'body']
+  const key = JSON.stringify(['a', 'id:/shop'])
+  const read = () => useSharedDrafts().get('p', path)?.value
+  const tell = (text: string) => {
+    backend.taskComments[key] = text
+    backend.emit('task:comment-draft', { key, text })
+  }
+  tell('Ask about')
+  expect(read()).toBe('Ask about')
+  useSharedDrafts().set({ paneId: 'p', path, value: 'Ask about Easter', lifetime: {} })
+  await expect.poll(() => backend.taskComments[key]).toBe('Ask about Easter')
+  tell('')
+  expect(read()).toBeUndefined()
+})
+
 test('no agent starts unasked while somebody has unsaved words on its task', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []

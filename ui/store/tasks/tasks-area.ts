@@ -3,6 +3,7 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
+import { createSharedComments } from './shared-comments.ts'
 import { createTaskCommands, type TaskCommands } from './task-commands.ts'
 import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
@@ -34,6 +35,7 @@ export function createTasksArea(
   const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))
   const loaders = createTaskLoaders(state)
   const summaries = createTaskSummaries(state)
+  const comments = createSharedComments(state)
   const handlers = createTaskEventHandlers(state, store, loaders, deletion)
   return {
     operations: {
@@ -47,10 +49,12 @@ export function createTasksArea(
     },
     events: {
       'tasks:changed': handlers.applyTasksChangedEvent,
+      'task:comment-draft': comments.hear,
       'task-timeline:changed': handlers.applyTaskTimelineChangedEvent,
       'task-slice-proposals:changed': handlers.applyTaskSliceProposalsChangedEvent,
     },
     loads: {
+      load: [comments.load],
       refresh: [
         async ({ reason }) => {
           if (reason === 'start') return
