@@ -55,6 +55,8 @@ export interface PromptComposer {
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
   element: () => HTMLElement | null
+  /** At the caret, where the person then goes on. */
+  insert: (text: string) => void
   paste: () => Promise<void>
   /** Also before its editor is there. */
   focus: () => boolean
@@ -341,6 +343,11 @@ export function createPromptComposerModel({
     draft.clear()
     history.reset()
   }
+  function insert(added: string): void {
+    editor.value?.insert(added)
+    // Enter runs it, wherever the key was pressed.
+    editor.value?.focus()
+  }
 
   return {
     text,
@@ -399,12 +406,10 @@ export function createPromptComposerModel({
       }
     },
     element: () => editor.value?.element() ?? null,
+    insert,
     async paste() {
       const pasted = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
-      if (!pasted) return
-      editor.value?.insert(pasted)
-      // Enter runs it, wherever the key was pressed.
-      editor.value?.focus()
+      if (pasted) insert(pasted)
     },
     focusProcess,
   }
