@@ -7,3 +7,6 @@ export function toErrorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error)
   return message.replace(HOST_PREFIX, '') || message
 }
+
+/** The end of an error that the setting puts right. */
+export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'

@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
+import { CHOOSE_EDITOR } from '@shared/errors.ts'
 import { launch, openBySystem } from '@system/opening.ts'
 import { findProgram } from '@system/programs.ts'
 import type { Backend, Handlers } from '../service.ts'
@@ -67,12 +68,10 @@ export function createOpenHandlers(backend: Backend): Handlers {
         }
       }
       if (choice !== 'auto' && choice !== 'defaultApp')
-        throw new Error(`The editor "${choice}" was not found. Choose another in the terminal settings.`)
+        throw new Error(`The editor "${choice}" was not found. ${CHOOSE_EDITOR}`)
       await openWithSystem(place.path).catch(() => {
         const name = basename(place.path)
-        throw new Error(
-          `No editor was found for ${name}. Choose one in the terminal settings, under "File links open with".`,
-        )
+        throw new Error(`No editor was found for ${name}. ${CHOOSE_EDITOR}`)
       })
       return null
     },

@@ -214,9 +214,10 @@ export function usePressGuard(): void {
   )
   useEventListener(
     window,
-    ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'],
+    ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu'],
     event => {
-      const isByKey = event.type === 'click' && event.detail === 0
+      const isByKey =
+        event.type === 'contextmenu' ? event.button !== 2 : event.type === 'click' && event.detail === 0
       if (event.type === 'pointerdown') {
         isByFinger = (event as PointerEvent).pointerType === 'touch'
         if (isByFinger) movedAt = performance.now()

@@ -203,7 +203,7 @@ export function useAutomationGraphEditor({
     selectEdge,
     addNode(
       type: AutomationNodeType,
-      position = nextFreeSlot(draftGraph.value),
+      position = nextFreeSlot(draftGraph.value, type),
       from: ConnectionDrop | null = null,
     ): void {
       insertNode(createAutomationNode(type, position), from)

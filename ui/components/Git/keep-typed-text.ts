@@ -1,6 +1,11 @@
-import { type Ref, watch } from 'vue'
+import { nextTick, type Ref, watch } from 'vue'
 import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+
+function selectIn(field: Element | null, text: string): void {
+  const isField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
+  if (isField && field.value === text) field.select()
+}
 
 /** For a message that an agent writes: who writes one of their own meanwhile keeps that, and may still take the other. */
 export function keepTypedText(
@@ -32,9 +37,14 @@ export function keepTypedText(
     if (before.trim() && isOwn(before)) offer('Your text was replaced', before, 'Undo', () => write(before))
   }
   return () => {
-    const before = draft.value
+    const [before, asker] = [draft.value, document.activeElement]
     return message => {
-      if (draft.value === before) return put(message)
+      if (draft.value === before) {
+        put(message)
+        // Who has gone into the field since means to write there: the first letter takes the place of the message.
+        if (document.activeElement !== asker) void nextTick(() => selectIn(document.activeElement, message))
+        return
+      }
       offer('Your own text stays', `The agent's: ${message}`, 'Use it', () => put(message))
     }
   }

@@ -16,6 +16,7 @@ export type AutomationIssueCode =
   | 'invalidSessionRef'
   | 'unknownVariable'
   | 'openTemplate'
+  | 'invalidExpression'
   | 'unusedOutputVariable'
   | 'unreachableNode'
   | 'forEachBodyEscapes'

@@ -23,7 +23,9 @@ function offer(text: string) {
   const context = readTemplateContext(whole, cursor)
   const options = listTemplateCompletions(context, variables, schema)
   const written = ({ apply }: { apply: string }) => whole.slice(0, context.from) + apply + whole.slice(cursor)
-  return { labels: options.map(({ label }) => label), first: written(options[0]!) }
+  const typed = /\w*$/.exec(text.slice(0, text.indexOf('|')))![0]
+  const first = options.find(({ label }) => label.startsWith(typed))!
+  return { labels: options.map(({ label }) => label), first: written(first) }
 }
 
 test.each([
@@ -32,6 +34,7 @@ test.each([
   ['outside, a whole template is written', 'cat lo|', 'cat {{ log }}'],
   ['after one template, another', '{{ log }} |', '{{ log }} {{ log }}'],
   ['members of what is known', '{{ run.|', '{{ run.id'],
+  ['what has parts is gone on into', 'cat {{ lint|', 'cat {{ lint'],
   ['parts of what a step gives', '{{ lint.|', '{{ lint.stdout'],
 ])('%s', (_, text, written) => expect(offer(text).first).toBe(written))
 

@@ -120,6 +120,8 @@ export function listTemplateCompletions(
   if (basePath) return memberCompletionsFor(basePath, [...variables.flatMap(describeParts), ...schema])
   const functions = isInside ? functionsFor('global') : []
   const write = (name: string) => (isInside ? `${name}${needsClosing ? ' }}' : ''}` : `{{ ${name} }}`)
+  // What has parts is gone on into.
+  const goInto = (name: string, hasParts: boolean) => (isInside && hasParts ? name : write(name))
   if (!variables.length && !schema.length)
     return isInside
       ? functions
@@ -132,12 +134,12 @@ export function listTemplateCompletions(
           },
         ]
   return [
-    ...variables.map(({ detail, name, source }) => ({
+    ...variables.map(({ detail, name, parts, source }) => ({
       label: name,
       type: 'variable' as const,
       detail: source === 'local' ? 'Local variable' : 'Global variable',
       info: detail,
-      apply: write(name),
+      apply: goInto(name, !!parts),
       boost: source === 'local' ? 10 : 0,
     })),
     ...schema.map(({ children, description, name, type }) => ({
@@ -145,8 +147,7 @@ export function listTemplateCompletions(
       type: 'variable' as const,
       detail: `System variable (${type})`,
       info: description,
-      // What has parts is gone on into.
-      apply: isInside && children.length ? name : write(name),
+      apply: goInto(name, children.length > 0),
       boost: 5,
     })),
     ...functions,

@@ -12,6 +12,13 @@ export interface TemplateVariable {
 }
 export const GLOBAL_VARIABLE_DETAIL = 'Global variable'
 
+/** What steps read of what a trigger tells. */
+const SEED_PARTS: Readonly<Record<string, readonly string[]>> = {
+  thread: ['title', 'status', 'error', 'id'],
+  pullRequest: ['number', 'title', 'htmlUrl', 'headRef', 'baseRef', 'authorLogin', 'state'],
+  task: ['number', 'title', 'body', 'status', 'size', 'id'],
+  change: ['from', 'to'],
+}
 /** What the triggers of a graph tell its nodes beside the usual variables. */
 export const listSeeds = (nodes: readonly Pick<AutomationNode, 'type'>[]): string[] =>
   nodes.flatMap(({ type }) => Object.keys(AUTOMATION_NODES[type].seeds ?? {}))
@@ -25,7 +32,8 @@ export function collectLocalVariables({
     const field = (fields as Readonly<Record<string, NodeField>>)[key]
     return [data[key], detail, field?.kind === 'variable' ? field.parts : undefined] as const
   })
-  return [...named, ...Object.entries(seeds)].flatMap(([name, detail, parts]) =>
+  const told = Object.entries(seeds).map(([name, detail]) => [name, detail, SEED_PARTS[name]] as const)
+  return [...named, ...told].flatMap(([name, detail, parts]) =>
     isValidVariableName(name)
       ? [{ name: name.trim(), source: 'local' as const, detail: detail ?? '', ...(parts && { parts }) }]
       : [],

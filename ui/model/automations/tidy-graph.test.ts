@@ -1,6 +1,6 @@
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import { expect, it } from 'vitest'
-import { tidyAutomationGraph } from './tidy-graph.ts'
+import { nextFreeSlot, tidyAutomationGraph } from './tidy-graph.ts'
 
 it.each([
   ['a>b b>c', 'abc', { a: [80, 120], b: [320, 120], c: [560, 120] }],
@@ -24,4 +24,15 @@ it('ends for a circle', () => {
   expect(
     tidyAutomationGraph({ nodes, edges: [edge('a', 'b'), edge('b', 'a')], viewport: null }).nodes,
   ).toHaveLength(2)
+})
+it('a trigger stands before the first step, and a second one below it', () => {
+  const graph = {
+    nodes: [createAutomationNode('runScriptAction', { x: 320, y: 120 })],
+    edges: [],
+    viewport: null,
+  }
+  const first = nextFreeSlot(graph, 'manualTrigger')
+  expect(first).toEqual({ x: 80, y: 120 })
+  graph.nodes.push(createAutomationNode('manualTrigger', first))
+  expect(nextFreeSlot(graph, 'cronTrigger')).toEqual({ x: 80, y: 260 })
 })

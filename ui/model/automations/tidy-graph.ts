@@ -1,3 +1,5 @@
+import { isTriggerNode } from '@shared/automations/graph.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { AutomationGraph } from '@shared/automations/records.ts'
 
 const LEFT = 80
@@ -8,13 +10,25 @@ const ROW = 140
 const NODE = { width: 176, height: 60 }
 
 /** Where the next node goes when nobody has chosen a place. */
-export function nextFreeSlot({ nodes }: AutomationGraph): { x: number; y: number } {
-  for (let slot = nodes.length; ; slot++) {
-    const [x, y] = [LEFT + (slot % 3) * COLUMN, TOP + Math.floor(slot / 3) * ROW]
-    const isTaken = nodes.some(
+export function nextFreeSlot(
+  { nodes }: AutomationGraph,
+  type?: AutomationNodeType,
+): AutomationNode['position'] {
+  const isTaken = ({ x, y }: AutomationNode['position']) =>
+    nodes.some(
       ({ position }) => Math.abs(position.x - x) < NODE.width && Math.abs(position.y - y) < NODE.height,
     )
-    if (!isTaken) return { x, y }
+  const [first] = nodes.toSorted((a, b) => a.position.x - b.position.x)
+  // What begins stands before what it starts, with others of its kind.
+  if (first && type && isTriggerNode({ type })) {
+    const { x, y } = first.position
+    const place = { x: isTriggerNode(first) ? x : x - COLUMN, y }
+    while (isTaken(place)) place.y += ROW
+    return place
+  }
+  for (let slot = nodes.length; ; slot++) {
+    const place = { x: LEFT + (slot % 3) * COLUMN, y: TOP + Math.floor(slot / 3) * ROW }
+    if (!isTaken(place)) return place
   }
 }
 

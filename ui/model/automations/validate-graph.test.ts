@@ -108,6 +108,17 @@ it.each<[string, Step[], string, string[]]>([
     ['a unusedOutputVariable', 'b unusedOutputVariable'],
   ],
   [
+    'a loop whose turns are read through its results',
+    [
+      start,
+      ['loop', 'forEachAction', { items: '[]' }],
+      set('a', 'x', '{{ item }}'),
+      set('b', 'y', '{{ results.map(turn, turn.x) }}'),
+    ],
+    'start>loop loop:each>a loop:done>b',
+    ['b unusedOutputVariable'],
+  ],
+  [
     'a status that there is none',
     [['a', 'taskStatusTrigger', { from: 'human Review', to: 'Finished' }]],
     '',

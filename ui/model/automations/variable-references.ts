@@ -8,6 +8,7 @@ import { descendantsOf, type EdgesBySource } from '@shared/automations/graph.ts'
 import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { NodeField, NodeValues } from '@shared/automations/nodes/field.ts'
 import type { AutomationNode } from '@shared/automations/records.ts'
+import { listExpressions } from './expressions.ts'
 import { type AutomationIssue, checkUnusedOutputVariable } from './issues.ts'
 
 interface Producer {
@@ -70,6 +71,15 @@ function referencesOf(node: AutomationNode): Reference[] {
   return found
 }
 
+/** What of a node is worked out when it runs, and more than the name of a variable. */
+export function listNodeExpressions({ data, id, type }: AutomationNode) {
+  return Object.entries(AUTOMATION_NODES[type].fields).flatMap(([field, shape]) => {
+    const value = data[field]
+    if (typeof value !== 'string' || !isRead(shape, data)) return []
+    const isExpression = shape.kind === 'text' && !!shape.expression?.(data)
+    return listExpressions(value, isExpression).map(({ source }) => ({ nodeId: id, field, source }))
+  })
+}
 export const readsVariable = (nodes: readonly AutomationNode[], name: string): boolean =>
   nodes.some(node => referencesOf(node).some(({ variableName }) => variableName === name))
 /** What follows goes out as it is written: the list of variables was closed before one was chosen. */
@@ -129,11 +139,18 @@ export function checkVariables(
     const code = session ? 'invalidSessionRef' : 'unknownVariable'
     issues.push({ nodeId: node.id, severity: 'error', code, message, field, variableName })
   }
+  // What the turns of a loop have written is read from its results.
+  const readOfTurns = nodes.some(({ type }) => type === 'forEachAction')
+    ? nodes
+        .flatMap(listNodeExpressions)
+        .flatMap(({ source }) => [...source.matchAll(/\.\s*([a-z_]\w*)/gi)])
+        .map(([, variableName]) => ({ variableName: variableName! }))
+    : []
   for (const [name, writers] of producers)
     checkUnusedOutputVariable(
       name,
       writers.map(({ node }) => ({ nodeId: node.id })),
-      references,
+      [...references, ...readOfTurns],
       issues,
     )
 }

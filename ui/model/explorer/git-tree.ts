@@ -171,7 +171,7 @@ export function buildGitTreeItems(
 export type GitRemoteAction = 'sync' | 'push' | 'pull' | 'fetch'
 
 const REMOTE_ACTIONS: Readonly<Record<GitRemoteAction, { label: string; icon: string }>> = {
-  sync: { label: 'Sync repository', icon: 'i-lucide-refresh-cw' },
+  sync: { label: 'Sync repository', icon: 'i-lucide-arrow-down-up' },
   push: { label: 'Push', icon: 'i-lucide-arrow-up' },
   pull: { label: 'Pull', icon: 'i-lucide-arrow-down' },
   fetch: { label: 'Fetch', icon: 'i-lucide-refresh-cw' },

@@ -129,7 +129,10 @@ test('who leaves with an edit that is at fault loses only that', async () => {
   draft().statusColors.idle = 'no colour'
   draft().keyboardShortcuts = { newWorkspace: 'Mod+K', renameWorkspaceTab: 'Mod+Shift+A' }
   draft().tabRailCollapsed = true
-  expect(slice.dropInvalidSettings()).toHaveLength(2)
+  expect(slice.dropInvalidSettings()).toEqual([
+    expect.any(String),
+    '“Create workspace” has its former shortcut again: “Command palette” had the same.',
+  ])
   void slice.flushSettingsAutosave()
   await wait(0)
   expect(requests.map(({ settings }) => settings)).toEqual([

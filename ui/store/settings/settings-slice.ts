@@ -18,6 +18,8 @@ import {
   SETTINGS_AUTOSAVE_DEBOUNCE_MS,
   settingsEqual,
 } from '@/settings/settings-snapshots.ts'
+import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
+import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
@@ -70,10 +72,10 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       keyboardShortcuts,
       getShortcutEnvironment(state.settingsDraft),
     )
-    return Object.keys(errors)
+    return errors
   })
   const blocked = computed(
-    () => validateSettings(state.settingsDraft).length > 0 || clashingShortcuts.value.length > 0,
+    () => validateSettings(state.settingsDraft).length > 0 || Object.keys(clashingShortcuts.value).length > 0,
   )
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
@@ -208,7 +210,11 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const { settings, settingsDraft: draft } = state
     const issues = validateSettings(draft)
     const keys = issues.map(({ name }) => name.split('.')[0] as keyof AppSettings)
-    const clashing = clashingShortcuts.value
+    const others = clashingShortcuts.value
+    const clashing = Object.keys(others)
+    const dropped = clashing.filter(id => draft.keyboardShortcuts[id] !== settings.keyboardShortcuts[id])
+    const nameOf = (id: string) =>
+      `“${getShortcutCommandLabel(shortcutCommands.find(command => command.id === id)!)}”`
     if (clashing.length) {
       const kept = Object.entries(draft.keyboardShortcuts).filter(([id]) => !clashing.includes(id))
       const before = Object.entries(settings.keyboardShortcuts).filter(([id]) => clashing.includes(id))
@@ -217,7 +223,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     Object.assign(draft, pickSettings(cloneSettings(settings), keys))
     return [
       ...issues.map(({ message }) => message),
-      ...(clashing.length ? ['Two commands had the same keyboard shortcut.'] : []),
+      ...dropped.map(
+        id => `${nameOf(id)} has its former shortcut again: ${nameOf(others[id]![0]!)} had the same.`,
+      ),
     ]
   }
   return {

@@ -29,6 +29,8 @@ export interface GitCommandRow {
   /** The command whose keys do the same, and where they do. */
   keys?: { command: string; scope: 'workspace' | 'gitPane' }
   path?: string
+  /** The branch that it is for, where that isn't the one of the project's own folder. */
+  at?: string
 }
 type Row = [
   key: string,
@@ -243,7 +245,7 @@ export function useGitCommandRows(
         'sync',
         'Sync repository',
         `Pull then push ${name}`,
-        'refresh-cw',
+        'arrow-down-up',
         'sync pull push remote',
         () => actions.sync(id),
         'syncGitRepository',

@@ -1,5 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { LOCAL_ENV_ID, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
@@ -81,6 +82,14 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   // Keys are taught only beside what they would do now.
   const workspace = computed(() => findWorkspaceRepository(store, target)?.id)
   const gitPane = computed(() => resolveGitPaneProjectId(store, target))
+  const place = computed(() => {
+    const paneId = store.activePaneId.value
+    return paneId ? store.getPaneEnvLocation(store.state.activeTabId, paneId) : null
+  })
+  /** Where somebody works on a project, which may be a worktree of it. */
+  const envOf = computedEach(({ id }: Project) =>
+    place.value?.projectId === id ? place.value.envId : LOCAL_ENV_ID,
+  )
   const isMeant = (scope: 'workspace' | 'gitPane', id: string) =>
     (scope === 'workspace' ? workspace : gitPane).value === id
 
@@ -92,15 +101,15 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     const { id, name, path } = project
     const branch = summary.branch ?? ''
     const commands = rows.map(
-      ({ keys, key, names = [], path: file, purpose = '', run, words, ...shown }): GitItem => ({
+      ({ at = branch, keys, key, names = [], path: file, purpose = '', run, words, ...shown }): GitItem => ({
         ...shown,
         key: key.includes(':') ? key : `${key}:${id}`,
-        suffix: [name, branch].filter(Boolean).join(' · '),
+        suffix: [name, at].filter(Boolean).join(' · '),
         paneOpen: PANE_ROWS.includes(key),
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
         fields: {
           label: [shown.label, ...names],
-          context: [...purpose.split(' '), `git repository repo ${words} ${name} ${branch}`],
+          context: [...purpose.split(' '), `git repository repo ${words} ${name} ${at}`],
           ...(file && { path: file }),
         },
         onSelect: run,
@@ -169,6 +178,9 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       }
       return [buildGitPaletteItem(init, project)]
     }
+    // As its key does, it leads to where the person works on the project.
+    const envId = envOf(project)
+    const cwd = worktreePathOfEnvId(envId) ?? path
     const pane: GitCommandRow = {
       key: 'commit-pane',
       label: 'Open commit pane',
@@ -177,14 +189,10 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       words: '',
       purpose: 'create make new stage diff',
       names: ['Changes'],
-      prepare: () => store.prepareGitChanges(id, path),
+      at: store.getGitLinkedWorktrees(id).find(worktree => worktree.path === cwd)?.branch ?? undefined,
+      prepare: () => store.prepareGitChanges(id, cwd),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
-      run() {
-        // As its key does, it leads to where the person works on the project.
-        const paneId = store.activePaneId.value
-        const place = paneId ? store.getPaneEnvLocation(store.state.activeTabId, paneId) : null
-        return openProjectCommitPane(store, project, place?.projectId === id ? place.envId : undefined)
-      },
+      run: () => openProjectCommitPane(store, project, envId),
     }
     const rows = [pane, ...listCommands(project, snapshot)]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))

@@ -1,7 +1,7 @@
-import { isValidVariablePath, templateSpans } from '@shared/automation-templates.ts'
 import { StateEffect, StateField, type Text } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, hoverTooltip } from '@codemirror/view'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { listExpressions } from '@/model/automations/expressions.ts'
+import { judgeExpression } from '@/store/automations/judge-expression.ts'
 
 interface WrongExpression {
   from: number
@@ -50,41 +50,15 @@ const whyWrong = hoverTooltip((view, at, side) => {
 })
 export const expressionMarks = [wrongExpressions, whyWrong]
 
-/** What the backend has to judge: names and their parts are always right. */
-function listExpressions(text: string, isExpression: boolean) {
-  if (!isExpression || text.includes('{{'))
-    return templateSpans(text).filter(({ source }) => source && !isValidVariablePath(source))
-  const source = text.trim()
-  return source ? [{ source, from: 0, to: text.length }] : []
-}
-
-const MOST_ANSWERS = 200
-/** Asks for each expression once; a backend that can't be asked finds nothing wrong. */
-export function createExpressionValidator(): (view: EditorView, isExpression: boolean) => Promise<void> {
-  const answers = new Map<string, Promise<string | null>>()
-  function judge(source: string): Promise<string | null> {
-    const known = answers.get(source)
-    if (known) return known
-    const answer = invokeBackend('automation_validate_expression', { source }).then(
-      ({ error, ok }) => (ok ? null : error || 'Invalid expression'),
-      () => {
-        answers.delete(source)
-        return null
-      },
-    )
-    answers.set(source, answer)
-    if (answers.size > MOST_ANSWERS) answers.delete(answers.keys().next().value!)
-    return answer
-  }
-  return async (view, isExpression) => {
-    const doc: Text = view.state.doc
-    const expressions = listExpressions(doc.toString(), isExpression)
-    const messages = await Promise.all(expressions.map(({ source }) => judge(source)))
-    // A newer text is judged by itself.
-    if (!view.dom.isConnected || !view.state.doc.eq(doc)) return
-    const wrong = expressions.flatMap(({ from, to }, at) =>
-      messages[at] === null ? [] : [{ from, to, message: messages[at]! }],
-    )
-    view.dispatch({ effects: setWrong.of(wrong) })
-  }
+/** Underlines what is wrong. */
+export async function markWrongExpressions(view: EditorView, isExpression: boolean): Promise<void> {
+  const doc: Text = view.state.doc
+  const expressions = listExpressions(doc.toString(), isExpression)
+  const messages = await Promise.all(expressions.map(({ source }) => judgeExpression(source)))
+  // A newer text is judged by itself.
+  if (!view.dom.isConnected || !view.state.doc.eq(doc)) return
+  const wrong = expressions.flatMap(({ from, to }, at) =>
+    messages[at] === null ? [] : [{ from, to, message: messages[at]! }],
+  )
+  view.dispatch({ effects: setWrong.of(wrong) })
 }

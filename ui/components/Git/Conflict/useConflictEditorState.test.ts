@@ -11,4 +11,7 @@ test('a conflict is decided once the person took out a side, not where one was e
   expect(state.countUndecided()).toBe(1)
   state.editHunkSide(0, 'ours', 'apply')
   expect(state.countUndecided()).toBe(2)
+  // By hand, which leaves an empty line.
+  state.editorText.value = worktreeText.replace('\n7\n', '\n\n')
+  expect(state.countUndecided()).toBe(1)
 })

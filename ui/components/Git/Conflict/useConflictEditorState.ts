@@ -81,13 +81,11 @@ export function useConflictEditorState(
     mergedLineHighlights: computed(() => conflictMergedLineHighlights(hunks.value, activeHunkIndex.value)),
     hasMarkers: computed(() => hasConflictMarkers(editorText.value)),
     countUndecided: () =>
-      hunks.value.filter(({ index, oursLineCount, theirsLineCount }) => {
+      hunks.value.filter(({ index, ours, theirs }) => {
         const loaded = findLoadedHunk(loadedText.value, editorText.value, index)
-        const isTakenOut = (before = 0, now: number) => before > 0 && now === 0
-        return !(
-          isTakenOut(loaded?.oursLineCount, oursLineCount) ||
-          isTakenOut(loaded?.theirsLineCount, theirsLineCount)
-        )
+        // Who deletes the words of a line by hand may leave the line.
+        const isTakenOut = (before = '', now: string) => before.trim() !== '' && now.trim() === ''
+        return !isTakenOut(loaded?.ours, ours) && !isTakenOut(loaded?.theirs, theirs)
       }).length,
     moveConflict(delta) {
       const { length } = hunks.value

@@ -18,6 +18,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 type Drafts = readonly ReviewDraftComment[]
+const isOther = (draft: ReviewDraftComment) => (other: ReviewDraftComment) =>
+  draftCommentKey(other) !== draftCommentKey(draft)
 
 /**
  * The comments that wait for their review. Every pane with the pull request shows the same ones, and they stay when it is
@@ -28,9 +30,9 @@ export interface PendingReviewDrafts {
   /** Written at another commit than the one that is shown. */
   staleDrafts: ComputedRef<Drafts>
   submittedFingerprint: ComputedRef<string | null>
-  addDraft: (comment: ReviewLineComment) => void
-  /** Gives the one that waits at the same line, which then waits no more. */
-  takeDraft: (comment: ReviewLineComment) => ReviewDraftComment | null
+  addDraft: (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
+  /** For when it was posted by itself: takes away just that one, whatever the pane shows then. */
+  captureDrop: (draft: ReviewDraftComment) => () => void
   discardDraft: (comment: ReviewLineComment) => void
   /** Gives the way back, to beside those that wait by then. */
   discardAllDrafts: () => () => void
@@ -89,8 +91,9 @@ export function usePendingReviewDrafts(source: {
     }),
     submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
     // One comment waits at a line; what is added there joins it.
-    addDraft: comment =>
-      captureChange()(now => {
+    addDraft: (comment, corrected) =>
+      captureChange()(before => {
+        const now = corrected ? before.filter(isOther(corrected)) : before
         const texts = now.flatMap(draft => (isSameDraftLine(draft, comment) ? draft.body : []))
         const body = [...new Set([...texts, comment.body])].join('\n\n')
         return [
@@ -98,10 +101,9 @@ export function usePendingReviewDrafts(source: {
           { ...comment, body, headSha: headSha() ?? comment.headSha ?? null },
         ]
       }),
-    takeDraft(comment) {
-      const taken = drafts.value.find(draft => isSameDraftLine(draft, comment))
-      if (taken) captureChange()(now => now.filter(draft => !isSameDraftLine(draft, comment)))
-      return taken ?? null
+    captureDrop(dropped) {
+      const change = captureChange()
+      return () => change(now => now.filter(isOther(dropped)))
     },
     discardDraft(comment) {
       const gone = drafts.value.filter(draft => isSameDraftLine(draft, comment))

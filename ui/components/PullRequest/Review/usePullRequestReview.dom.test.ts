@@ -130,7 +130,7 @@ test('who begins another comment is asked about the one that they are writing', 
 
   // What waits there already is corrected where it was written.
   await editDraft(drafts.value[0]!)
-  expect([actions.anchor.value?.line, drafts.value]).toEqual([3, []])
+  expect(actions.anchor.value?.line).toBe(3)
   addToReview(comment(3, actions.composerBody.value.replace('long', 'short')))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A short thought\n\nAnd more' }])
 
@@ -280,4 +280,25 @@ test('a refused comment or reply keeps its text, and one that is typed on outlas
   void actions.replyToThread(7, 'And more')
   await requests[3]!.answer()
   expect([actions.replyDrafts.value.size, actions.openReplyThreadIds.value.size]).toEqual([0, 0])
+})
+
+test('a comment waits as it is until its correction takes its place, in the review or posted by itself', async () => {
+  const { actions, addToReview, drafts, editDraft, submitReview } = open()
+  const texts = () => drafts.value.map(({ body }) => body)
+  addToReview(comment(1, 'one'))
+  addToReview(comment(2, 'two'))
+  await editDraft(drafts.value[0]!)
+  actions.composerBody.value = 'ONE'
+  actions.cancelComment()
+  expect([texts(), actions.anchor.value]).toEqual([['one', 'two'], null])
+  // Who only looked at it is not asked what becomes of it.
+  await editDraft(drafts.value[0]!)
+  await editDraft(drafts.value[1]!)
+  expect(actions.composerBody.value).toBe('two')
+  void actions.addSingleComment(comment(2, 'TWO'))
+  await requests[0]!.answer()
+  expect(texts()).toEqual(['one'])
+  await editDraft(drafts.value[0]!)
+  void submitReview('comment', '')
+  expect([requests[1]!.sent[2], actions.anchor.value]).toMatchObject([{ comments: [{ body: 'one' }] }, null])
 })

@@ -2,7 +2,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
-import { discardedReviewDescription } from '@/model/pull-requests/review/review-drafts.ts'
+import { discardedReviewDescription, isSameDraftLine } from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { announce } from '@/platform/announcer.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
@@ -25,7 +25,7 @@ export interface PullRequestReview
     Pick<ReviewSubmissionControls, 'reviewBody' | 'submitVerdict'> {
   actions: PullRequestReviewInput
   addToReview: (comment: ReviewLineComment) => void
-  /** Its words go back to where they were written. */
+  /** Where it was written. It waits as it is until the correction takes its place. */
   editDraft: (draft: ReviewLineComment) => Promise<void>
   /** Answers whether there was one. */
   discardReview: () => boolean
@@ -33,13 +33,14 @@ export interface PullRequestReview
 }
 
 export function usePullRequestReview(
-  source: Omit<ReviewInputSource, 'addToReview'> & { pane: () => LayoutLeaf },
+  source: Omit<ReviewInputSource, 'addToReview' | 'captureDrop'> & { pane: () => LayoutLeaf },
 ): PullRequestReview {
   const { forgeName, headSha, number, pane, projectId } = source
   const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput({
     ...source,
-    addToReview: comment => pending.addDraft(comment),
+    addToReview: comment => pending.addDraft(comment, actions.corrected.value),
+    captureDrop: draft => pending.captureDrop(draft),
   })
   const pending = usePendingReviewDrafts({
     pane,
@@ -73,14 +74,14 @@ export function usePullRequestReview(
     submitReview: submit,
     submitVerdict,
     addToReview(comment) {
-      pending.addDraft(comment)
+      pending.addDraft(comment, actions.corrected.value)
       actions.clearAnchor()
       announce('The comment waits for your review.')
     },
     async editDraft(draft) {
       if ((await actions.settleComment()) === false) return
-      const taken = pending.takeDraft(draft)
-      if (taken) actions.writeOn(taken)
+      const waiting = pending.drafts.value.find(other => isSameDraftLine(other, draft))
+      if (waiting) actions.writeOn(waiting)
     },
     discardReview() {
       const drafts = pending.drafts.value

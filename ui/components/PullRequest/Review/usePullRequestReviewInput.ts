@@ -23,7 +23,7 @@ import {
 } from '@/model/pull-requests/review/review-anchors.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import { draftLocation } from '@/model/pull-requests/review/review-drafts.ts'
+import { draftLocation, type ReviewDraftComment } from '@/model/pull-requests/review/review-drafts.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { followSent } from '@/store/app/sent-text.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
@@ -35,6 +35,8 @@ import type { TextUpdate } from '../Threads/upload-targets.ts'
 interface ComposerDraft {
   anchor: ReviewAnchor | null
   body: string
+  /** The comment of the review that this one is to replace. */
+  corrects?: ReviewDraftComment
 }
 const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
 /** Drafts are plain lists: they are kept when the window closes. */
@@ -52,10 +54,13 @@ export interface ReviewInputSource {
   diffRoot: () => HTMLElement | null
   forgeName: () => string
   addToReview: (comment: ReviewLineComment) => void
+  captureDrop: (draft: ReviewDraftComment) => () => void
 }
 /** Everything that is written into a pull request from its diff. What sends something answers whether it was sent. */
 export interface PullRequestReviewInput {
   anchor: ComputedRef<ReviewAnchor | null>
+  /** The comment of the review that is being changed. */
+  corrected: ComputedRef<ReviewDraftComment | null>
   anchorError: Ref<string | null>
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
@@ -70,7 +75,7 @@ export interface PullRequestReviewInput {
   anchorFromSelection: () => void
   anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
   /** Goes on with a comment that is there already. */
-  writeOn: (comment: ReviewLineComment) => void
+  writeOn: (comment: ReviewDraftComment) => void
   clearAnchor: () => void
   /** The same for a person who doesn't want to go on; it can be taken back. */
   cancelComment: () => void
@@ -172,10 +177,10 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   }
   /** A click beside it is enough to throw away what was written, so that can be taken back. */
   function throwAway(draft: ComposerDraft, restore = composer.captureRestore()): void {
-    const { anchor, body } = draft
-    if (!anchor || !body.trim()) return
+    const { anchor, body, corrects } = draft
+    if (!anchor || !body.trim() || body === corrects?.body) return
     showUndoToast({
-      title: 'Comment discarded',
+      title: corrects ? 'Correction discarded' : 'Comment discarded',
       description: draftLocation(anchor),
       finalize: () => {},
       undo: () =>
@@ -202,19 +207,26 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   /** Null when nothing is being written. */
   function settleComment(): Promise<boolean> | null {
     const before = composer.value.value
-    return before.anchor && before.body.trim() ? askAboutComment(before.anchor, before) : null
+    if (!before.anchor || !before.body.trim()) return null
+    if (before.body !== before.corrects?.body) return askAboutComment(before.anchor, before)
+    // It waits as it stands there.
+    setComposer(EMPTY_COMPOSER)
+    return null
   }
   async function setAnchor(anchor: ReviewAnchor, body: string): Promise<void> {
-    const before = composer.value.value.anchor
+    const draft = composer.value.value
+    const before = draft.anchor
     const isSame = before && draftLocation(before) === draftLocation(anchor) && before.side === anchor.side
-    const isWriting = !body && !!composer.value.value.body.trim()
-    if (isWriting && !isSame && !(await settleComment())) return
-    setComposer({ anchor, body: isWriting && isSame ? composer.value.value.body : body })
+    const isWriting = !body && !!draft.body.trim()
+    if (isWriting && !isSame && (await settleComment()) === false) return
+    const goesOn = body || (isWriting && isSame)
+    setComposer(goesOn ? { ...draft, anchor } : { anchor, body })
   }
 
   return {
     settleComment,
     anchor: computed(() => composer.value.value.anchor),
+    corrected: computed(() => composer.value.value.corrects ?? null),
     anchorError,
     composerBody: computed({
       get: () => composer.value.value.body,
@@ -254,8 +266,11 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         extendReviewAnchor(composer.value.value.anchor, click),
         click.extend ? composer.value.value.body : '',
       ),
-    writeOn: ({ path, side, line, startLine, startSide, body }) =>
-      setComposer({ anchor: { path, side, line, ...(startLine && { startLine, startSide }) }, body }),
+    writeOn(corrects) {
+      const { path, side, line, startLine, startSide, body } = corrects
+      const anchor = { path, side, line, ...(startLine && { startLine, startSide }) }
+      setComposer({ anchor, body, corrects })
+    },
     clearAnchor() {
       anchorError.value = composerError.value = null
       composer.clear()
@@ -283,6 +298,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       composerError.value = null
       const [clear, update] = [composer.captureClear(), composer.captureUpdate()]
       const readComposer = composer.captureRead()
+      const { corrects } = readComposer()
+      const drop = corrects && source.captureDrop(corrects)
       const settle = followSent(() => readComposer().body)
       const isSent = await send(
         'line comment',
@@ -291,6 +308,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         message => (composerError.value = message),
       )
       const body = settle(isSent)
+      if (isSent) drop?.()
       if (isSent && !clear()) update(draft => ({ ...draft, body }))
       release()
       return isSent

@@ -90,6 +90,25 @@ test('a program is given what was typed since it started', () => {
   expect(written.at(-1)).toBe('three')
 })
 
+test('of a line whose beginning was lost with its program, the rest is no command', () => {
+  const { begin, composer, end, written } = open()
+  composer.submit('sleep 20')
+  begin('sleep 20')
+  vi.advanceTimersByTime(1000)
+  composer.takeBack()
+  end()
+  for (const typed of ['x', 'xy']) {
+    vi.advanceTimersByTime(400)
+    composer.text.value = typed
+    composer.submit()
+  }
+  expect(composer.text.value).toBe('')
+  vi.advanceTimersByTime(700)
+  composer.text.value = 'ls'
+  composer.submit()
+  expect(written).toEqual(['\x05\x15sleep 20\r', '\x05\x15ls\r'])
+})
+
 test('a draft is never typed into what another view has started, nor into a shell that starts anew', () => {
   const { begin, composer, end, leavePrompt, written } = open()
   composer.submit('true')

@@ -35,7 +35,7 @@ export interface PromptComposer {
   /** Whether the command was taken. It is sent once the shell waits for one. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
-  /** The line that was sent last never arrived. */
+  /** What was sent last never arrived. */
   takeBack: () => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
@@ -55,6 +55,8 @@ export interface PromptComposer {
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
   element: () => HTMLElement | null
+  /** At the caret, where the person then goes on. */
+  insert: (text: string) => void
   paste: () => Promise<void>
   /** Also before its editor is there. */
   focus: () => boolean
@@ -82,6 +84,8 @@ interface HeldLine {
 }
 
 const TYPES_AHEAD_MS = 300
+/** Keys that follow each other quicker belong together. */
+const PAUSE_MS = 600
 /** Panes whose line somebody has read or written since the window was opened. */
 const known = new Set<string>()
 /** The borders of a paste, other keys without a letter, and answers that a program no longer waits for. */
@@ -128,6 +132,11 @@ export function createPromptComposerModel({
   let replaced: { text: string; after: string | undefined } | null = null
   let readAt = Infinity
 
+  /** When a key for a program was lost with it. What follows at once is the rest of that, and could be another command. */
+  let lostAt = -Infinity
+  const isRestOfLost = () => performance.now() - lostAt < PAUSE_MS
+  const noteLost = () => void (lostAt = performance.now())
+
   // So is what stands there before the first prompt: nobody writes here until then.
   watch(
     text,
@@ -140,6 +149,11 @@ export function createPromptComposerModel({
   watch(
     text,
     (now, before) => {
+      if (isRestOfLost()) {
+        lostAt = -Infinity
+        text.value = before
+        return noteLost()
+      }
       const isReturned = returned === before
       const isUnread = leftover === before && performance.now() < readAt
       returned = null
@@ -261,7 +275,7 @@ export function createPromptComposerModel({
     { flush: 'sync' },
   )
   function submit(line = text.value): boolean {
-    if (!line.trim()) return false
+    if (!line.trim() || isRestOfLost()) return false
     // Until the shell has told that it has the last line, another one might become input of that.
     if (!stream.atPrompt.value || sent !== null) {
       const isDraft = line === text.value
@@ -278,7 +292,7 @@ export function createPromptComposerModel({
   }
   /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
   function takeBack(): void {
-    if (sent === null) return
+    if (sent === null) return noteLost()
     const last = stream.blocks.value.findLast(({ command }) => command)
     const hasBegun = last?.command.trim() === sent.trim()
     const isWriting = text.value !== ''
@@ -286,6 +300,7 @@ export function createPromptComposerModel({
     returned = isWriting ? null : text.value
     ahead = []
     sent = null
+    if (hasBegun) noteLost()
   }
   // What was typed since goes on with the line.
   watch(
@@ -340,6 +355,11 @@ export function createPromptComposerModel({
     if (isForProgram && standing) return
     draft.clear()
     history.reset()
+  }
+  function insert(added: string): void {
+    editor.value?.insert(added)
+    // Enter runs it, wherever the key was pressed.
+    editor.value?.focus()
   }
 
   return {
@@ -399,12 +419,10 @@ export function createPromptComposerModel({
       }
     },
     element: () => editor.value?.element() ?? null,
+    insert,
     async paste() {
       const pasted = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
-      if (!pasted) return
-      editor.value?.insert(pasted)
-      // Enter runs it, wherever the key was pressed.
-      editor.value?.focus()
+      if (pasted) insert(pasted)
     },
     focusProcess,
   }

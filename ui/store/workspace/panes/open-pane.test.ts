@@ -179,6 +179,21 @@ test('no terminal changes its folder because the thread beside it gets a worktre
   expect(panes()[1]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/p' })
 })
 
+test('a worktree that is made for a thread leaves the terminal beside it alone, and else gets it', async () => {
+  await store.newTerminalInActiveTab()
+  const tabId = store.state.activeTabId
+  const make = () => store.enterNewEnv(tabId, 'p', async () => 'wt:/w')
+  await make()
+  expect(panes()[0]!.binding).toMatchObject({ cwd: '/w' })
+  store.setActiveEnv(tabId, 'p', 'local')
+  const thread = (await store.newAiPaneInActiveTab())!
+  store.focusPane(tabId, panes()[0]!.id)
+  await make()
+  expect(panes().map(({ binding }) => binding)).toMatchObject([{ cwd: '/p' }, { kind: 'ai', cwd: '/w' }])
+  // Who made it goes on in it.
+  expect(store.activePaneId.value).toBe(thread.paneId)
+})
+
 test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
   const via = async (opened: Promise<{ via: string } | null>) => (await opened)?.via
   const { settings } = store.state

@@ -20,6 +20,8 @@ export interface EnvSwitching {
     options?: {
       /** Nobody has chosen it for the tab, which only follows a thread: each pane goes on where its head says it works. */
       keepAiPanes?: boolean
+      /** Only a thread goes there; what stands beside one goes on where its head says that it works. */
+      keepBesideThread?: boolean
     },
   ) => void
   /** Lets the tab show what is only being made, unless the person chose another environment there meanwhile. */
@@ -144,7 +146,7 @@ export function createEnvSwitching(
       if (tab && env)
         editPanes(tab, leaf => (leaf.id === paneId ? context.followTab(leaf, fromEnvId, env, roots) : leaf))
     },
-    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false } = {}) {
+    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false, keepBesideThread = false } = {}) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)
       const env = findEnv(envs, envId)
@@ -157,15 +159,16 @@ export function createEnvSwitching(
         threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
         threads.find(({ binding }) => getBindingEnvId(binding, envs) === from) ??
         threads[0]
+      const keepsOthers = keepAiPanes || (keepBesideThread && !!inUse)
       const shown = inUse && aiPanes.findPaneFor(threads, inUse, env.id, envs)
       context.commitHistoryMutation(() => {
         if (isOther) chooseEnv(tab, projectId, env.id)
-        if (shown && inUse.id === state.focusedPaneByTab[tabId]) turnTo(tab, shown)
+        if (shown && (keepBesideThread || inUse.id === state.focusedPaneByTab[tabId])) turnTo(tab, shown)
         editPanes(tab, leaf => {
           const project = getProjectForBinding(leaf.binding)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
-          if (keepAiPanes) return context.followTab(leaf, from, env, roots)
+          if (keepsOthers) return context.followTab(leaf, from, env, roots)
           const { isPinPassing, pinnedEnvId } = leaf
           return pinnedEnvId && !isPinPassing
             ? leaf
@@ -183,7 +186,7 @@ export function createEnvSwitching(
       const before = context.getActiveEnvId(tabId, projectId)
       const envId = await make()
       if (envId && context.getActiveEnvId(tabId, projectId) === before)
-        switching.setActiveEnv(tabId, projectId, envId)
+        switching.setActiveEnv(tabId, projectId, envId, { keepBesideThread: true })
       return envId
     },
     leaveRemovedEnvs,

@@ -188,7 +188,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
     {
       type: 'syncRepository',
       label: 'Sync repository',
-      icon: 'i-lucide-refresh-cw',
+      icon: 'i-lucide-arrow-down-up',
       isOffered: hasRepository,
       isRunning: ({ syncing }) => syncing,
       run: ({ id }, { git }) => git.sync(id),

@@ -6,7 +6,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from
 import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
-import { noteAgentChange } from '@/store/settings/agent-changes.ts'
+import { noteChangeBesideUndo } from '@/store/settings/changes-beside-undo.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 
@@ -134,7 +134,7 @@ export function useAgentEditorAutosave(
     const sent = JSON.parse(snapshot) as AgentDefinition
     try {
       const reply = await store.save(sent)
-      noteAgentChange()
+      noteChangeBesideUndo('What was changed in an agent')
       const { foreign, id, path, source, version } = reply
       // Files end without blanks; who stopped to think in the middle of a line keeps theirs.
       const { description, instructions, name } = sent

@@ -1,0 +1,46 @@
+import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { useEventListener } from '@vueuse/core'
+import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+
+/** A file that is dropped on a terminal is named at the caret, as in any terminal; nothing runs by that. */
+export function useTerminalFileDrop(
+  surface: () => HTMLElement | null,
+  write: (text: string) => unknown,
+  onError: (error: unknown) => void,
+): void {
+  function isForTerminal({ dataTransfer }: DragEvent): boolean {
+    const types = dataTransfer?.types ?? []
+    // A picture dragged out of a page comes as a file too, and has no path.
+    return types.includes('Files') && !types.includes('text/html')
+  }
+  // The line for commands would write what the file holds.
+  const isFirst = { capture: true }
+  function take(event: DragEvent): boolean {
+    if (!isForTerminal(event)) return false
+    event.preventDefault()
+    event.stopPropagation()
+    event.dataTransfer!.dropEffect = 'copy'
+    return true
+  }
+  useEventListener(surface, 'dragover', take, isFirst)
+  useEventListener(
+    surface,
+    'drop',
+    async event => {
+      if (!take(event)) return
+      const { files } = getActivePlatformAdapter()
+      try {
+        const paths = await Promise.all(
+          [...event.dataTransfer!.files].map(file => files.getPathForFile(file)),
+        )
+        const words = paths.flatMap(path => (path ? `${quoteShellWord(path)} ` : []))
+        if (!words.length) throw new Error('What was dropped has no path on this computer.')
+        write(cleanPastedText(words.join('')))
+      } catch (error) {
+        onError(error)
+      }
+    },
+    isFirst,
+  )
+}
