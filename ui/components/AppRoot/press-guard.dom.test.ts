@@ -271,6 +271,9 @@ test('the second half of a double click is for what the first one met', async ()
   })
   point(rows[0]!)
   expect([press(rows[0]!), press(rows[1]!, 2), press(rows[2]!, 3)]).toEqual([['Delete a'], [], ['Delete c']])
+  // However the system counts.
+  await wait(4000)
+  expect([press(rows[0]!), press(rows[1]!)]).toEqual([['Delete a'], []])
   // Nor does a dialog take the third.
   await wait(4000)
   const dialog = document.createElement('div')

@@ -19,11 +19,17 @@ function placeAt(root: Node, offset: number): [Node, number] {
 let isAnySelected: boolean | null = null
 document.addEventListener('selectionchange', () => (isAnySelected = null))
 
+/** Where a press has begun, a selection may follow. */
+let isPressed = false
+const notePress = ({ type }: Event) => (isPressed = type === 'pointerdown')
+for (const type of ['pointerdown', 'pointerup', 'pointercancel', 'dragstart'])
+  document.addEventListener(type, notePress, { capture: true, passive: true })
+
 /** Remembers what of an element's text is selected; the answer selects it again where it was drawn anew since. */
 export function keepSelection(root: Node): () => void {
   const selection = getSelection()
   isAnySelected ??= !!selection && !selection.isCollapsed
-  if (!selection || !isAnySelected) return () => {}
+  if (!selection?.anchorNode || !(isAnySelected || isPressed)) return () => {}
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   const ends = [
     { node: anchorNode!, offset: anchorOffset },
