@@ -90,23 +90,22 @@ test('a program is given what was typed since it started', () => {
   expect(written.at(-1)).toBe('three')
 })
 
-test('of a line whose beginning was lost with its program, the rest is no command', () => {
+test('the rest of a line whose beginning was lost with its program is run by nobody who has not seen it', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 20')
   begin('sleep 20')
   vi.advanceTimersByTime(1000)
   composer.takeBack()
   end()
-  for (const typed of ['x', 'xy']) {
-    vi.advanceTimersByTime(400)
+  for (const typed of ['; rm', '; rm a', '; rm a']) {
+    vi.advanceTimersByTime(1500)
+    composer.noteKey(performance.now())
     composer.text.value = typed
-    composer.submit()
   }
-  expect(composer.text.value).toBe('')
-  vi.advanceTimersByTime(700)
-  composer.text.value = 'ls'
+  expect(composer.submit()).toBe(false)
+  expect(composer.text.value).toBe('; rm a')
   composer.submit()
-  expect(written).toEqual(['\x05\x15sleep 20\r', '\x05\x15ls\r'])
+  expect(written).toEqual(['\x05\x15sleep 20\r', '\x05\x15; rm a\r'])
 })
 
 test('a draft is never typed into what another view has started, nor into a shell that starts anew', () => {
