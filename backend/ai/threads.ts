@@ -361,12 +361,12 @@ export class Threads {
     const known = await this.worktrees.list(root)
     if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
   }
-  /** What was written in a project for threads that never began, the latest first. */
-  listUnsent(project: string): UnsentPrompt[] {
+  /** What was written in a project, or in any, for threads that never began, the latest first. */
+  listUnsent(project: string | null): UnsentPrompt[] {
     return this.store
       .listUnsent()
       .filter(({ archived, link, purpose }) => !archived && !link && purpose === 'default')
-      .filter(({ cwd, projectRootPath }) => (projectRootPath ?? cwd) === project)
+      .filter(({ cwd, projectRootPath }) => project === null || (projectRootPath ?? cwd) === project)
       .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))
       .flatMap(summary => {
         const { attachments, text } = this.find(summary.threadId)!.record.view.composer

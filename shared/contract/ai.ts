@@ -242,8 +242,8 @@ export interface UnsentPrompt extends Pick<
 interface HistoryCommands {
   list_ai_thread_summaries: Command<null, AiThreadSummary[]>
   list_ai_session_history: Command<null, AiSessionHistoryEntry[]>
-  /** What was written in a project for threads that never began, the latest first. */
-  list_unsent_ai_prompts: Command<{ root: string }, UnsentPrompt[]>
+  /** What was written in a project, or in any, for threads that never began, the latest first. */
+  list_unsent_ai_prompts: Command<{ root: string | null }, UnsentPrompt[]>
   set_ai_session_archived: Command<OfThread<{ archived: boolean }>, null>
   set_ai_session_pinned: Command<OfThread<{ pinned: boolean }>, null>
   delete_ai_session_history_entry: Command<OfThread, null>

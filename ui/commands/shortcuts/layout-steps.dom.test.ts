@@ -35,4 +35,8 @@ test('a step back names the pane in which somebody has worked since it was opene
   expect(isOpen()).toBe(true)
   await takeLayoutStep(store, 'undo')
   expect(isOpen()).toBe(false)
+  await takeLayoutStep(store, 'redo')
+  told.length = 0
+  await takeLayoutStep(store, 'redo')
+  expect(told).toEqual(['Nothing to redo here: undefined'])
 })

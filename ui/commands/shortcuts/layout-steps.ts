@@ -95,6 +95,11 @@ export async function takeLayoutStep(store: Velmora, step: LayoutStep): Promise<
     note = { id: toasts.add({ title: 'Nothing to undo here', description, icon: 'i-lucide-undo-2' }).id }
     return
   }
+  if (step === 'redo' && !store.canRedo.value) {
+    if (note) toasts.remove(note.id)
+    note = { id: toasts.add({ title: 'Nothing to redo here', icon: 'i-lucide-redo-2' }).id }
+    return
+  }
   const before = listShown(store, store.state.tabs)
   const kept = await store[step]()
   const after = listShown(store, store.state.tabs)

@@ -1,4 +1,4 @@
-const CONTROLS = 'a, button, input, label, [role="option"], [tabindex]'
+const CONTROLS = 'a, button, input, label, textarea, [contenteditable="true"], [role="option"], [tabindex]'
 const LOOK_EVERY_MS = 200
 /** So much of the time may go into it at most. */
 const SHARE = 0.04

@@ -171,13 +171,42 @@ test('the words of a box are as good as the box, and move with it', async () => 
   point(label)
   press(label)
   expect(box.checked).toBe(true)
+  const below = add('Below', 3)
   await wait(2000)
   document.body.append(document.createElement('p'))
   put(label, 3)
+  put(below, 5)
   await wait(100)
   point(label)
   press(label)
   expect(box.checked).toBe(true)
+  // Where nothing stood before, nobody can have meant that.
+  await wait(2000)
+  document.body.append(document.createElement('p'))
+  put(label, 7)
+  await wait(100)
+  point(label)
+  press(label)
+  expect(box.checked).toBe(false)
+})
+
+test.each([
+  { was: ['opening hours', 'now'], is: ['opening hours', '1m'], counts: true },
+  { was: ['opening hours', 'needs input'], is: ['opening hours', 'done'], counts: true },
+  { was: ['opening hours', 'now'], is: ['prices', 'now'], counts: false },
+])('a row “$was” that says “$is” since a moment counts: $counts', async ({ counts, is, was }) => {
+  const row = document.body.appendChild(document.createElement('button'))
+  put(row, 1)
+  const did = vi.fn()
+  row.addEventListener('click', did)
+  const texts = was.map(words => row.appendChild(document.createElement('span')).appendChild(new Text(words)))
+  point(add('Other', 4))
+  await wait(2000)
+  texts.forEach((text, index) => (text.data = is[index]!))
+  await wait(100)
+  point(row)
+  press(row)
+  expect(did).toHaveBeenCalledTimes(counts ? 1 : 0)
 })
 
 test('a press beside a question that has just come does not close it', async () => {

@@ -24,7 +24,7 @@ export function findControl(target: EventTarget | null): Element | null {
 }
 
 /** Counts and times change all the while. What a name counts comes after a comma: “Inbox, 2 unread updates”. */
-const plain = (text: string | null) => (text ?? '').replace(/\d+\s?\w*/g, '').trim()
+const plain = (text: string | null) => (text ?? '').replace(/(?:just )?now|\d+\s?\w*(?: ago)?/g, '').trim()
 const plainName = (name: string | null) => plain(name?.split(',')[0] ?? null)
 
 /** What the person read on a button. */
@@ -43,19 +43,27 @@ export const subjectOf = (control: Element | null): string | undefined =>
 
 export const isToggle = (control: Element): boolean => control.matches(TOGGLES)
 
+/** What a button is called comes first: after it a row tells how things stand. */
+const firstWordsOf = (control: Element): Node | undefined => {
+  const texts = document.createTreeWalker(control, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) if (texts.currentNode.textContent?.trim()) return texts.currentNode
+  return undefined
+}
+
 /** Whether a button says something else by now. */
 export function hasNewWords(control: Element, records: readonly MutationRecord[]): boolean {
   if (nameOf(control) === null || isToggle(control)) return false
   const label = control.getAttribute('aria-label')
   const subject = control.closest('[data-subject]')
+  const words = label === null ? firstWordsOf(control) : undefined
   const textOf = (nodes: NodeList) => plain([...nodes].map(node => node.textContent).join(''))
   return records.some(({ addedNodes, attributeName, oldValue, removedNodes, target, type }) => {
     if (attributeName === 'data-subject')
       return target === subject && oldValue !== null && oldValue !== subjectOf(control)
     if (attributeName === 'aria-label') return target === control && plainName(oldValue) !== plainName(label)
-    if (label !== null || !control.contains(target)) return false
-    if (type === 'characterData') return plain(oldValue) !== plain(target.textContent)
-    return textOf(addedNodes) !== textOf(removedNodes)
+    if (!words || !control.contains(target)) return false
+    if (type === 'characterData') return target === words && plain(oldValue) !== plain(words.textContent)
+    return [...addedNodes].some(node => node.contains(words)) && textOf(addedNodes) !== textOf(removedNodes)
   })
 }
 

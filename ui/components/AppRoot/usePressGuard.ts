@@ -123,6 +123,16 @@ export function usePressGuard(): void {
     const asks = detail > 2 && now?.closest(`${LAYERS}, ${DIALOGS}, ${GRAVE}`)
     return !!asks && !asks.contains(first.control)
   }
+  /** Where nothing stood before, nobody meant anything else. */
+  const hadAnother = (control: Element, press: Press, isOnTop = false) =>
+    places
+      .stoodAt(press, UNSEEN_MS)
+      .some(
+        other =>
+          !other.contains(control) &&
+          meaningOf(other) !== meaningOf(control) &&
+          (isOnTop || isGoneFrom(other, press)),
+      )
   function isUnseen(press: Press): boolean {
     const { at, control, place } = press
     // A press beside it would close it, unread.
@@ -143,18 +153,11 @@ export function usePressGuard(): void {
         if (control.closest(DIALOGS)) return acts.every(({ from }) => at - from > UNSEEN_MS + AWAITED_MS)
         const isToast = control.closest(TOASTS) !== null
         if (!isToast && control.closest(LAYERS)) return false
-        return places
-          .stoodAt(press, UNSEEN_MS)
-          .some(
-            other =>
-              !other.contains(control) &&
-              meaningOf(other) !== meaningOf(control) &&
-              (isToast || isGoneFrom(other, press)),
-          )
+        return hadAnother(control, press, isToast)
       }
       if (before) return false
     }
-    return places.hasMoved(place, press, UNSEEN_MS, EDGE_PX)
+    return places.hasMoved(place, press, UNSEEN_MS, EDGE_PX) && hadAnother(control, press)
   }
 
   useEventListener(

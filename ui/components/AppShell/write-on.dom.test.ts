@@ -5,6 +5,7 @@ import { useWriteOn } from './write-on.ts'
 test('who presses a button beside a sentence and writes on is back in it, unless the keyboard led to the button', () => {
   document.body.innerHTML = `
     <section data-shortcut-pane><textarea></textarea><button id="beside"></button>
+      <button id="send" data-sends-words></button>
       <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
     <section data-shortcut-pane><button id="elsewhere"></button></section>`
   Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
@@ -50,9 +51,11 @@ test('who presses a button beside a sentence and writes on is back in it, unless
   type('w')
   expect(document.activeElement).toBe(field)
 
-  const elsewhere = pressButton('elsewhere')
-  type('w')
-  expect(document.activeElement).toBe(elsewhere)
+  for (const id of ['elsewhere', 'send']) {
+    const button = pressButton(id)
+    type('w')
+    expect(document.activeElement).toBe(button)
+  }
 })
 
 test('who sends a message away goes on where they were', () => {

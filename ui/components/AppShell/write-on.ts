@@ -8,6 +8,8 @@ const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-targe
 /** There a digit is an answer. */
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const MENUS = '[role="menu"], [role="listbox"]'
+/** The sentence is gone with the press, and the next key has nothing to do with it. */
+const SENDS = '[data-sends-words]'
 const MESSAGES = '.velmora-toast-overlay'
 
 interface Place {
@@ -49,7 +51,8 @@ export function useWriteOn(): () => HTMLElement | null {
     }
     if (place && !(place.holder instanceof HTMLButtonElement))
       left = place.holder.matches(WRITING) ? place : null
-    if (left && !target.closest('button')?.closest(PLACES)?.contains(left.holder)) left = null
+    const button = target.closest('button')
+    if (left && (button?.matches(SENDS) || !button?.closest(PLACES)?.contains(left.holder))) left = null
   }
   function leaveMessage({ target }: Event): void {
     const place = before

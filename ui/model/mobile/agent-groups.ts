@@ -1,3 +1,4 @@
+import type { UnsentPrompt } from '@shared/contract/ai.ts'
 import type { PendingSummary, AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isAttentionEligibleThread, threadNeedsInput } from '../explorer/attention-badges.ts'
 
@@ -16,12 +17,15 @@ export interface MobileAgentRowModel {
 export interface MobileAgentGroups {
   needsYou: MobileAgentRowModel[]
   running: MobileAgentRowModel[]
+  /** Written for threads that never began. */
+  unsent: UnsentPrompt[]
   recent: MobileAgentRowModel[]
   older: MobileAgentRowModel[]
 }
 export type MobileAgentEntry =
   | { id: string; kind: 'caption'; label: string; count: number }
   | { id: string; kind: 'row'; row: MobileAgentRowModel }
+  | { id: string; kind: 'unsent'; prompt: UnsentPrompt }
   | { id: 'older'; kind: 'olderToggle'; count: number; expanded: boolean }
 
 function toRow(summary: AiThreadSummary): MobileAgentRowModel {
@@ -37,17 +41,18 @@ function toRow(summary: AiThreadSummary): MobileAgentRowModel {
 /** Threads by how much they want to be seen. What is looked for is found among the old ones too. */
 export function buildMobileAgentGroups(options: {
   summaries: readonly AiThreadSummary[]
+  unsent?: readonly UnsentPrompt[]
   now: number
   query?: string
 }): MobileAgentGroups {
   const query = options.query?.trim().toLocaleLowerCase() ?? ''
-  const groups: MobileAgentGroups = { needsYou: [], running: [], recent: [], older: [] }
+  const isMeant = (texts: (string | null)[]) =>
+    !query || texts.some(text => text?.toLocaleLowerCase().includes(query))
+  const unsent = (options.unsent ?? []).filter(({ text }) => isMeant([text]))
+  const groups: MobileAgentGroups = { needsYou: [], running: [], unsent, recent: [], older: [] }
   const rows = options.summaries
     .filter(isAttentionEligibleThread)
-    .filter(
-      ({ firstPrompt, snippet, title }) =>
-        !query || [title, firstPrompt, snippet].some(text => text?.toLocaleLowerCase().includes(query)),
-    )
+    .filter(({ firstPrompt, snippet, title }) => isMeant([title, firstPrompt, snippet]))
     .map(summary => ({ row: toRow(summary), at: Date.parse(summary.updatedAt) }))
     .toSorted((a, b) => b.at - a.at)
   for (const { at, row } of rows) {
@@ -59,12 +64,11 @@ export function buildMobileAgentGroups(options: {
   return groups
 }
 
-const CAPTIONS = { needsYou: 'Needs you', running: 'Running', recent: 'Recent' } as const
-const toEntry = (row: MobileAgentRowModel): MobileAgentEntry => ({
-  id: `row:${row.summary.threadId}`,
-  kind: 'row',
-  row,
-})
+const CAPTIONS = { needsYou: 'Needs you', running: 'Running', unsent: 'Not sent', recent: 'Recent' } as const
+const toEntry = (of: MobileAgentRowModel | UnsentPrompt): MobileAgentEntry =>
+  'summary' in of
+    ? { id: `row:${of.summary.threadId}`, kind: 'row', row: of }
+    : { id: `unsent:${of.id}`, kind: 'unsent', prompt: of }
 export function flattenMobileAgentEntries(
   groups: MobileAgentGroups,
   showsOlder: boolean,

@@ -2,7 +2,7 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
 import { type FlatTaskSettings, listStepModeRows, usesTaskSlices } from '@shared/tasks/effective-settings.ts'
 import type { TaskAction, TaskActionContext } from '@shared/tasks/task-permissions.ts'
-import { statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import { statusOfRole, taskStepEffect, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
 
 export type TaskAdvanceKind =
   | 'move'
@@ -27,7 +27,12 @@ export interface TaskAdvanceAction {
 type Statuses = readonly TaskStatus[]
 type Wording = [label: string, icon: string]
 
-export const AGENT_STARTS = 'An agent starts on it'
+const AGENT_WORK = { planning: 'plans', implementation: 'implements', review: 'reviews' }
+/** What an agent begins with by itself where a task is put. */
+export function agentWorkIn(role: TaskStatusRole | undefined): string {
+  const step = workflowStepForRole(role)
+  return step ? `An agent ${AGENT_WORK[step]} it` : ''
+}
 /** What the rules look at in a task that isn't there yet. */
 export const newTaskIn = (size: string | null): Task =>
   ({

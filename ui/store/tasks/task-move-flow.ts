@@ -91,15 +91,20 @@ export function createTaskMoveFlow(
     return `Needs ${missing.join(', ')}. Enable them in Settings → Remote control on the desktop.`
   }
 
+  /** Who approves without their comment completes without it, too, unless they have written on. */
+  const leftAtApproval = new Map<string, string>()
+  const writtenOn = ({ id }: Task) =>
+    JSON.stringify(state.paneDrafts.filter(({ path }) => path[0] === 'task' && path[1] === id))
   async function mayLeaveWords(taskId: string, verb: UnsavedWordsVerb, reason = ''): Promise<boolean> {
     const task = findTaskById(tasks, taskId)
     const words = task && listUnsavedWords(state, task)
-    if (!words) return true
+    if (!words || (verb === 'Complete' && leftAtApproval.get(taskId) === writtenOn(task))) return true
     const answer = await askConfirmation({
       title: `${verb} #${task.number} without your ${words}?`,
       description: `${reason}You haven't saved or sent ${/ and |s$/.test(words) ? 'them' : 'it'} yet.`,
       confirmLabel: `${verb === 'Start on' ? 'Start' : verb} anyway`,
     })
+    if (answer === true && verb === 'Approve') leftAtApproval.set(taskId, writtenOn(task))
     return answer === true
   }
   /** They would start from what is merged by then. */

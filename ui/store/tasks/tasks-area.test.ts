@@ -221,6 +221,15 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
   expect(asked).toEqual(['Start on #1 without your new plan and comment?'])
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
+  // Who has approved without their comment isn't asked for the same one again.
+  setConfirmationPresenter(({ title }) => Promise.resolve(!!asked.push(title)))
+  asked.length = 0
+  await store.mayLeaveWords('a', 'Approve')
+  await store.mayLeaveWords('a', 'Complete')
+  expect(asked).toHaveLength(1)
+  store.state.paneDrafts = [write(['new-comment', 'body'], 'Mind the cents, please')]
+  await store.mayLeaveWords('a', 'Complete')
+  expect(asked).toHaveLength(2)
   store.state.paneDrafts = [write(['title'], 'A')]
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toMatchObject({ status: 'todo' })
 })

@@ -10,6 +10,7 @@ import {
   type PromptNode,
   serializePromptDoc,
 } from '@/model/ai/prompt/prompt-document.ts'
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
@@ -45,6 +46,10 @@ interface PromptPayload {
   dock: ComposerDock | null
 }
 type Action = 'send' | 'queue' | 'steer'
+
+/** Mostly it has arrived by then. */
+const SENDING_MS = 1000
+const SENDING_LENGTH = 80
 
 /** Null for any other prompt; empty when the objective is still to be written. */
 function goalOf(text: string): string | null {
@@ -162,6 +167,18 @@ export function usePromptSubmission(options: {
     if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })
   }
+  /** What joins a turn is shown once the thread has it. Till then nobody should think it lost. */
+  function tellLateSending({ options: { displayText }, sessionKey, text }: PromptPayload): () => void {
+    let told: string | null = null
+    const timer = setTimeout(() => {
+      if (store.state.aiSessions[sessionKey]?.optimisticSubmittedTurn) return
+      notice.value = told = `Sending “${truncateAtWord(displayText || text, SENDING_LENGTH)}”…`
+    }, SENDING_MS)
+    return () => {
+      clearTimeout(timer)
+      if (told && notice.value === told) notice.value = null
+    }
+  }
   async function run(action: Action, how: { agentId?: string; interrupt?: boolean } = {}): Promise<void> {
     const editor = options.editor()
     if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
@@ -182,10 +199,13 @@ export function usePromptSubmission(options: {
       document: editorJson as PromptNode,
       attachments,
     })
-    const isSent = await deliver(payload, action, how).catch((error: unknown) => {
-      notice.value = toErrorMessage(error)
-      return false
-    })
+    const endSending = tellLateSending(payload)
+    const isSent = await deliver(payload, action, how)
+      .catch((error: unknown) => {
+        notice.value = toErrorMessage(error)
+        return false
+      })
+      .finally(endSending)
     if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
     else {
       failed = { action, document: editorJson as PromptNode }

@@ -11,6 +11,7 @@ import {
 } from '@/model/ai/threads/thread-activity.ts'
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -74,7 +75,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
       : store.getGitWorktree(project.id)
   })
   const canCommit = computed(() => {
-    if (!place.value) return false
+    if (!place.value || !hasRemoteControlPermission(store.state.settings, 'allowGitMutations')) return false
     const { project, worktree } = place.value
     if (worktree) return snapshot.value?.summary.dirty ?? worktree.dirty
     return store.getGitRepoSnapshot(project.id)?.summary.dirty ?? false

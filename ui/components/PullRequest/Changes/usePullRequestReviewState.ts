@@ -11,6 +11,7 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { useForgeCapabilities } from '@/store/forges/useForgeCapabilities.ts'
 import { type PullRequestReview, usePullRequestReview } from '../Review/usePullRequestReview.ts'
 import { usePullRequestBindingForgeOrigin } from '../usePullRequestBindingForgeOrigin.ts'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { usePullRequestAvailabilityCopy } from './usePullRequestAvailabilityCopy.ts'
 import { type PullRequestDiffData, usePullRequestDiffData } from './usePullRequestDiffData.ts'
 import { usePullRequestPaneDemand } from './usePullRequestPaneDemand.ts'
@@ -91,7 +92,11 @@ export function usePullRequestReviewState(source: {
         }),
     }),
     activeThreadId: ref(null),
-    showResolved: ref(false),
+    // Also after a look at another tab of the window.
+    showResolved: useWorkspaceDraft(
+      () => ['pull-request-view', 'show-resolved'],
+      () => false,
+    ).value,
     availabilityCopy: usePullRequestAvailabilityCopy({
       availability: () => data.availability.value,
       binding: () => binding.value,

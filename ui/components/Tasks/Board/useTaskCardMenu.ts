@@ -13,7 +13,7 @@ import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import {
-  AGENT_STARTS,
+  agentWorkIn,
   resolveSecondaryTaskAdvances,
   resolveTaskAdvance,
   startsAgentIn,
@@ -174,12 +174,14 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
         ...submenu(
           'Move to',
           'i-lucide-columns-3',
-          statuses.map(({ id, label }) =>
+          statuses.map(({ id, label, role }) =>
             choice(
               label,
               task.status === id,
               { type: 'move', status: id },
-              startsAgentIn(id, task, { statuses, project: settings }) ? { description: AGENT_STARTS } : {},
+              startsAgentIn(id, task, { statuses, project: settings })
+                ? { description: agentWorkIn(role) }
+                : {},
             ),
           ),
         ),

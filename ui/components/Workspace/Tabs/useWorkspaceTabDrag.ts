@@ -10,10 +10,11 @@ import {
 } from '@/model/workspace/tabs/tab-strip-geometry.ts'
 import type { TabPosition } from '@/store/workspace/tabs/tab-operations.ts'
 import { markDropEffect, type PaneDropPayload, workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
+import { carriesPaneContext } from '@/store/workspace/routing/pane-context-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** How long a drag rests on a tab before the tab opens, so that the drop can go on inside. */
-const HOVER_MS = { pane: 1000, binding: 300 }
+const HOVER_MS = { pane: 1000, binding: 300, words: 300 }
 
 /** Opens what was dropped between tabs or on the button for new ones. */
 export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPosition) => void {
@@ -67,12 +68,19 @@ export function useWorkspaceTabDrag(
     })
     return { position: (vertical ? event.clientY : event.clientX) - origin, tabs }
   }
-  function hover(tabId: string, kind: PaneDropPayload['kind']): void {
+  function hover(tabId: string, kind: keyof typeof HOVER_MS): void {
     insertionIndicator.value = null
     if (hoveredDropTabId.value === tabId) return
     clearTimeout(timer)
     hoveredDropTabId.value = tabId
     if (tabId !== state.activeTabId) timer = setTimeout(() => store.activateTab(tabId), HOVER_MS[kind])
+  }
+  /** Words and files are for a prompt, which may be in another tab. */
+  function findTabOnWay(event: DragEvent): string | null {
+    const isForPrompt = carriesPaneContext(event) || event.dataTransfer?.types.includes('Files')
+    if (workspaceDrag.value || !isForPrompt || !strip.value) return null
+    const { position, tabs } = measure(event)
+    return tabHitAt(position, tabs)
   }
   /** What would happen here: nothing, a tab put in another place, or something dropped on a tab or between two. */
   function resolve(event: DragEvent) {
@@ -92,6 +100,8 @@ export function useWorkspaceTabDrag(
     insertionIndicator,
     hoveredDropTabId,
     dragover(event) {
+      const onWay = findTabOnWay(event)
+      if (onWay) return hover(onWay, 'words')
       const place = resolve(event)
       if (!place || place.isNothing) return clear()
       event.preventDefault()
