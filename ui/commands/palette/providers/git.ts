@@ -140,6 +140,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         description: `Switch ${name} to this branch`,
         icon: 'git-branch',
         suffix: name,
+        // It changes every file that is open: what is only looked at under that name goes first.
+        onlyFor: 'git branch switch checkout',
         fields: { context: `git branch switch checkout ${name}` },
         onSelect: () => checkoutBranch(id, other),
       }))
