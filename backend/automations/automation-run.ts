@@ -75,7 +75,9 @@ export class AutomationRun {
     const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
     // Every step that runs listens for the end.
     setMaxListeners(0, this.ending.signal)
-    this.show = createDebugValues(Object.values(globals).map(formatValue))
+    this.show = createDebugValues(
+      Object.fromEntries(Object.entries(globals).map(([name, value]) => [name, formatValue(value)])),
+    )
     const reading = automation.graph.nodes.filter(({ data }) => READS_PROJECTS.test(JSON.stringify(data)))
     this.readsProjects = new Set(reading.map(({ id }) => id))
     this.record = {

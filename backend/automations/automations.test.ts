@@ -85,7 +85,7 @@ it('goes the way that a condition says, and joins where the ways meet', async ()
   expect(result).toMatchObject({ status: 'succeeded' })
   expect(result.steps.map(({ nodeId }) => nodeId)).toEqual(['log', 'is', 'yes', 'last'])
   // The person's own variables may be secrets.
-  expect(valueOf(result, 'last')).toBe('yes •••')
+  expect(valueOf(result, 'last')).toBe('yes •token•')
 })
 
 it('runs a loop for each item, then goes on once with every result', async () => {

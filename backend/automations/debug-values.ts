@@ -4,16 +4,15 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 const MAX_TEXT = 4000
 const MAX_ITEMS = 50
 const MAX_DEPTH = 6
-const MASK = '•••'
 
-/** Shows values as a record keeps them: cut to a size that can be read, and without what the person keeps secret. */
-export function createDebugValues(secrets: readonly string[]) {
-  const hidden = secrets.filter(text => text.length >= 4)
+/** Shows values as a record keeps them: cut to a size that can be read, and with the names of variables that may be secret. */
+export function createDebugValues(secrets: Readonly<Record<string, string>>) {
+  const hidden = Object.entries(secrets).filter(([, text]) => text.length >= 4)
   return function show(value: unknown): DebugValue {
     let truncated = false
     function cut(part: unknown, depth: number): unknown {
       if (typeof part === 'string') {
-        const text = hidden.reduce((shown, secret) => shown.replaceAll(secret, MASK), part)
+        const text = hidden.reduce((shown, [name, secret]) => shown.replaceAll(secret, `•${name}•`), part)
         if (text.length <= MAX_TEXT) return text
         truncated = true
         return text.slice(0, MAX_TEXT)

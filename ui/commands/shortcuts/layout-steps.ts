@@ -2,6 +2,7 @@ import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { isLayoutOffered, takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
+import { describeTab } from '@/store/workspace/tabs/describe-tab.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { findLost, listShown } from './shown-places.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
@@ -65,8 +66,12 @@ function describeLossOfPlace(store: Velmora): string | null {
 
 /** What the next step back would do where the person doesn't see it. */
 function describeStepElsewhere(store: Velmora, isOffered: boolean): string | null {
-  const hiddenTab = !isOffered && store.getTabLabel(store.findHiddenStep() ?? '')
-  if (hiddenTab) return `The last change was in the tab “${hiddenTab}”.`
+  const hiddenId = isOffered ? null : store.findHiddenStep()
+  const hiddenTab = hiddenId && store.getTabLabel(hiddenId)
+  if (hiddenTab) {
+    const detail = describeTab(store, hiddenId)
+    return `The last change was in the tab “${hiddenTab}”${detail ? ` (${detail})` : ''}.`
+  }
   const closed = store.findReopeningElsewhere()
   const project = store.getProjectById(closed?.projectId)
   return closed && project ? `The last change closed “${closed.title}” in ${project.name}.` : null

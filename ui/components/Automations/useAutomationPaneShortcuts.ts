@@ -22,7 +22,7 @@ interface Canvas {
   viewportCenter: () => CanvasPoint | null
 }
 
-/** The keys of an open automation. None of them is taken from a field in which the person writes. */
+/** The keys of an open automation. None that writes or moves is taken from a field. */
 export function useAutomationPaneShortcuts(options: {
   scope: PaneScope
   editor: AutomationGraphEditor
@@ -35,8 +35,8 @@ export function useAutomationPaneShortcuts(options: {
   openDebugRuns: () => boolean
   openDetails: () => boolean
   openDiagnostics: () => boolean
-  /** Shows the graph itself in place of a run. */
-  showGraph: () => unknown
+  /** Shows the graph itself in place of a run; false when it is shown already. */
+  showGraph: () => boolean
 }): void {
   const { automation, canvas, editor, scope } = options
   const { copied, copyNode } = useAutomationNodeClipboard()
@@ -72,7 +72,9 @@ export function useAutomationPaneShortcuts(options: {
       editor.pasteNode(node, place ?? beside(node.position))
       return true
     }),
-    disconnectNode: onEditable(onSelected(id => editor.isConnected(id) && editor.disconnectNode(id))),
+    disconnectNode: onEditable(
+      onSelected(id => editor.isConnected(id) && (options.showGraph() || editor.disconnectNode(id))),
+    ),
     tidyGraph: onEditable(() => {
       if (!editor.draftGraph.value.nodes.length) return false
       editor.tidyGraph()
@@ -120,7 +122,13 @@ export function useAutomationPaneShortcuts(options: {
   function deleteSelected(): boolean {
     const holder = document.activeElement
     const isNowhere = isPageLevelTarget(holder) || holder!.matches('[data-shortcut-pane]')
-    return (isOnCanvas(holder) || (isNowhere && isAtGraph)) && editor.deleteSelected()
+    if (!isOnCanvas(holder) && !(isNowhere && isAtGraph)) return false
+    // In the picture of a run nobody expects to change what runs next: the graph itself comes first.
+    return (!editor.readOnly() && options.showGraph()) || editor.deleteSelected()
+  }
+  const whileWriting = {
+    openAutomationAddNodePalette: did(options.openAddNodePalette),
+    modifyAutomationGraphWithAi: onEditable(did(options.askAssistant)),
   }
   const handleKeydown = useLocalShortcuts('automationPane', {
     undoAutomationGraph: did(undo),
@@ -128,19 +136,21 @@ export function useAutomationPaneShortcuts(options: {
     redoAutomationGraphAlt: did(redo),
     deleteAutomationNode: deleteSelected,
     deleteAutomationNodeAlt: deleteSelected,
-    openAutomationAddNodePalette: did(options.openAddNodePalette),
-    modifyAutomationGraphWithAi: onEditable(did(options.askAssistant)),
+    ...whileWriting,
   })
+  const handleKeyInField = useLocalShortcuts('automationPane', whileWriting)
   useEventListener(
     window,
     'keydown',
     event => {
       const { target } = event
-      if (!scope.active || isEditableElement(target)) return
+      if (!scope.active) return
       // Not in a pane that lies over this one.
       const pane = target instanceof Element ? target.closest<HTMLElement>('[data-shortcut-pane]') : null
       const isHere = pane?.dataset.paneId === scope.paneId
-      if (isHere || isPageLevelTarget(target)) handleKeydown(event)
+      if (isEditableElement(target)) {
+        if (isHere) handleKeyInField(event)
+      } else if (isHere || isPageLevelTarget(target)) handleKeydown(event)
     },
     { capture: true },
   )

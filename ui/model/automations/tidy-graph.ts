@@ -1,6 +1,6 @@
 import { isTriggerNode } from '@shared/automations/graph.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
-import type { AutomationGraph } from '@shared/automations/records.ts'
+import type { AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 
 const LEFT = 80
 const TOP = 120

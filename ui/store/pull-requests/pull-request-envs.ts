@@ -131,5 +131,5 @@ export async function checkoutPullRequestEnv(
     }))
   // Where the person was when they asked.
   const tabId = store.activeTab.value?.id
-  return tabId ? await store.enterNewEnv(tabId, projectId, make) : await make()
+  return tabId ? await store.enterNewEnv(tabId, projectId, make, { takesAll: true }) : await make()
 }

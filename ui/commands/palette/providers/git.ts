@@ -75,7 +75,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
 
 /** What can be done with a project's repository, worked out anew only when that one changes. */
 function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
-  const { initRepository } = useGitActions()
+  const { initRepository, pullWorktree, pushWorktree } = useGitActions()
   const { checkoutBranch } = useGitBranchActions()
   const listCommands = useGitCommandRows(store)
   const target = createShortcutTarget(store)
@@ -140,6 +140,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         description: `Switch ${name} to this branch`,
         icon: 'git-branch',
         suffix: name,
+        // It changes every file that is open: what is only looked at under that name goes first.
+        onlyFor: 'git branch switch checkout',
         fields: { context: `git branch switch checkout ${name}` },
         onSelect: () => checkoutBranch(id, other),
       }))
@@ -181,6 +183,30 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     // As its key does, it leads to where the person works on the project.
     const envId = envOf(project)
     const cwd = worktreePathOfEnvId(envId) ?? path
+    const at = store.getGitLinkedWorktrees(id).find(worktree => worktree.path === cwd)?.branch ?? undefined
+    // Before those of the project's own folder, which is not what somebody in a worktree means.
+    const ofWorktree: GitCommandRow[] = at
+      ? [
+          {
+            key: 'push-worktree',
+            label: 'Push repository',
+            description: `Push local commits from ${at}`,
+            icon: 'upload',
+            words: 'git push remote upload',
+            at,
+            run: () => pushWorktree(id, cwd),
+          },
+          {
+            key: 'pull-worktree',
+            label: 'Pull repository',
+            description: `Pull remote changes into ${at}`,
+            icon: 'download',
+            words: 'git pull remote download',
+            at,
+            run: () => pullWorktree(id, cwd),
+          },
+        ]
+      : []
     const pane: GitCommandRow = {
       key: 'commit-pane',
       label: 'Open commit pane',
@@ -189,12 +215,12 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       words: '',
       purpose: 'create make new stage diff',
       names: ['Changes'],
-      at: store.getGitLinkedWorktrees(id).find(worktree => worktree.path === cwd)?.branch ?? undefined,
+      at,
       prepare: () => store.prepareGitChanges(id, cwd),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => openProjectCommitPane(store, project, envId),
     }
-    const rows = [pane, ...listCommands(project, snapshot)]
+    const rows = [pane, ...ofWorktree, ...listCommands(project, snapshot)]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
   })
 }

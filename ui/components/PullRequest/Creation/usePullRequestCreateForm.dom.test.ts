@@ -15,13 +15,18 @@ await page.init()
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { usePullRequestCreateForm } = await import('./usePullRequestCreateForm.ts')
 
-test("an agent's draft takes the place of its last one, never of what the person wrote or is writing", async () => {
+function openForm(): ReturnType<typeof usePullRequestCreateForm> {
   let form!: ReturnType<typeof usePullRequestCreateForm>
   const View = defineComponent(() => {
     form = usePullRequestCreateForm()
     return () => h('i')
   })
   mount(View, { global: { plugins: [{ install: installToastQueue }] } })
+  return form
+}
+
+test("an agent's draft takes the place of its last one, never of what the person wrote or is writing", async () => {
+  const form = openForm()
   Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
   await nextTick()
   const { edit, draftWithAi, fields } = form
@@ -35,4 +40,23 @@ test("an agent's draft takes the place of its last one, never of what the person
   edit({ title: 'Mine' })
   await draftWithAi(() => false)
   expect(fields.title).toBe('Mine')
+})
+
+test('what was begun on main stands in the request of the branch that was made for it', async () => {
+  const { edit, fields } = openForm()
+  const open = async (headBranch: string | null) => {
+    const defaults = headBranch && { headBranch, baseBranch: 'main' }
+    const cwd = headBranch && '/shop'
+    Object.assign(page.state.pullRequests.createModal, { open: !!cwd, cwd, defaults })
+    await nextTick()
+  }
+  await open(null)
+  await open('main')
+  edit({ body: 'People ask how to build it.' })
+  await open(null)
+  await open('readme')
+  expect(fields).toMatchObject({ head: 'readme', body: 'People ask how to build it.' })
+  await open(null)
+  await open('other')
+  expect(fields.body).toBe('')
 })

@@ -96,11 +96,20 @@ export function usePullRequestCreateForm() {
     }
     if (Object.keys(written).length) unsentFor(cwd, head).keep(written)
   }
+  /** Begun on the branch that can't go into itself: it was meant for the one that was made since. */
+  function takeBegun(cwd: string, head: string): Partial<PullRequestCreateFields> | undefined {
+    const begun = unsentFor(cwd, defaults.value?.baseBranch ?? '')
+    const written = begun.read()
+    if (!written || written.base) return
+    unsentFor(cwd, head).keep(written)
+    begun.keep(null)
+    return written
+  }
   function restoreUnsent(): void {
     const { cwd } = modal.value
     if (!cwd || edited.title || edited.body || restoredHead === fields.head) return
     restoredHead = fields.head
-    const written = unsentFor(cwd, restoredHead).read()
+    const written = unsentFor(cwd, restoredHead).read() ?? takeBegun(cwd, restoredHead)
     if (written) edit(written)
   }
 

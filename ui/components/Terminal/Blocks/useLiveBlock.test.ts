@@ -26,7 +26,7 @@ function runCommand(output: string, size: () => TerminalSize, refillLive = () =>
   onTestFinished(() => scope.stop())
   const stream = useTerminalBlockStream({ loadOutput: () => Promise.reject(new Error('not needed')) })
   const nothing = () => {}
-  scope.run(() =>
+  const live = scope.run(() =>
     useLiveBlock({
       stream,
       size,
@@ -36,18 +36,37 @@ function runCommand(output: string, size: () => TerminalSize, refillLive = () =>
       refillLive,
       onError: nothing,
     }),
-  )
+  )!
   const shell = { sawMarks: true, atPrompt: true, bracketedPaste: true }
   stream.onBytes(1, 0, bytes('$ '), true, { epoch: 1, revision: 1, blocks: [], shell }, 2)
   const block = { id: 'a', status: 'running', outputStart: 2, retainedStart: 2, outputEnd: null }
   const upserts = [block as TerminalBlock]
   const news = { fromRevision: 1, revision: 2, upserts, shell: { ...shell, atPrompt: false } }
   stream.onBytes(1, 2, bytes(output), false, news, 2 + output.length)
+  return live
 }
 
 test('a command that prints as it starts and then waits is followed from its first letter', () => {
   runCommand('one\ntwo\nName: ', () => ({ cols: 80, rows: 24 }))
   expect(worker.written).toBe('one\ntwo\nName: ')
+})
+
+test('a terminal that turns out smaller than it began leaves no empty rows', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const size = ref({ cols: 80, rows: 24 })
+  const { screen } = runCommand('', () => size.value)
+  const tell = (usedRows: number) => {
+    const none = { text: '', ends: new Uint32Array(), runs: new Int32Array(), runEnds: new Uint32Array() }
+    const rows = { ...none, wrapped: new Uint8Array() }
+    const now = { usedRows, alternate: false, lastLine: '', lineCount: 12 }
+    worker.tell({ rows, isErased: false, page: rows, screen: now })
+  }
+  tell(12)
+  size.value = { cols: 80, rows: 9 }
+  vi.advanceTimersByTime(200)
+  tell(9)
+  expect(screen.value.usedRows).toBe(9)
 })
 
 test('a terminal that grows gets back the rows that had left it, but not while a program fills it', () => {

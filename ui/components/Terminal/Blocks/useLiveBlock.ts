@@ -106,8 +106,11 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   }
   function open(block: HeldTerminalBlock, now: TerminalSize): Mirror {
     const isSame = mirror?.block === block
-    if (isSame) mirror!.terminal.dispose()
-    else close()
+    if (isSame) {
+      mirror!.terminal.dispose()
+      // What a larger screen held has left it, and doesn't come back as it does when lines are drawn again.
+      if (mirror!.size.rows > now.rows) usedRows.reset()
+    } else close()
     const { bytes, firstChunk, gaps, prepended } = block
     // Until it has caught up, what there was stays.
     let isFresh = true

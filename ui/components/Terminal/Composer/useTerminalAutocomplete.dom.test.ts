@@ -62,6 +62,8 @@ test('Tab ends the word as a shell would, and the shown rest of an old line come
       { value: 'git push', source: 'history' },
       { value: 'docs/', source: 'file' },
       { value: 'src/', source: 'file' },
+      { value: 'src/cart.ts', source: 'file' },
+      { value: 'src/prices.ts', source: 'file' },
     ] as const
     return all.filter(({ source, value }) =>
       value.startsWith(source === 'history' ? request.prefix : request.currentWord),
@@ -91,4 +93,6 @@ test('Tab ends the word as a shell would, and the shown rest of an old line come
   // Nothing was begun: as in a shell, the first press only offers.
   expect(await complete('git ', 'Tab')).toBe('git ')
   expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
+  expect(await complete('cat src/', 'Tab')).toBe('cat src/')
+  expect(await complete('cat src/p', 'Tab')).toBe('cat src/prices.ts')
 })

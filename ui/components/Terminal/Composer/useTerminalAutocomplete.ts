@@ -94,7 +94,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   }
   /** Old commands may hold much more than the word that Tab is pressed for. */
   function endsWord(item: TerminalAutocompleteSuggestion): boolean {
-    if (!currentShellWord(prefix())) return false
+    // Behind a folder a name is yet to be begun.
+    if (/(^|\/)$/.test(currentShellWord(prefix()))) return false
     return item.source !== 'history' || /^[^\s;|&/]+$/.test(restOf(item))
   }
   const isOldLine = (item: TerminalAutocompleteSuggestion) => item.source === 'history' && !endsWord(item)
@@ -151,6 +152,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     place()
     if (manual === 'keys' && answer.length) mark(0)
     else if (manual) markName()
+    // Of several names nobody has seen which would come.
+    else if (isTaken && answer.filter(item => !isOldLine(item) && restOf(item)).length > 1) markName()
     else if (isTaken) complete()
   }
   function show(found: readonly TerminalAutocompleteSuggestion[]): void {

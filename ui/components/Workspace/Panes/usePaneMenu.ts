@@ -5,7 +5,7 @@ import { executePaneAction } from '@/commands/shortcuts/pane-actions.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { buildPaneMenu, buildStackTabMenu } from '@/model/workspace/panes/pane-menu.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
-import { describeTab } from '../Tabs/tell-apart.ts'
+import { describeTab } from '@/store/workspace/tabs/describe-tab.ts'
 import type { PaneScope } from './pane-scope.ts'
 
 const tabsOf = (store: Velmora) =>

@@ -29,6 +29,8 @@ export interface EnvSwitching {
     tabId: string,
     projectId: string,
     make: () => Promise<string | null>,
+    /** Somebody has chosen it for all that the tab shows. */
+    options?: { takesAll?: boolean },
   ) => Promise<string | null>
   /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
   pinPaneEnv: (
@@ -182,11 +184,11 @@ export function createEnvSwitching(
         if (isOther) context.markDashboardDirty(tab)
       })
     },
-    async enterNewEnv(tabId, projectId, make) {
+    async enterNewEnv(tabId, projectId, make, { takesAll = false } = {}) {
       const before = context.getActiveEnvId(tabId, projectId)
       const envId = await make()
       if (envId && context.getActiveEnvId(tabId, projectId) === before)
-        switching.setActiveEnv(tabId, projectId, envId, { keepBesideThread: true })
+        switching.setActiveEnv(tabId, projectId, envId, { keepBesideThread: !takesAll })
       return envId
     },
     leaveRemovedEnvs,
