@@ -1,11 +1,30 @@
 import { pluralizeCount } from '@shared/count-text.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { REVIEW_COMMENTS } from '@/model/pull-requests/review/review-drafts.ts'
+import { outlivesWindow } from '@/model/workspace/pane-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxWayBack } from './useInboxWayBack.ts'
 
 /** Not answered by that: its agent stands still until it is. */
 const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
+
+/** Something was written for its review, which waits there for whoever opens it again. */
+function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boolean {
+  if (source.kind !== 'pullRequest') return false
+  const { number, projectId } = source
+  return paneDrafts.some(draft => {
+    const [kind, owner, ...rest] = draft.path
+    const isOfIt =
+      kind === REVIEW_COMMENTS
+        ? owner === pullRequestKey(projectId, number)
+        : String(kind).startsWith('pull-request') && owner === projectId && rest[0] === number
+    return isOfIt && rest.at(-1) !== 'open-replies' && outlivesWindow(draft)
+  })
+}
 
 export interface InboxDone {
   /** Marks several items done at once, which can be taken back for a while. */
@@ -16,6 +35,7 @@ export interface InboxDone {
 /** Only the last one is told: who goes through the list would soon have it covered. "Done today" has the others. */
 let told = ''
 export function useInboxDone(): InboxDone {
+  const { state } = useVelmora()
   const inbox = useInbox()
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
@@ -39,13 +59,16 @@ export function useInboxDone(): InboxDone {
     const asked = items.filter(isAsked).length
     const waits =
       asked > 1 ? `${asked} agents still wait for your answers.` : 'The agent still waits for your answer.'
+    const hasReview = items.some(item => hasUnsentReview(state, item))
     const which = items.length === 1 ? items[0]!.title : ''
     toasts.remove(told)
     told = id
     toasts.add({
       id,
       title: `${pluralizeCount(items.length, noun)} marked done`,
-      description: [which, asked && waits].filter(Boolean).join(' · '),
+      description: [which, asked && waits, hasReview && 'Your review is not sent yet.']
+        .filter(Boolean)
+        .join(' · '),
       icon: 'i-lucide-check',
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: takeBack }],
     })

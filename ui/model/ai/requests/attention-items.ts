@@ -13,6 +13,8 @@ export interface DockAction {
   label: string
   kind: 'allow' | 'deny' | 'neutral'
   primary: boolean
+  /** What its label doesn't say. */
+  tip?: string
 }
 export interface PlanReviewModel {
   source: 'permission' | 'plan'
@@ -37,7 +39,13 @@ export function orderPermissionOptions(options: readonly PermissionOption[]): Do
   const allow = options.filter(option => !isReject(option))
   const deny = options.filter(isReject)
   return [
-    ...allow.map(({ id, title }, i) => ({ id, label: title, kind: 'allow' as const, primary: i === 0 })),
+    ...allow.map(({ id, kind, title }, i) => ({
+      id,
+      label: title,
+      kind: 'allow' as const,
+      primary: i === 0,
+      ...(kind === 'allow_always' && { tip: 'The agent remembers it. What it covers, the agent decides.' }),
+    })),
     ...deny.map(({ id, title }) => ({ id, label: title, kind: 'deny' as const, primary: false })),
   ]
 }
