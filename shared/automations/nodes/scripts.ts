@@ -15,7 +15,10 @@ export const scriptNodes = defineNodes({
         tabs: true,
         help: 'The next step begins once the script has ended.',
       }),
-      scriptId: script('Script', { shown: isNot('targetKind', 'customScript') }),
+      scriptId: script('Script', {
+        shown: isNot('targetKind', 'customScript'),
+        help: "It runs in the project's own folder, not in an agent's worktree.",
+      }),
       customScript: {
         kind: 'customScript',
         label: 'Custom script',

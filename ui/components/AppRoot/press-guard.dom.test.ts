@@ -158,6 +158,25 @@ test('a press is left out on what has slid into the way of a hand, and on what f
   expect(press(first)).toEqual([])
 })
 
+test('no menu opens for what has just slid under the hand', async () => {
+  const opened = vi.fn()
+  const [first, second] = [add('First', 1), add('Second', 2)]
+  for (const row of [first, second]) row.addEventListener('contextmenu', opened)
+  const openMenu = (row: Element) => {
+    tell(row, 'pointerdown')
+    row.dispatchEvent(new MouseEvent('contextmenu', { button: 2, bubbles: true }))
+  }
+  point(first)
+  await wait(2000)
+  slide(second)
+  await wait(200)
+  openMenu(second)
+  expect(opened).not.toHaveBeenCalled()
+  await wait(400)
+  openMenu(second)
+  expect(opened).toHaveBeenCalledOnce()
+})
+
 test('the words of a box are as good as the box, and move with it', async () => {
   const label = document.body.appendChild(document.createElement('label'))
   const box = label.appendChild(document.createElement('input'))
@@ -252,6 +271,9 @@ test('the second half of a double click is for what the first one met', async ()
   })
   point(rows[0]!)
   expect([press(rows[0]!), press(rows[1]!, 2), press(rows[2]!, 3)]).toEqual([['Delete a'], [], ['Delete c']])
+  // However the system counts.
+  await wait(4000)
+  expect([press(rows[0]!), press(rows[1]!)]).toEqual([['Delete a'], []])
   // Nor does a dialog take the third.
   await wait(4000)
   const dialog = document.createElement('div')

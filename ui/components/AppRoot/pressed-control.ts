@@ -11,7 +11,7 @@ const PLACES = [
 ].join(', ')
 const CONTROLS = `${interactiveElementSelector}, [tabindex]:not(${PLACES})`
 export const ROWS =
-  'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"], [data-task-card]'
+  'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"], [data-task-card], [data-queued-prompt]'
 /** What only opens, closes, or is on or off does no harm. */
 const TOGGLES = '[aria-expanded], [aria-pressed]'
 

@@ -32,6 +32,8 @@ const CLOSED_MS = 1500
 const AWAITED_MS = 500
 /** Who presses again sooner means what was there the first time. */
 const AGAIN_MS = 750
+/** And this soon, one press by a trembling finger. Somebody who works down a list is slower. */
+const DOUBLE_MS = 500
 /** After that a press has nothing to do with the one before it at the same place. */
 const SERIES_MS = 3000
 /** So far a hand moves that holds still, and two taps of a thumb are apart. */
@@ -58,6 +60,8 @@ interface Press {
   place: Element | null
   name: string | null
   subject: string | undefined
+  /** In a list: which row it was, in words. */
+  row: string | null
   at: number
   x: number
   y: number
@@ -92,7 +96,16 @@ export function usePressGuard(): void {
   /** The row whose name stood where one of its buttons has come with the pointer. */
   let meantRow: HTMLElement | null = null
 
-  let last: Press = { control: null, place: null, name: null, subject: undefined, at: -Infinity, x: 0, y: 0 }
+  let last: Press = {
+    control: null,
+    place: null,
+    name: null,
+    subject: undefined,
+    row: null,
+    at: -Infinity,
+    x: 0,
+    y: 0,
+  }
   let former = last
   /** The first one of a double click. */
   let first = last
@@ -110,6 +123,7 @@ export function usePressGuard(): void {
     const since = now.at - former.at
     if (!isSamePlace(now, former) || !former.name || !now.name || isToggle(now.control!)) return false
     const isOtherSubject = !!former.subject && !!now.subject && former.subject !== now.subject
+    if (since < DOUBLE_MS && former.row !== now.row) return true
     // The same button of another pull request looks as if the first press had done nothing.
     if (since < AGAIN_MS) return former.name !== now.name || isOtherSubject
     // What it closed is plainly gone, and the next may be closed, too.
@@ -214,9 +228,10 @@ export function usePressGuard(): void {
   )
   useEventListener(
     window,
-    ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'],
+    ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu'],
     event => {
-      const isByKey = event.type === 'click' && event.detail === 0
+      const isByKey =
+        event.type === 'contextmenu' ? event.button !== 2 : event.type === 'click' && event.detail === 0
       if (event.type === 'pointerdown') {
         isByFinger = (event as PointerEvent).pointerType === 'touch'
         if (isByFinger) movedAt = performance.now()
@@ -226,6 +241,7 @@ export function usePressGuard(): void {
           place: findPlace(event.target),
           name: nameOf(control),
           subject: subjectOf(control),
+          row: control?.closest(ROWS) ? meaningOf(control) : null,
           at: performance.now(),
           x: event.clientX,
           y: event.clientY,

@@ -4,6 +4,7 @@ import { computed, type ComputedRef, effectScope, watch, type WritableComputedRe
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { normalizeColorScheme, resolveColorScheme } from '@/settings/setting-options.ts'
 import { state } from '../app/state.ts'
+import { noteUndoOffer } from '../app/undo-toasts.ts'
 import { type PaintedScheme, useSystemColorScheme } from './useSystemColorScheme.ts'
 
 export interface ColorSchemeState {
@@ -28,11 +29,21 @@ function create(): ColorSchemeState {
   })
   // A phone that drives this computer has a scheme of its own.
   const own = remote ? useLocalStorage('velmora-color-scheme', 'system') : null
+  const read = () => (own ? normalizeColorScheme(own.value) : state.settingsDraft.colorScheme)
+  function write(scheme: ColorScheme): void {
+    if (own) own.value = scheme
+    else state.settingsDraft.colorScheme = scheme
+  }
   const preference = computed<ColorScheme>({
-    get: () => (own ? normalizeColorScheme(own.value) : state.settingsDraft.colorScheme),
+    get: read,
     set(scheme) {
-      if (own) own.value = scheme
-      else state.settingsDraft.colorScheme = scheme
+      const before = read()
+      write(scheme)
+      // Also where it was chosen by a key or the search.
+      noteUndoOffer(state, {
+        isOpen: () => read() === scheme,
+        takeBack: () => Promise.resolve(write(before)),
+      })
     },
   })
   const ready = computed(() => remote || state.ready)

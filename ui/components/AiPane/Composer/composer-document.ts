@@ -1,7 +1,9 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { type Editor, getText, getTextSerializersFromSchema, type JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import { Selection, type Transaction } from '@tiptap/pm/state'
+import type { Node } from '@tiptap/pm/model'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { StepMap } from '@tiptap/pm/transform'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { focusInPage } from '@/components/Common/Keyboard/editor-focus.ts'
@@ -81,6 +83,31 @@ export function applyComposerContent(editor: Editor, content: JSONContent | Prom
     })
     .run()
   editor.view.dispatch(closeHistory(editor.state.tr))
+}
+
+/** Which piece of a document was replaced, and up to where in the new one. */
+function changeOf(before: Node, after: Node): { from: number; to: number; end: number } | null {
+  const from = before.content.findDiffStart(after.content)
+  const ends = before.content.findDiffEnd(after.content)
+  if (from === null || !ends) return null
+  // What is repeated there may be counted from both sides.
+  const twice = Math.max(0, from - Math.min(ends.a, ends.b))
+  return { from, to: ends.a + twice, end: ends.b + twice }
+}
+/** Takes over what was changed elsewhere, around what has been written here since, and leaves the caret in its word. */
+export function applyOtherChange(editor: Editor, before: PromptNode, after: PromptNode): void {
+  const [known, other] = [editor.schema.nodeFromJSON(before), editor.schema.nodeFromJSON(after)]
+  const { doc, selection, tr } = editor.state
+  const [own, theirs] = [changeOf(known, doc), changeOf(known, other)]
+  if (!theirs) return
+  const map = own ? new StepMap([own.from, own.to - own.from, own.end - own.from]) : StepMap.empty
+  const from = map.map(theirs.from, 1)
+  tr.replace(from, Math.max(from, map.map(theirs.to, -1)), other.slice(theirs.from, theirs.end))
+  if (!own && !tr.doc.eq(other)) return applyComposerContent(editor, after)
+  // What has come right behind the caret isn't written on.
+  const [anchor, head] = [selection.anchor, selection.head].map(at => tr.mapping.map(at, -1))
+  tr.setSelection(TextSelection.between(tr.doc.resolve(anchor!), tr.doc.resolve(head!)))
+  editor.view.dispatch(tr.setMeta('preventUpdate', true))
 }
 
 /**

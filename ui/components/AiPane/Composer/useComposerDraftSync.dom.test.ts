@@ -45,7 +45,7 @@ async function openPrompt() {
     () => editor.destroy(),
   )
   const type = (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text)
-  return { ...sync, type, close: () => scope.stop(), text: () => composerText(editor) }
+  return { ...sync, editor, type, close: () => scope.stop(), text: () => composerText(editor) }
 }
 
 test('a thread that is open in two places has one prompt, and what was written last stands in it', async () => {
@@ -63,6 +63,18 @@ test('a thread that is open in two places has one prompt, and what was written l
   await nextTick()
   expect(other.text()).toBe('first and second and third')
   await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('first and second and third')
+})
+
+test('who writes on while words from elsewhere come keeps those and their own, and the caret in them', async () => {
+  comes('say ')
+  const { editor, text, whenRestored } = await openPrompt()
+  await whenRestored
+  editor.commands.insertContent('alpha')
+  comes('say one', 2)
+  await nextTick()
+  editor.commands.insertContent(' beta')
+  expect(text()).toBe('say alpha betaone')
+  await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('say alpha betaone')
 })
 
 test.each([

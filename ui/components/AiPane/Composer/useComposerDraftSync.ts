@@ -7,6 +7,7 @@ import { joinDocuments, type PromptNode } from '@/model/ai/prompt/prompt-documen
 import { useVelmora } from '@/store/useVelmora.ts'
 import {
   applyComposerContent,
+  applyOtherChange,
   composerDocument,
   composerText,
   forgetEdits,
@@ -118,14 +119,12 @@ export function useComposerDraftSync(options: {
     () => [options.editor(), options.session()?.composer] as const,
     async ([editor, composer]) => {
       if (!editor || !composer) return
-      const isFirst = !shared
-      // What is being written here is newer.
-      if (save && !isFirst) flush()
       if (isSameDraft(composer, shared) || composer !== options.session()?.composer) return settle()
-      shared = composer
       const kept = savedComposerDocument(editor, composer)
+      if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept)
       // What was typed before the thread came stands only here.
-      applyComposerContent(editor, isFirst ? joinDocuments(kept, editor.getJSON() as PromptNode) : kept)
+      else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode))
+      shared = composer
       forgetEdits(editor)
       if (save) syncComposerDraft()
       if (!areNamesChecked && isAiSessionView(options.session())) await checkNames(editor)

@@ -19,6 +19,31 @@ function placeAt(root: Node, offset: number): [Node, number] {
 let isAnySelected: boolean | null = null
 document.addEventListener('selectionchange', () => (isAnySelected = null))
 
+/** What is to be drawn once the text isn't pressed any more; null while it isn't. */
+let held: Set<() => void> | null = null
+function release(): void {
+  // A click that has begun on a link ends on it.
+  setTimeout(() => {
+    const waiting = held
+    held = null
+    waiting?.forEach(draw => draw())
+  })
+}
+document.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    if (target instanceof Element && target.closest('.ai-markdown')) held ??= new Set()
+  },
+  { capture: true },
+)
+for (const type of ['pointerup', 'pointercancel'])
+  document.addEventListener(type, release, { capture: true, passive: true })
+/** Nothing can be selected from a place that is drawn anew under the press. False where nobody presses. */
+export function drawAfterPress(draw: () => void): boolean {
+  held?.add(draw)
+  return held !== null
+}
+
 /** Remembers what of an element's text is selected; the answer selects it again where it was drawn anew since. */
 export function keepSelection(root: Node): () => void {
   const selection = getSelection()

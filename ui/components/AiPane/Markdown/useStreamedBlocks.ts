@@ -3,6 +3,7 @@ import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { drawInTurn } from '@/platform/drawing-turns.ts'
 import { markdownParser } from '@/model/app/texts/safe-markdown.ts'
 import { cutBlock } from './block-pieces.ts'
+import { drawAfterPress } from './keep-selection.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
 import {
   isStillValid,
@@ -91,9 +92,9 @@ export function useStreamedBlocks(
   }
   const renderIfDue = () => isDue && render()
   function render(): void {
-    isDue = false
+    isDue = drawAfterPress(renderIfDue)
     const now = source()
-    if (!now) return
+    if (!now || isDue) return
     startedAt = performance.now()
     if (text && now.text.startsWith(text)) drawNew(now)
     else begin(now)

@@ -90,6 +90,24 @@ test('a program is given what was typed since it started', () => {
   expect(written.at(-1)).toBe('three')
 })
 
+test('the rest of a line whose beginning was lost with its program is run by nobody who has not seen it', () => {
+  const { begin, composer, end, written } = open()
+  composer.submit('sleep 20')
+  begin('sleep 20')
+  vi.advanceTimersByTime(1000)
+  composer.takeBack()
+  end()
+  for (const typed of ['; rm', '; rm a', '; rm a']) {
+    vi.advanceTimersByTime(1500)
+    composer.noteKey(performance.now())
+    composer.text.value = typed
+  }
+  expect(composer.submit()).toBe(false)
+  expect(composer.text.value).toBe('; rm a')
+  composer.submit()
+  expect(written).toEqual(['\x05\x15sleep 20\r', '\x05\x15; rm a\r'])
+})
+
 test('a draft is never typed into what another view has started, nor into a shell that starts anew', () => {
   const { begin, composer, end, leavePrompt, written } = open()
   composer.submit('true')

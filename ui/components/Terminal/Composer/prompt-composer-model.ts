@@ -35,8 +35,10 @@ export interface PromptComposer {
   /** Whether the command was taken. It is sent once the shell waits for one. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
-  /** The line that was sent last never arrived. */
+  /** What was sent last never arrived. */
   takeBack: () => void
+  /** Of each key that is pressed in the terminal, with its time. */
+  noteKey: (at: number) => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
   /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
@@ -84,6 +86,8 @@ interface HeldLine {
 }
 
 const TYPES_AHEAD_MS = 300
+/** Who pauses for so long while they type has seen what stands there. */
+const SEEN_MS = 2000
 /** Panes whose line somebody has read or written since the window was opened. */
 const known = new Set<string>()
 /** The borders of a paste, other keys without a letter, and answers that a program no longer waits for. */
@@ -129,6 +133,13 @@ export function createPromptComposerModel({
   let leftover = known.has(paneId) ? '' : text.value
   let replaced: { text: string; after: string | undefined } | null = null
   let readAt = Infinity
+
+  /**
+   * When the last key was pressed of a line whose beginning went to a program that the backend took along. The rest could be
+   * another command: it isn't run before somebody has seen it.
+   */
+  let tornAt = -Infinity
+  const isTorn = (at = performance.now()) => at - tornAt < SEEN_MS
 
   // So is what stands there before the first prompt: nobody writes here until then.
   watch(
@@ -264,6 +275,10 @@ export function createPromptComposerModel({
   )
   function submit(line = text.value): boolean {
     if (!line.trim()) return false
+    if (isTorn()) {
+      tornAt = -Infinity
+      return false
+    }
     // Until the shell has told that it has the last line, another one might become input of that.
     if (!stream.atPrompt.value || sent !== null) {
       const isDraft = line === text.value
@@ -280,7 +295,10 @@ export function createPromptComposerModel({
   }
   /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
   function takeBack(): void {
-    if (sent === null) return
+    if (sent === null) {
+      tornAt = performance.now()
+      return
+    }
     const last = stream.blocks.value.findLast(({ command }) => command)
     const hasBegun = last?.command.trim() === sent.trim()
     const isWriting = text.value !== ''
@@ -288,6 +306,7 @@ export function createPromptComposerModel({
     returned = isWriting ? null : text.value
     ahead = []
     sent = null
+    if (hasBegun) tornAt = performance.now()
   }
   // What was typed since goes on with the line.
   watch(
@@ -358,6 +377,9 @@ export function createPromptComposerModel({
     submit,
     fill,
     takeBack,
+    noteKey(at) {
+      if (isTorn(at)) tornAt = performance.now()
+    },
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()

@@ -94,6 +94,7 @@ export function useTerminalPromptController({
     const isWidget = target instanceof Element && target.closest('.xterm')
     if (takesKeys.value && isWidget) composer.focus()
   })
+  useEventListener(container, 'keydown', ({ timeStamp }) => composer.noteKey(timeStamp), { capture: true })
   // The list keeps the keyboard while something is selected there.
   useEventListener(container, 'keydown', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event

@@ -2,7 +2,7 @@ import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
-import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
+import { mergeDrafts } from '@/model/ai/prompt/merge-drafts.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -61,15 +61,15 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       console.warn('[ai-session] mark seen failed:', error),
     )
   }
-  /** Another device has written there while this one's words were on their way. */
-  function joinWithOther(key: string, stands: ComposerDraft, run: Promise<unknown>): void {
+  /** Somebody has written there elsewhere while the words from here were on their way. */
+  function joinWithOther(key: string, before: string, stands: ComposerDraft, run: Promise<unknown>): void {
     const session = state.aiSessions[key]
     const draft = session?.composer
     // What was written since then is told the same.
     if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
     session.composer = stands
     unsavedDrafts.delete(session.threadId)
-    ai.updateAiSessionComposer(key, joinDrafts(stands, draft))
+    ai.updateAiSessionComposer(key, mergeDrafts(before, draft, stands))
   }
   return {
     updateAiSessionComposer(key, change) {
@@ -96,11 +96,11 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
         text,
         attachments,
         document,
-        ...(isRemoteControlClient() && { over }),
+        over,
       })
         .then(
           stands => {
-            if (stands) return joinWithOther(key, stands, run)
+            if (stands) return joinWithOther(key, over[0]!, stands, run)
             if (inflight.get(saving) === run) {
               unsavedDrafts.delete(threadId)
               return storeUnsavedDraft(threadId, null)
