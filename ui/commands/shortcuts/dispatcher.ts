@@ -208,6 +208,9 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   // Wherever somebody works, an agent says that it waits and which key leads there.
   if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal())
     found.push(...findShortcutActionsForEvent(event, bindings, ['aiPane'], gates).filter(isToRequest))
+  // Who chose a key for a command means that one, also where another one has had the key from the start. A field keeps its own.
+  const isChosen = (id: string) => !!settings.keyboardShortcuts[id]
+  if (!found.some(isLocallyHandledShortcut)) found.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)))
   // In what a running program has written its own keys are meant for it.
   const isForProgram = inTerminal || (isInTerminalPane(event.target) && isAtWork(before))
   for (const id of found) {

@@ -39,6 +39,10 @@ test('tells a clash from a key that another command takes away', () => {
     ]),
   )
   expect(warnings.focusAiPrompt).toHaveLength(4)
+  // Also where that one stands nearer: this key was chosen.
+  expect(check({ newTerminalInActiveTab: 'Mod+`' }).warnings.newTerminalInActiveTab).toEqual([
+    { actionId: 'cycleRecentSpacesForward', relation: 'shadows' },
+  ])
   const workspace = check({ toggleExplorer: 'Mod+Enter' })
   expect(workspace.errors).toEqual({})
   expect(workspace.warnings.toggleExplorer).toHaveLength(15)

@@ -6,6 +6,7 @@ import {
 } from './binding-text.ts'
 import {
   getDefaultShortcutBindings,
+  isLocallyHandledShortcut,
   isShortcutFeatureEnabled,
   globalShortcutCommandIds,
   resolveEffectiveShortcutBindings,
@@ -28,17 +29,23 @@ export function hasShortcutConflict(id: string, { errors, warnings }: ShortcutCo
   return !!errors[id]?.length || !!warnings[id]?.length
 }
 
+interface BoundCommand {
+  command: ShortcutCommand
+  /** It hasn't its first key any more. */
+  changed: boolean
+}
 function recordShortcutConflict(
   { errors, warnings }: ShortcutConflictReport,
-  a: ShortcutCommand,
-  b: ShortcutCommand,
-  checkShadowing: boolean,
+  { changed: isOwnA, command: a }: BoundCommand,
+  { changed: isOwnB, command: b }: BoundCommand,
 ): void {
   if (a.scope === b.scope) {
     ;(errors[a.id] ??= []).push(b.id)
     ;(errors[b.id] ??= []).push(a.id)
-  } else if (checkShadowing && areShortcutScopesRelated(a.scope, b.scope)) {
-    const wins = compareShortcutScopes(a.scope, b.scope) < 0
+  } else if ((isOwnA || isOwnB) && areShortcutScopesRelated(a.scope, b.scope)) {
+    // A key that the person chose goes before one from the start, but for those of a field.
+    const isByPlace = isOwnA === isOwnB || [a, b].some(({ id }) => isLocallyHandledShortcut(id))
+    const wins = isByPlace ? compareShortcutScopes(a.scope, b.scope) < 0 : isOwnA
     ;(warnings[a.id] ??= []).push({ actionId: b.id, relation: wins ? 'shadows' : 'shadowedBy' })
     ;(warnings[b.id] ??= []).push({ actionId: a.id, relation: wins ? 'shadowedBy' : 'shadows' })
   }
@@ -54,7 +61,7 @@ export function detectShortcutConflicts(
   }: { gating?: ShortcutFeatureGating; platform?: ShortcutPlatform; profile?: ShortcutProfile } = {},
 ): ShortcutConflictReport {
   const defaults = getDefaultShortcutBindings(profile, platform)
-  const byKeys = new Map<string, { command: ShortcutCommand; changed: boolean }[]>()
+  const byKeys = new Map<string, BoundCommand[]>()
   for (const command of shortcutCommands) {
     const keys = normalizeShortcutBindingForPlatform(bindings[command.id], platform)
     if (!keys || (gating && !isShortcutFeatureEnabled(command.id, gating))) continue
@@ -64,8 +71,7 @@ export function detectShortcutConflicts(
   const report: ShortcutConflictReport = { errors: {}, warnings: {} }
   for (const group of byKeys.values())
     for (const [index, a] of group.entries())
-      for (const b of group.slice(index + 1))
-        recordShortcutConflict(report, a.command, b.command, a.changed || b.changed)
+      for (const b of group.slice(index + 1)) recordShortcutConflict(report, a, b)
   return report
 }
 

@@ -106,6 +106,10 @@ export function usePullRequestChangesReview(source: {
     comments,
     viewerLogin,
     isOwn,
+    ending: computed(() => {
+      const { merged, state: stands } = data.pullRequest.value?.summary ?? {}
+      return merged ? 'Merged' : stands === 'closed' ? 'Closed' : null
+    }),
     ready: computed(() => data.diff.value !== null),
     sendToAi,
   })

@@ -43,6 +43,7 @@ const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
 type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
 const NO_REPLIES: Replies = []
 const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
+const REDRAWN_MS = 500
 const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
 
 export interface ReviewInputSource {
@@ -81,6 +82,8 @@ export interface PullRequestReviewInput {
   cancelComment: () => void
   /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. */
   claimComposerFocus: () => boolean
+  /** It had the keyboard as it went: it may only be drawn anew, such as in the other layout of the diff. */
+  leaveComposerFocus: () => void
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
   /** Who goes on says what becomes of the comment that they are still writing: false when they think better of it, null when there is none. */
   settleComment: () => Promise<boolean> | null
@@ -170,6 +173,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
 
   let anchored = 0
   let focused = 0
+  let leftAt = -Infinity
   function setComposer(draft: ComposerDraft): void {
     anchorError.value = composerError.value = null
     composer.value.value = draft
@@ -282,11 +286,12 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       throwAway(before)
     },
     claimComposerFocus() {
-      const isNew = focused !== anchored
+      const isNew = focused !== anchored || performance.now() - leftAt < REDRAWN_MS
       focused = anchored
       return isNew
     },
 
+    leaveComposerFocus: () => void (leftAt = performance.now()),
     async addSingleComment(comment) {
       const [at, commitId] = [place(), headSha()]
       if (!at || !commitId) {
