@@ -97,6 +97,8 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   // A finger on a button of what lies over the thread presses that, and opens no second page.
   await phone.getByRole('button', { name: /^Commit/ }).tap()
   const commit = phone.getByRole('dialog', { name: 'Commit' })
+  // It stays for who reads there first, though the thread beneath had the last press.
+  await phone.waitForTimeout(1700)
   await commit.locator('[data-git-change-path="notes.md"]').getByRole('button', { name: 'Stage' }).tap()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('notes.md')
   // Each tap leads one step back, also after the page was loaded anew.
