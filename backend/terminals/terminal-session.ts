@@ -278,6 +278,12 @@ export class TerminalSession {
     }
   }
 
+  /** Nothing can begin where it works. How the last run went still holds. */
+  refuse(reason: string | null): void {
+    this.lastError = reason
+    this.events.changed(this)
+  }
+
   private take(printed: Buffer): void {
     const bytes = this.marks?.push(printed) ?? printed
     if (!bytes.length) return

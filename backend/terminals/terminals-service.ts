@@ -6,6 +6,7 @@ import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle, isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { explainFolder } from '../explain-folder.ts'
 import { describeTerminal } from '../app/activity.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
@@ -287,6 +288,8 @@ export function createTerminalsService(
 
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
+    if (isWorktreeGone(session))
+      return session.refuse(explainFolder(worktreePathOfEnvId(session.binding.envId)!))
     const agentId = signInAgent(session)
     await session.start(async () => {
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
@@ -423,7 +426,7 @@ export function createTerminalsService(
         const isCatchingUp = pace.hasMissedOutput && pages.of(from).views.has(viewId)
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
-        if (session.kind === 'shell' && !session.running && !isWorktreeGone(session))
+        if (session.kind === 'shell' && !session.running)
           await start(session).catch((error: unknown) => {
             // Where there is something to read, the state says why no shell follows.
             if (!session.ring.endOffset) throw error

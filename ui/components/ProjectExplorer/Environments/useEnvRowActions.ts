@@ -16,13 +16,13 @@ import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
-import { openEnvTerminal } from '@/store/workspace/panes/open-env-terminal.ts'
+import { openEnvTerminal, showEnvTerminal } from '@/store/workspace/panes/open-env-terminal.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
-  /** Lets the tab work in the environment; where nothing of the project can follow, a terminal opens there. */
+  /** Lets the tab work in the environment; where nothing of the project can follow, a terminal there is shown. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
   /** Shows what was done in a worktree, to bring it into a branch. */
@@ -52,9 +52,6 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       icon: 'i-lucide-triangle-alert',
       color: 'error',
     })
-
-  const shellIn = (project: Project, env: WorktreeEnv) =>
-    retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
 
   const openTerminal = (project: Project, env: WorktreeEnv) => openEnvTerminal(store, project.id, env.id)
   const openThread = ({ name: projectName, path }: Project, { rootPath }: WorktreeEnv) =>
@@ -125,11 +122,9 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
       // Also the one that is chosen already: whoever presses it wants to see it.
       if (tab && isShown) return store.activateTab(tab.id)
-      const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
-      void attempt(
-        store.state,
-        store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }),
-      )
+      if (tab?.root) return showEnvTerminal(store, project.id, env.id)
+      const binding = retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
+      void attempt(store.state, store.openPane({ binding, placement: { mode: 'activeTab' } }))
     },
     menuOf(project, env, task) {
       const { rootPath: path, worktree } = env

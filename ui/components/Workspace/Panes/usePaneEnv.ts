@@ -11,7 +11,7 @@ export interface PaneEnv {
   effectiveEnvId: ComputedRef<string>
   /** The name of that one, also when it isn't known, such as before the worktrees are read. */
   label: ComputedRef<string>
-  /** It was removed, and what the pane holds of it can still be read. */
+  /** Its folder is no more, and what the pane holds of it can still be read. */
   isGone: ComputedRef<boolean>
   /** Somebody has chosen that it stays there whatever its tab shows. */
   isPinned: ComputedRef<boolean>
@@ -36,9 +36,10 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     envs,
     effectiveEnvId,
     label: computed(() => activeEnv.value?.label ?? envShortLabel(effectiveEnvId.value)),
-    isGone: computed(
-      () => !!project.value && !!store.state.git.linkedWorktrees[project.value.id] && !activeEnv.value,
-    ),
+    isGone: computed(() => {
+      if (activeEnv.value) return activeEnv.value.worktree?.prunable === true
+      return !!project.value && !!store.state.git.linkedWorktrees[project.value.id]
+    }),
     isPinned: computed(() => !!pane().pinnedEnvId && !pane().isPinPassing),
     isOffered: computed(
       () =>
