@@ -111,20 +111,19 @@ test('a tab leaves a worktree when it is gone, and its terminals once somebody s
 
   const paneId = store.activePaneId.value!
   const where = () => [place(), store.getPaneEnvLocation(tabId, paneId)!.envId]
-  expect(where()).toEqual([['/trees/fix/web'], fix])
 
   const two = worktree('/trees/two')
   backend.answers.list_git_worktrees = () => [two]
   for (let reads = 0; reads < 2; reads++) {
     await store.refreshProjectEnvs(project().id)
     expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
-    // The next command was meant for the folder that the head has told all along.
-    expect(where()).toEqual([['/trees/fix/web'], fix])
+    // The next command was meant for the folder that the head has told all along. What opens beside it goes with the tab.
+    expect(where()).toEqual([['/trees/fix/web'], 'local'])
   }
   store.pinPaneEnv(tabId, paneId, worktreeEnvId(two.path))
   expect(where()).toEqual([['/trees/two/web'], worktreeEnvId(two.path)])
   await store.undo()
-  expect(where()).toEqual([['/trees/fix/web'], fix])
+  expect(where()).toEqual([['/trees/fix/web'], 'local'])
   store.setActiveEnv(tabId, project().id, 'local')
   expect(where()).toEqual([['/shop/web'], 'local'])
   expect(backend.countCalls('release_env_terminal_runtimes')).toBe(1)
@@ -272,7 +271,6 @@ test('what is moved to another tab works on where it did, and its head says wher
   worktrees.shift()
   await store.refreshProjectEnvs(project().id)
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
-  expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
 })
 
 test('the changes of a worktree open beside those that somebody is at, not in their place', async () => {

@@ -42,7 +42,7 @@ export interface ProjectEnvs {
   listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]
   /** The project of a pane, also when its command ran in a worktree that is gone and no longer tells it. */
   getPaneProject: (leaf: LayoutLeaf) => Project | null
-  /** Where a pane works; null for one that belongs to no project. */
+  /** Where a pane works, and what is begun from it; null for one that belongs to no project. */
   getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
   /** The pane shows a thread or a terminal that can still be read, though its folder was removed with a worktree. */
   isWorktreeGone: (binding: PaneBinding | null) => boolean
@@ -81,7 +81,10 @@ export function createProjectEnvs(
     if (!project) return null
     const envs = getProjectEnvs(project.id)
     const named = getBindingEnvId(leaf.binding, envs)
-    const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+    const own = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+    // What begins beside a terminal whose worktree is gone belongs where the tab is.
+    const isGone = state.git.linkedWorktrees[project.id] && !findEnv(envs, own)
+    const envId = isGone && isTerminalBinding(leaf.binding) ? envIdOf(tab, project.id) : own
     const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
     return { projectId: project.id, envId, rootPath }
   }
