@@ -196,12 +196,22 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     })
   }
   async function askAboutComment(anchor: ReviewAnchor, before: ComposerDraft): Promise<boolean> {
-    const answer = await askConfirmation({
-      title: 'Add your comment to the review?',
-      description: `You are still writing at ${draftLocation(anchor)}.`,
-      confirmLabel: 'Add to review',
-      secondaryLabel: 'Discard',
-    })
+    const place = draftLocation(anchor)
+    const answer = await askConfirmation(
+      before.corrects
+        ? {
+            title: 'Take your correction into the review?',
+            description: `You are still changing your comment at ${place}. It stays in the review either way.`,
+            confirmLabel: 'Take it in',
+            secondaryLabel: 'Leave as it was',
+          }
+        : {
+            title: 'Add your comment to the review?',
+            description: `You are still writing at ${place}.`,
+            confirmLabel: 'Add to review',
+            secondaryLabel: 'Discard',
+          },
+    )
     if (!answer || composer.value.value !== before) return false
     if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(before.body.trim()) })
     setComposer(EMPTY_COMPOSER)
