@@ -2,11 +2,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
-import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
+import { followsEnv, retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
@@ -21,7 +22,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
-  /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
+  /** Lets the tab work in the environment; where nothing of the project can follow, a terminal opens there. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
   /** Shows what was done in a worktree, to bring it into a branch. */
@@ -118,7 +119,9 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     remove,
     select(project, env) {
       const tab = findWorkspaceTab(store.state, tabId())
-      const isShown = store.getTabEnvProjects(tabId()).some(({ id }) => id === project.id)
+      const isShown = listLayoutPanes(tab?.root ?? null).some(
+        pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === project.id,
+      )
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
       // Also the one that is chosen already: whoever presses it wants to see it.
       if (tab && isShown) return store.activateTab(tab.id)
