@@ -309,4 +309,14 @@ test('a comment waits as it is until its correction takes its place, in the revi
   actions.composerBody.value = 'ONE'
   void submitReview('approve', '')
   await vi.waitFor(() => expect(requests[2]?.sent[2]).toMatchObject({ comments: [{ body: 'one' }] }))
+  await requests[2]!.answer()
+  // What arrives in the comment while the question stands there doesn't make the answer void.
+  setConfirmationPresenter(() => {
+    actions.composerBody.value = 'See ![picture](p.png)'
+    return Promise.resolve(true)
+  })
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'See'
+  void submitReview('comment', '')
+  await vi.waitFor(() => expect(requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] }))
 })

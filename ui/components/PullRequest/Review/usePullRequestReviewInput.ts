@@ -212,10 +212,12 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
             secondaryLabel: 'Discard',
           },
     )
-    if (!answer || composer.value.value !== before) return false
-    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(before.body.trim()) })
+    // A picture may have arrived in it meanwhile.
+    const now = composer.value.value
+    if (!answer || now.anchor !== before.anchor) return false
+    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(now.body.trim()) })
     setComposer(EMPTY_COMPOSER)
-    if (answer !== true) throwAway(before)
+    if (answer !== true) throwAway(now)
     return true
   }
   /** Null when nothing is being written. */
