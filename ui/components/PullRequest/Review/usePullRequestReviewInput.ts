@@ -196,16 +196,28 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     })
   }
   async function askAboutComment(anchor: ReviewAnchor, before: ComposerDraft): Promise<boolean> {
-    const answer = await askConfirmation({
-      title: 'Add your comment to the review?',
-      description: `You are still writing at ${draftLocation(anchor)}.`,
-      confirmLabel: 'Add to review',
-      secondaryLabel: 'Discard',
-    })
-    if (!answer || composer.value.value !== before) return false
-    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(before.body.trim()) })
+    const place = draftLocation(anchor)
+    const answer = await askConfirmation(
+      before.corrects
+        ? {
+            title: 'Take your correction into the review?',
+            description: `You are still changing your comment at ${place}. It stays in the review either way.`,
+            confirmLabel: 'Take it in',
+            secondaryLabel: 'Leave as it was',
+          }
+        : {
+            title: 'Add your comment to the review?',
+            description: `You are still writing at ${place}.`,
+            confirmLabel: 'Add to review',
+            secondaryLabel: 'Discard',
+          },
+    )
+    // A picture may have arrived in it meanwhile.
+    const now = composer.value.value
+    if (!answer || now.anchor !== before.anchor) return false
+    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(now.body.trim()) })
     setComposer(EMPTY_COMPOSER)
-    if (answer !== true) throwAway(before)
+    if (answer !== true) throwAway(now)
     return true
   }
   /** Null when nothing is being written. */
