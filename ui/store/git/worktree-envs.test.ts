@@ -216,9 +216,9 @@ test('two agents side by side stay where they are, and the rest shows the place 
     store.focusPane(tabId, one!.id)
     await nextTick()
     expect(where()[0]).toBe(text ? '/trees/fix' : '/shop')
-    store.focusPane(tabId, other!.id)
-    await nextTick()
   }
+  store.focusPane(tabId, other!.id)
+  await nextTick()
   store.closeTabPane(tabId, store.activePaneId.value!)
   expect(where()).toEqual(['/shop', 'first'])
 })

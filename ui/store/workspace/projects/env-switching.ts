@@ -1,5 +1,5 @@
 import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
-import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
@@ -175,8 +175,14 @@ export function createEnvSwitching(
       const env = findEnv(envs, envId)
       const from = context.getActiveEnvId(tabId, projectId)
       const isOther = env?.id !== from
-      if (!tab || !env || (!isOther && keepAiPanes)) return
+      if (!tab || !env) return
       const roots = envs.map(({ rootPath }) => rootPath)
+      const comesAfter = (leaf: LayoutLeaf) =>
+        leaf.isPinPassing &&
+        getProjectForBinding(leaf.binding)?.id === projectId &&
+        !context.followTab(leaf, from, env, roots).isPinPassing
+      // Changes that stayed elsewhere for a message, which is gone since.
+      if (!isOther && keepAiPanes && !listLayoutPanes(tab.root).some(comesAfter)) return
       const threads = keepAiPanes ? [] : context.listThreadPanes(tabId, projectId)
       const inUse =
         threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
