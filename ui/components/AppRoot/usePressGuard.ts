@@ -65,6 +65,8 @@ interface Press {
   /** In a list: which row it was, in words. */
   row: string | null
   at: number
+  /** When the finger came down: the window may have been busy with the press before. */
+  madeAt: number
   x: number
   y: number
 }
@@ -105,6 +107,7 @@ export function usePressGuard(): void {
     subject: undefined,
     row: null,
     at: -Infinity,
+    madeAt: -Infinity,
     x: 0,
     y: 0,
   }
@@ -122,7 +125,7 @@ export function usePressGuard(): void {
     movedAt < former.at && at - former.at < SERIES_MS && name !== null && name === former.name
   /** A second press at the same place is for what the first one met. */
   function isForFormer(now: Press): boolean {
-    const since = now.at - former.at
+    const since = now.madeAt - former.madeAt
     if (!isSamePlace(now, former) || !former.name || !now.name || isToggle(now.control!)) return false
     const isOtherSubject = !!former.subject && !!now.subject && former.subject !== now.subject
     if (since < DOUBLE_MS && former.row !== now.row) return true
@@ -245,6 +248,7 @@ export function usePressGuard(): void {
           subject: subjectOf(control),
           row: control?.closest(ROWS) ? meaningOf(control) : null,
           at: performance.now(),
+          madeAt: event.timeStamp,
           x: event.clientX,
           y: event.clientY,
         }

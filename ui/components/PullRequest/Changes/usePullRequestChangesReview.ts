@@ -101,15 +101,16 @@ export function usePullRequestChangesReview(source: {
     commentsOpen.value = false
     return ai.captureThread(thread)
   }
+  const ending = computed(() => {
+    const { merged, state: stands } = data.pullRequest.value?.summary ?? {}
+    return merged ? 'Merged already' : stands === 'closed' ? 'Closed already' : null
+  })
   provideReviewSurface({
     review,
     comments,
     viewerLogin,
     isOwn,
-    ending: computed(() => {
-      const { merged, state: stands } = data.pullRequest.value?.summary ?? {}
-      return merged ? 'Merged' : stands === 'closed' ? 'Closed' : null
-    }),
+    ending,
     ready: computed(() => data.diff.value !== null),
     sendToAi,
   })
@@ -163,6 +164,7 @@ export function usePullRequestChangesReview(source: {
   })
 
   return {
+    ending,
     resolveTargetItems: createReviewTargetItemsResolver({
       handlers: {
         reply(id) {
