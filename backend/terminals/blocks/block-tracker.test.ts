@@ -95,6 +95,24 @@ test.each([
   expect(tracker.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
 })
 
+test.each([
+  [' echo é\r', ' echo é'],
+  ['\x1b[A\r', 'ls'],
+])(
+  'a command that the history did not keep is called as it was typed, when that is known: %j',
+  (keys, name) => {
+    const tracker = new BlockTracker()
+    const mark = (letter: string, rest = '') =>
+      tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+    mark('P')
+    tracker.take(Buffer.from('$ \x1b]633;B\x07'), [], 0)
+    tracker.noteTyping(keys)
+    mark('e', 'ls')
+    mark('C')
+    expect(tracker.running?.command).toBe(name)
+  },
+)
+
 test('keys that are pressed before the shell is there have printed nothing', () => {
   const tracker = new BlockTracker()
   for (const key of ['\x1b', '\x1b[A', 'l']) tracker.noteTyping(key)

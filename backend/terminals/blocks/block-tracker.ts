@@ -370,13 +370,16 @@ export class BlockTracker {
     this.events.unfinished?.(text)
   }
 
+  private get firstTypedLine(): string {
+    return this.isTypingKnown ? Buffer.from(this.added.split('\r')[0]!, 'latin1').toString() : ''
+  }
   private takeMark({ letter, rest }: ShellMark, start: number, end: number): void {
     if (!this.shell.sawMarks) this.changeShell({ sawMarks: true })
     if (letter === 'E' || letter === 'e') {
       this.isAccepted = true
       // The history may not have kept the line, and then the shell tells the one before.
       const isUncertain = letter === 'e' || this.submitted?.trim() === unescapeMarkText(rest).trim()
-      this.command = (isUncertain && this.submitted) || unescapeMarkText(rest)
+      this.command = (isUncertain && (this.submitted ?? this.firstTypedLine)) || unescapeMarkText(rest)
     } else if (letter === 'C') this.begin(rest, end)
     else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
     else if (letter === 'P') this.prepare(start, end)

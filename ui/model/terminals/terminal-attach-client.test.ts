@@ -162,7 +162,7 @@ test('a hidden view stops drawing a flood, and shows its end when it is seen aga
   expect(screen).toBe('end of it;live')
 })
 
-test('the rest of a line goes nowhere when its beginning was lost', async () => {
+test('the rest of a line goes nowhere when its beginning was lost, and what comes late of it is not run unseen', async () => {
   await open()
   replies.push(Promise.reject(new Error('gone')) as never)
   client.input('rm -r old')
@@ -171,7 +171,9 @@ test('the rest of a line goes nowhere when its beginning was lost', async () => 
   await settle()
   client.input('\r')
   await vi.advanceTimersByTimeAsync(700)
-  client.input('ls')
-  await settle()
-  expect([written, errors]).toEqual([['ls'], ['Error: gone']])
+  for (const key of ['l', 's', '\r', '\r']) {
+    client.input(key)
+    await settle()
+  }
+  expect([written, errors]).toEqual([['l', 's', '\r'], ['Error: gone']])
 })

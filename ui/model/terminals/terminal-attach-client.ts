@@ -63,6 +63,8 @@ const RESET = [27, 99] // ESC c
 
 /** Keys that follow each other quicker belong together. */
 const PAUSE_MS = 600
+/** Who pauses for so long while they type has seen what stands there. */
+const SEEN_MS = 2000
 
 /**
  * Shows one terminal's output without a byte lost or doubled, and sends what is typed in its order. The stream is counted
@@ -86,6 +88,8 @@ export class TerminalAttachClient {
 
   /** When something that was typed never got there, as the backend had just gone. */
   private lostAt = -Infinity
+  /** When the last key came of a line whose beginning was lost. */
+  private tornAt = -Infinity
   private typed = ''
   private writing = false
   private resending = false
@@ -152,8 +156,13 @@ export class TerminalAttachClient {
     const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
-    if (!text.startsWith('\x1b') && performance.now() - this.lostAt < PAUSE_MS) {
-      return this.loseInput()
+    if (!text.startsWith('\x1b')) {
+      const now = performance.now()
+      if (now - this.lostAt < PAUSE_MS) return this.loseInput()
+      // On a busy computer keys come late, and some of the rest may stand at the prompt: the first Enter only lets it be seen.
+      const isTorn = now - this.tornAt < SEEN_MS
+      this.tornAt = isTorn && !text.includes('\r') ? now : -Infinity
+      if (isTorn && text === '\r') return
     }
     this.typed += text
     // At once: what the page has yet to draw for a key would hold up its echo.
@@ -307,7 +316,7 @@ export class TerminalAttachClient {
   }
 
   private loseInput(): void {
-    this.lostAt = performance.now()
+    this.lostAt = this.tornAt = performance.now()
     // Whoever sends it has yet to note that it went.
     queueMicrotask(() => this.sinks.onInputLost?.())
   }

@@ -35,7 +35,8 @@ export function roomBeside(place: Element, paneId: string): number {
 /** What is seen of an element; null when that is nothing. */
 export function visibleHintRect(element: Element): DOMRect | null {
   const isAway = element.closest('[inert], [aria-hidden="true"], [hidden]') !== null
-  if (isAway || !element.checkVisibility({ visibilityProperty: true })) return null
+  const isCovered = document.querySelector('.glance-card') && !element.closest('.glance-card')
+  if (isAway || isCovered || !element.checkVisibility({ visibilityProperty: true })) return null
   const box = element.getBoundingClientRect()
   let [left, top] = [Math.max(0, box.left), Math.max(0, box.top)]
   let [right, bottom] = [Math.min(innerWidth, box.right), Math.min(innerHeight, box.bottom)]
