@@ -13,7 +13,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { type PullRequestAiReview, usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
-import { provideReviewSurface } from '../Review/review-surface.ts'
+import { provideReviewSurface, type ReviewSurface } from '../Review/review-surface.ts'
 import { createReviewTargetItemsResolver } from '../Review/review-target-items.ts'
 import { createThreadKeyboardActions } from '../Review/thread-keyboard-actions.ts'
 import { usePullRequestReviewToolbar } from '../Review/usePullRequestReviewToolbar.ts'
@@ -56,6 +56,7 @@ export function usePullRequestChangesReview(source: {
   revealThread: (thread: ReviewThread) => unknown
   toggleViewed: (file: DiffFile) => void
 }): {
+  ending: ReviewSurface['ending']
   resolveTargetItems: (element: Element) => DropdownMenuItem[][]
   toolbarItems: ComputedRef<DropdownMenuItem[]>
   /** Why there is no verdict to be given any more. */

@@ -33,13 +33,14 @@ export function usePullRequestPaneTabState(source: {
   const mounted = reactive({ comments: false, changes: false, semanticChanges: false })
   watch(activeTab, tab => (mounted[tab] = true), { immediate: true })
 
-  let lastField: HTMLTextAreaElement | null = null
+  const lastFields = new Map<PullRequestPaneTab, HTMLTextAreaElement | null>()
   useEventListener(document, 'focusin', ({ target }) => {
     if (rootOf(activeTab.value)?.contains(target as Node))
-      lastField = target instanceof HTMLTextAreaElement ? target : null
+      lastFields.set(activeTab.value, target instanceof HTMLTextAreaElement ? target : null)
   })
   function focusActiveTab(): boolean {
     const root = rootOf(activeTab.value)
+    const lastField = lastFields.get(activeTab.value)
     // Whoever comes back to a half-written comment writes on.
     if (lastField?.value && root?.contains(lastField)) {
       lastField.focus({ preventScroll: true })
