@@ -103,9 +103,13 @@ export class AgentCalls {
     this.waiting.delete(requestId)
     call.decide(decision)
   }
+  /** For what the person said something else to; it may be answered by now. */
+  refuse(threadId: string, requestId: string): void {
+    if (this.waiting.get(requestId)?.threadId === threadId)
+      this.respond(threadId, requestId, { decision: 'deny' })
+  }
   /** The turn that asked is over. */
   drop(threadId: string): void {
-    for (const [requestId, call] of this.waiting)
-      if (call.threadId === threadId) this.respond(threadId, requestId, { decision: 'deny' })
+    for (const requestId of this.waiting.keys()) this.refuse(threadId, requestId)
   }
 }

@@ -210,11 +210,16 @@ export function createAiService(backend: Backend): Service & {
       clientCalls.noteAsker(threadId, from)
       // Whoever is mentioned has a budget of their own.
       const require = budgetOverride ? () => {} : requireBudget
-      if (await runs.answerMentions(threadId, request, require)) return thread.record.answer()
-      require(thread.agent.account)
-      const reply = thread.send(request, budgetOverride && { mayExceedBudget: true })
-      void runs.resume(thread)
-      return reply
+      const isForOthers = await runs.answerMentions(threadId, request, require)
+      if (!isForOthers) require(thread.agent.account)
+      const reply = isForOthers ? null : thread.send(request, budgetOverride && { mayExceedBudget: true })
+      // Only now: the turn may end with that, and the next prompt that waited would begin.
+      for (const refused of request.inPlaceOf ?? []) {
+        thread.refuse(refused)
+        calls.refuse(threadId, refused.requestId)
+      }
+      if (!isForOthers) void runs.resume(thread)
+      return { ...reply, ...answer(threadId) }
     },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)

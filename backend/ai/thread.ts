@@ -1,9 +1,9 @@
 import { basename } from 'node:path'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
-import { hasPendingInput } from '@shared/ai/session-status.ts'
+import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { AiPromptRequest, AttachmentPayload, RefusedRequest } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
@@ -560,6 +560,11 @@ export class Thread {
     if (!this.working) this.begin(prompt, { recordHistory: !!said })
     else if (!said) this.addToQueue(prompt)
     this.allowedBefore = allowed
+  }
+  /** For what the person said something else to; it may be answered by now. */
+  refuse({ optionId, requestId }: RefusedRequest): void {
+    const action = optionId ? 'decline' : 'cancel'
+    if (isPendingInput(this.view, requestId)) this.respond(requestId, { action, optionId, answers: {} })
   }
   private noteAnswer(event: Extract<AiSessionEvent, { kind: 'pending-input-resolved' }>): void {
     const { inputKind, requestId, reason, resolvedBy = { kind: 'user' } } = event

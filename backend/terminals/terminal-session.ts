@@ -126,6 +126,8 @@ export class TerminalSession {
   private news: (() => void)[] = []
   private starting: Promise<void> | null = null
   private stopping = false
+  /** A shell that ended with the backend: the next one begins as soon as somebody looks there. */
+  private isToGoOn = false
   private budget = READ_BUDGET
   /** Since the program was last said to be busy. */
   private printed = 0
@@ -154,9 +156,10 @@ export class TerminalSession {
     }
   }
 
-  /** A person worked in this shell, and would miss it. */
+  /** A person worked in this shell, and would miss it, also while the backend that was started anew has yet to begin the next. */
   get wasUsed(): boolean {
-    return this.running && this.commands.size > 0
+    const hasRun = this.commands.size > 0 || this.blocks?.hasRunCommands === true
+    return hasRun && (this.running || this.isToGoOn)
   }
   get running(): boolean {
     return this.pty !== null
@@ -233,7 +236,7 @@ export class TerminalSession {
       if (this.kind === 'shell') this.beginAfterFormer(wasLost)
       else this.beginNextRun()
       this.links.forget()
-      this.stopping = false
+      this.stopping = this.isToGoOn = false
       this.cwd = this.liveCwd = cwd
       this.integrated = this.isSilent = false
       this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
@@ -273,6 +276,12 @@ export class TerminalSession {
       this.setStatus('error', 'error')
       throw error
     }
+  }
+
+  /** Nothing can begin where it works. How the last run went still holds. */
+  refuse(reason: string | null): void {
+    this.lastError = reason
+    this.events.changed(this)
   }
 
   private take(printed: Buffer): void {
@@ -459,6 +468,7 @@ export class TerminalSession {
     const lost = wasRunning && !stored.isWaiting
     if (lost && stored.run) void endRun(stored.run)
     this.epoch = stored.epoch
+    this.isToGoOn = stored.status !== 'exited'
     this.exitCode = stored.exitCode
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
     if (output) this.ring = output

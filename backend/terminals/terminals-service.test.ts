@@ -124,8 +124,34 @@ test('a shell keeps its folder once a command has run in it', async () => {
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
   await expect.poll(() => service.isUsedIn(folder)).toBe(true)
   expect(service.isUsedIn(join(folder, 'other'))).toBe(false)
+  // Nobody has looked there yet since the start.
+  await service.close!()
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  expect(service.isUsedIn(folder)).toBe(true)
   await handlers.drop_terminal_pane({ paneId: 'a' })
   await expect.poll(() => service.isUsedIn(folder)).toBe(false)
+})
+
+test('what a terminal showed can be read in its pane when its worktree is gone', async () => {
+  const tree = join(folder, 'fix')
+  mkdirSync(tree)
+  const envId = `wt:${tree}`
+  const there = { ...shell(envId), cwd: tree }
+  await attach('a', there)
+  await attach('b', { ...there, instanceId: '2' })
+  const read = async () => {
+    const { seedBase64, state } = await attach('a', there)
+    return `${state.status} ${Buffer.from(seedBase64, 'base64').toString()}`
+  }
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'echo $((6 * 7))0\r' })
+  await expect.poll(read).toContain('420')
+  await handlers.drop_terminal_pane({ paneId: 'b' })
+  rmSync(tree, { recursive: true })
+  await handlers.release_env_terminal_runtimes({ envId, onlyIfGone: true })
+  expect(await read()).toMatch(/^stopped .*420/s)
+  const keys = (await handlers.list_pane_statuses(null)).map(({ key }) => key)
+  expect(keys).toEqual([`shell:project:p@env:${envId}`])
 })
 
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */
@@ -137,7 +163,7 @@ async function dropLongAgo(paneId: string): Promise<void> {
 }
 
 test('an idle shell waits for every pane that can come back to it', async () => {
-  const there = shell('wt:/trees/fix')
+  const there = shell(`wt:${folder}`)
   const { sessionId } = await attach('a', there)
   await attach('b', there)
   const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration

@@ -6,6 +6,7 @@ import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle, isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { explainFolder } from '../explain-folder.ts'
 import { describeTerminal } from '../app/activity.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
@@ -231,9 +232,15 @@ export function createTerminalsService(
 
   const isShown = ({ key }: TerminalSession) =>
     panesOf(key).length > 0 || [...parked.values()].some(keys => keys.has(key))
+  const isWorktreeGone = ({ binding }: TerminalSession) => {
+    const folder = worktreePathOfEnvId(binding.envId)
+    return folder !== null && !existsSync(folder)
+  }
   /** Whether it was opened once for a pane: scripts and the first shell of a folder have a place of their own. */
-  const isPassing = ({ binding }: TerminalSession) =>
-    binding.kind === 'customScript' || (binding.kind === 'shell' && !!binding.instanceId)
+  const isPassing = (session: TerminalSession) =>
+    session.binding.kind === 'customScript' ||
+    (session.binding.kind === 'shell' && !!session.binding.instanceId) ||
+    isWorktreeGone(session)
   function tidy(): void {
     const left = [...sessions.values()].filter(one => !one.running && isPassing(one) && !isShown(one))
     if (left.length <= MAX_UNNAMED) return
@@ -281,6 +288,8 @@ export function createTerminalsService(
 
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
+    if (isWorktreeGone(session))
+      return session.refuse(explainFolder(worktreePathOfEnvId(session.binding.envId)!))
     const agentId = signInAgent(session)
     await session.start(async () => {
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
@@ -362,11 +371,8 @@ export function createTerminalsService(
         const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
         await Promise.all(there.map(session => session.stop()))
         if (isThere) return null
-        // The page has given their panes something else to show.
-        for (const session of there) {
-          panesOf(session.key).forEach(unmap)
-          forget(session)
-        }
+        // What a pane still shows stays to be read there.
+        there.filter(({ key }) => !panesOf(key).length).forEach(forget)
         return null
       },
       clear_terminal_pane({ paneId }) {
@@ -420,7 +426,11 @@ export function createTerminalsService(
         const isCatchingUp = pace.hasMissedOutput && pages.of(from).views.has(viewId)
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
-        if (session.kind === 'shell' && !session.running) await start(session)
+        if (session.kind === 'shell' && !session.running)
+          await start(session).catch((error: unknown) => {
+            // Where there is something to read, the state says why no shell follows.
+            if (!session.ring.endOffset) throw error
+          })
         // A view that catches up with a flood does so again and again: no program should redraw itself for that.
         else if (session.running && !isCatchingUp) session.redraw()
         // What still waits to be sent belongs to the seed.
@@ -503,11 +513,15 @@ export function createTerminalsService(
         return item ? { ...item, ownName: terminalNames[session.key] } : []
       })
     },
-    // One that was closed holds nothing up any more, though its shell stays for another while.
-    isUsedIn: folder =>
-      [...sessions.values()].some(
-        session => session.wasUsed && isPathInside(session.liveCwd, folder) && !isIdleAndUnseen(session),
-      ),
+    isUsedIn(folder) {
+      load()
+      // One that was closed holds nothing up any more, though its shell stays for another while.
+      const isOpen = (session: TerminalSession) =>
+        session.running ? !isIdleAndUnseen(session) : isShown(session)
+      return [...sessions.values()].some(
+        session => session.wasUsed && isPathInside(session.liveCwd, folder) && isOpen(session),
+      )
+    },
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
       await Promise.all(there.map(session => session.stop()))

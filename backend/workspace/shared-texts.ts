@@ -21,7 +21,7 @@ export function createSharedTexts(
   return {
     list,
     /** Answers what stands there if that isn't what it was written over. */
-    update({ key, text, over }: Record<'key' | 'text' | 'over', string>): string | null {
+    update: ({ key, text, over }: Record<'key' | 'text' | 'over', string>): string | null => {
       const { [key]: stands = '', ...others } = list()
       if (stands === text) return null
       if (stands !== over) return stands

@@ -103,6 +103,12 @@ export type PromptDisplaySegment =
 /** How a prompt joins a running turn: at the end of the queue, after the agent's current step, or at once. */
 export type QueuePolicy = 'queue' | 'steer' | 'interrupt'
 
+/** What a prompt is said in place of: it is refused in the same step, by this option where there are several. */
+export interface RefusedRequest {
+  requestId: string
+  optionId?: string
+}
+
 export interface AiPromptRequest {
   /** What the agent receives. */
   prompt: string
@@ -118,4 +124,5 @@ export interface AiPromptRequest {
   displaySegments?: PromptDisplaySegment[]
   /** Ids under which the page already shows the two new turns. */
   turnIds?: { userTurnId: string; assistantTurnId: string }
+  inPlaceOf?: readonly RefusedRequest[]
 }

@@ -1,9 +1,18 @@
+import { pendingQuestionKey } from './questions.ts'
 import type { AiSession, AiSessionStatus, AiSessionView } from './session-records.ts'
 
 type Pending = Pick<AiSession, 'pendingPermissions' | 'pendingQuestions' | 'pendingPlan'>
 
 export const hasPendingInput = (session: Pending): boolean =>
   session.pendingPermissions.length > 0 || session.pendingQuestions.length > 0 || session.pendingPlan !== null
+/** Whether the person hasn't answered it yet. */
+export const isPendingInput = (
+  { pendingPermissions, pendingPlan, pendingQuestions }: Pending,
+  id: string,
+): boolean =>
+  pendingPermissions.some(({ requestId }) => requestId === id) ||
+  pendingQuestions.some(question => pendingQuestionKey(question) === id) ||
+  pendingPlan?.toolId === id
 export const pendingInputStatus = (session: Pending): AiSessionStatus =>
   hasPendingInput(session) ? 'awaiting-input' : 'ready'
 /** Whether the session waits for the person, also with a next step that can't begin without them. */

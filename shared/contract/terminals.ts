@@ -177,7 +177,10 @@ export interface TerminalsCommands {
   restart_terminal_panes: Panes
   stop_terminal_panes: Panes
   drop_terminal_pane: Command<{ paneId: string }, null>
-  /** Ends and forgets what runs in an environment that is being removed, or only if its folder is gone. */
+  /**
+   * Ends what runs in an environment that is being removed, or only if its folder is gone. Then what no pane shows is
+   * forgotten.
+   */
   release_env_terminal_runtimes: Command<{ envId: string; onlyIfGone?: true }, null>
   clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
   clear_terminal_history: Command<{ key: string }, null>

@@ -114,6 +114,21 @@ test('what somebody wants otherwise in a plan is among what they have said', asy
   expect((await thread.idle()).promptHistory).toEqual(['plan', 'say shorter'])
 })
 
+test('what is said in place of an answer refuses the request in the same step, and is the next that is done', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('edit NOTES.md')
+  const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
+  await thread.send('say last')
+  const { requestId } = pendingPermissions[0]!
+  const inPlaceOf = [{ requestId, optionId: 'no' }, { requestId: 'answered long ago' }]
+  const reply = await thread.send('say first', { queuePolicy: 'steer', inPlaceOf })
+  expect(reply.pendingPermissions).toEqual([])
+  const { turns } = await thread.idle()
+  const said = turns.flatMap(({ role }, at) => (role === 'user' ? textOfTurn(thread.view!, at) : []))
+  expect(said).toEqual(['edit NOTES.md', 'say first', 'say last'])
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+})
+
 test('a plan that outlived a restart is answered by the words of the person alone', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')

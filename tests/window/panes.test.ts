@@ -180,10 +180,10 @@ test('keys act on the pane that has the keyboard, also when Tab led there, and s
   await openTerminal()
   await choose('shop', 'Split horizontally')
   await script('hello').dragTo(pane('Empty pane'))
-  const [run, last] = ['Run script', 'Close pane'].map(name => pane('hello').getByRole('button', { name }))
-  await run!.last().waitFor()
+  const button = (name: string) => pane('hello').getByRole('button', { name })
+  await button('Run script').last().waitFor()
   await page.keyboard.press('Control+Alt+f')
-  await last!.focus()
+  await button('Exit fullscreen').focus()
   for (let n = 0; n < 8; n++) {
     await page.keyboard.press('Tab')
     expect(await pane('hello').locator(':focus').count()).toBe(1)

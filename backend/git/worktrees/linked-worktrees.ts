@@ -18,9 +18,8 @@ import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
 const MAX_NAME = 40
-/** Why a worktree stays. What was done in its terminal would vanish, and the next command run in the project's own folder. */
-/** One that was closed just now runs on as long as it can be brought back. */
-export const TERMINAL_IS_USED = 'a terminal that you worked in still runs there'
+/** Why a worktree stays: who worked there goes on. A terminal that was closed counts as long as it can be brought back. */
+export const TERMINAL_IS_USED = 'a terminal that you worked in is still open there'
 
 /** Where the work of worktrees that are gone went, for the threads that go on. */
 const GONE = 'gone-worktrees'
@@ -236,7 +235,7 @@ export class LinkedWorktrees {
     if (!held.length && !worker && !isTerminalUsed && isOurs) return null
     const said = [
       worker && `${worker} works in ${name}.`,
-      isTerminalUsed && `A terminal that you worked in still runs in ${name}.`,
+      isTerminalUsed && `A terminal that you worked in is still open in ${name}.`,
       held.length
         ? `${name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,

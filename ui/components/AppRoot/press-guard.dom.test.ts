@@ -33,9 +33,12 @@ function add(name: string, place: number, parent: Element = document.body): HTML
 const put = (element: Element, place: number) =>
   (element.getBoundingClientRect = () => new DOMRect(place * 100, 0, 50, 20))
 
-function tell(element: Element, type: string, detail = 0): void {
+/** `late`: so long the window was busy before it heard of it. */
+function tell(element: Element, type: string, detail = 0, late = 0): void {
   const place = { clientX: hand, clientY: 10, detail }
-  element.dispatchEvent(new MouseEvent(type, { ...place, bubbles: true, cancelable: true }))
+  const event = new MouseEvent(type, { ...place, bubbles: true, cancelable: true })
+  Object.defineProperty(event, 'timeStamp', { value: performance.now() - late })
+  element.dispatchEvent(event)
 }
 function point(element: Element, at = element.getBoundingClientRect().x + 10): void {
   hand = at
@@ -44,9 +47,9 @@ function point(element: Element, at = element.getBoundingClientRect().x + 10): v
   tell(element, 'pointermove')
 }
 /** `count`: as the system counts presses that follow each other at one place. Gives what they did. */
-function press(element: Element, count = 1): string[] {
+function press(element: Element, count = 1, late = 0): string[] {
   for (const type of ['pointerdown', 'mousedown', 'click'])
-    tell(element, type, type === 'pointerdown' ? 0 : count)
+    tell(element, type, type === 'pointerdown' ? 0 : count, late)
   return pressed.splice(0)
 }
 /** Something comes under the pointer by itself, of which the browser tells as if the pointer had come. */
@@ -300,7 +303,11 @@ test('the same button of the next thing is not pressed by who thinks that the fi
   expect(press(approve)).toEqual(['Approve'])
 })
 
-test('an impatient second press closes no second pane, a later one does', async () => {
+test.each([
+  { heardAfter: 500, late: 0 },
+  // The window was busy with the first one until then.
+  { heardAfter: 1000, late: 700 },
+])('an impatient second press closes no second pane, a later one does', async ({ heardAfter, late }) => {
   const close = (pane: string) => {
     const button = add('Close pane', 1)
     button.dataset.subject = pane
@@ -310,8 +317,8 @@ test('an impatient second press closes no second pane, a later one does', async 
   point(first)
   press(first)
   first.remove()
-  await wait(500)
-  expect(press(second)).toEqual([])
+  await wait(heardAfter)
+  expect(press(second, 1, late)).toEqual([])
   await wait(1000)
   press(second)
   second.remove()

@@ -1,5 +1,5 @@
 /** Nobody asks for what changed before that. */
-const KEPT_MS = 1000
+const KEPT_MS = 1200
 
 interface Drawn {
   at: number

@@ -21,6 +21,8 @@ import { watchRecentChanges } from './recent-changes.ts'
 const UNSEEN_MS = 450
 /** What asks something grave has to be read, too. */
 const UNREAD_MS = 750
+/** Nobody closes a question by a press beside it before that. */
+const UNANSWERED_MS = 1000
 /** What somebody's own press, command or turn of the wheel does at once is no surprise. */
 const OWN_MS = 200
 const SCROLL_MS = 500
@@ -63,6 +65,8 @@ interface Press {
   /** In a list: which row it was, in words. */
   row: string | null
   at: number
+  /** When the finger came down: the window may have been busy with the press before. */
+  madeAt: number
   x: number
   y: number
 }
@@ -103,6 +107,7 @@ export function usePressGuard(): void {
     subject: undefined,
     row: null,
     at: -Infinity,
+    madeAt: -Infinity,
     x: 0,
     y: 0,
   }
@@ -120,7 +125,7 @@ export function usePressGuard(): void {
     movedAt < former.at && at - former.at < SERIES_MS && name !== null && name === former.name
   /** A second press at the same place is for what the first one met. */
   function isForFormer(now: Press): boolean {
-    const since = now.at - former.at
+    const since = now.madeAt - former.madeAt
     if (!isSamePlace(now, former) || !former.name || !now.name || isToggle(now.control!)) return false
     const isOtherSubject = !!former.subject && !!now.subject && former.subject !== now.subject
     if (since < DOUBLE_MS && former.row !== now.row) return true
@@ -150,7 +155,7 @@ export function usePressGuard(): void {
   function isUnseen(press: Press): boolean {
     const { at, control, place } = press
     // A press beside it would close it, unread.
-    if (!control?.closest(DIALOGS) && hasCome(BACKDROP, changes.since(UNSEEN_MS, isOwn))) return true
+    if (!control?.closest(DIALOGS) && hasCome(BACKDROP, changes.since(UNANSWERED_MS, isOwn))) return true
     if (!control || !place) return false
     const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
     // Nobody asks for such a question: it may follow the one that was just answered.
@@ -243,6 +248,7 @@ export function usePressGuard(): void {
           subject: subjectOf(control),
           row: control?.closest(ROWS) ? meaningOf(control) : null,
           at: performance.now(),
+          madeAt: event.timeStamp,
           x: event.clientX,
           y: event.clientY,
         }

@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose } from 'vue'
+import { nextTick, onScopeDispose, watch } from 'vue'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import type { InboxCommand } from './useInboxListKeyboard.ts'
 
@@ -36,6 +36,16 @@ export function useWordsForThread(): (
   act: () => void,
 ) => boolean {
   const { inboxCheckedKeys, isInboxSelectionSettled, selectedInboxItem, selectedInboxKey } = useInbox()
+  /** It asked while it was shown: who has answered may have more to say. */
+  let asking: string | null = null
+  watch(
+    selectedInboxItem,
+    item => {
+      if (item?.bucket === 'needsYou') asking = item.key
+      else if (item?.key !== asking) asking = null
+    },
+    { immediate: true, flush: 'sync' },
+  )
   let typedAt = -Infinity
   /** What was typed since the last pause, as long as it may still be commands. */
   let letters = ''
@@ -93,7 +103,7 @@ export function useWordsForThread(): (
       return true
     }
     // What has ended is put away at once, a request only by who doesn't write.
-    const isWaiting = hasPrompt && item.bucket === 'needsYou'
+    const isWaiting = hasPrompt && item.key === asking
     if (!isLetter || !isWaiting || isMove || repeat || !isInboxSelectionSettled()) return false
     held.push(() => selectedInboxKey.value === item.key && act())
     clearTimeout(timer)

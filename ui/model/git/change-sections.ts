@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import {
   buildChangedFileTree,
@@ -130,4 +131,10 @@ export function buildChangeSectionItems(
       items.push({ kind: 'change', rowId: `change:${id}:${row.rowId}`, section, row })
     return items
   })
+}
+
+/** Who staged a file earlier and forgot it reads here that the others stay behind. */
+export function commitButtonLabel(staged: number, unstaged: number): string {
+  if (!unstaged) return 'Commit'
+  return staged ? `Commit ${pluralizeCount(staged, 'staged file')}` : 'Commit all'
 }

@@ -46,6 +46,8 @@ const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
 /** What was written for a thread and hasn't reached the computer, with what may stand there meanwhile. */
 export interface UnsavedDraft extends Pick<ComposerDraft, 'document' | 'text'> {
   over: readonly string[]
+  /** How often the same had been said there by then. */
+  said: number
 }
 const readUnsavedDrafts = (): Record<string, UnsavedDraft> => {
   const stored = read(UNSAVED_DRAFTS)

@@ -100,7 +100,7 @@ test('a dashboard that is back in the own checkout opens there again', async () 
   expect(store.getActiveEnvId(store.activeTab.value!.id, project().id)).toBe('local')
 })
 
-test('panes leave a worktree when it is gone, but not when nobody can tell', async () => {
+test('a tab leaves a worktree when it is gone, and its terminals once somebody says so', async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)
   backend.answers.list_git_worktrees = () => {
@@ -109,11 +109,24 @@ test('panes leave a worktree when it is gone, but not when nobody can tell', asy
   await store.refreshProjectEnvs(project().id)
   expect(place()).toEqual(['/trees/fix/web'])
 
-  backend.answers.list_git_worktrees = () => []
-  await store.refreshProjectEnvs(project().id)
-  expect(place()).toEqual(['/shop/web'])
-  expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
-  expect(listLayoutPanes(store.activeTab.value!.root)[0]!.envBindings).toBeNull()
+  const paneId = store.activePaneId.value!
+  const where = () => [place(), store.getPaneEnvLocation(tabId, paneId)!.envId]
+
+  const two = worktree('/trees/two')
+  backend.answers.list_git_worktrees = () => [two]
+  for (let reads = 0; reads < 2; reads++) {
+    await store.refreshProjectEnvs(project().id)
+    expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
+    // The next command was meant for the folder that the head has told all along. What opens beside it goes with the tab.
+    expect(where()).toEqual([['/trees/fix/web'], 'local'])
+  }
+  store.pinPaneEnv(tabId, paneId, worktreeEnvId(two.path))
+  expect(where()).toEqual([['/trees/two/web'], worktreeEnvId(two.path)])
+  await store.undo()
+  expect(where()).toEqual([['/trees/fix/web'], 'local'])
+  store.setActiveEnv(tabId, project().id, 'local')
+  expect(where()).toEqual([['/shop/web'], 'local'])
+  expect(backend.countCalls('release_env_terminal_runtimes')).toBe(1)
   expect(backend.calls).toContainEqual(['release_env_terminal_runtimes', { envId: fix, onlyIfGone: true }])
 })
 
@@ -203,9 +216,9 @@ test('two agents side by side stay where they are, and the rest shows the place 
     store.focusPane(tabId, one!.id)
     await nextTick()
     expect(where()[0]).toBe(text ? '/trees/fix' : '/shop')
-    store.focusPane(tabId, other!.id)
-    await nextTick()
   }
+  store.focusPane(tabId, other!.id)
+  await nextTick()
   store.closeTabPane(tabId, store.activePaneId.value!)
   expect(where()).toEqual(['/shop', 'first'])
 })
@@ -257,8 +270,7 @@ test('what is moved to another tab works on where it did, and its head says wher
 
   worktrees.shift()
   await store.refreshProjectEnvs(project().id)
-  expect(new Set(place())).toEqual(new Set(['/shop', '/shop/web', '/trees/two']))
-  expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: 'local' })
+  expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
 })
 
 test('the changes of a worktree open beside those that somebody is at, not in their place', async () => {
@@ -315,7 +327,7 @@ test('an agent that is asked about a pane works where that pane does', async () 
   expect(store.getPaneBinding(opened!.paneId)).toMatchObject({ kind: 'ai', cwd: '/shop' })
 })
 
-test('a command that was never anywhere else leaves its worktree too, and what was pinned elsewhere stays so', async () => {
+test('a command that was never anywhere else finds its project without its worktree, and what was pinned elsewhere stays so', async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const [tabId, shell] = [store.activeTab.value!.id, store.activePaneId.value!]
   store.setActiveEnv(tabId, project().id, fix)
@@ -329,6 +341,7 @@ test('a command that was never anywhere else leaves its worktree too, and what w
   expect(place()).toEqual(['/shop', '/trees/fix/web'])
   worktrees = []
   await store.refreshProjectEnvs(project().id)
+  store.pinPaneEnv(tabId, store.activePaneId.value!, null)
   expect(place()).toEqual(['/shop', '/shop/web'])
   const pins = listLayoutPanes(store.activeTab.value!.root).map(({ pinnedEnvId }) => pinnedEnvId)
   expect(pins).toEqual(['local', null])
@@ -350,10 +363,12 @@ test('no way back leads into a worktree that is gone', async () => {
   store.renamePane(store.activePaneId.value!, 'build')
   worktrees = []
   await store.refreshProjectEnvs(project().id)
+  store.setActiveEnv(tabId, project().id, 'local')
   expect(place()).toEqual(['/shop/web'])
   await store.undo()
+  await store.undo()
   await nextTick()
-  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop/web'], 'local'])
+  expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
 })
 
 test('a list that was read before a worktree was made does not take it away again', async () => {

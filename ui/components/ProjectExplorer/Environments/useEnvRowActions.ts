@@ -2,11 +2,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
-import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
+import { followsEnv, retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
@@ -15,13 +16,13 @@ import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
-import { openEnvTerminal } from '@/store/workspace/panes/open-env-terminal.ts'
+import { openEnvTerminal, showEnvTerminal } from '@/store/workspace/panes/open-env-terminal.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
-  /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
+  /** Lets the tab work in the environment; where nothing of the project can follow, a terminal there is shown. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
   /** Shows what was done in a worktree, to bring it into a branch. */
@@ -51,9 +52,6 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       icon: 'i-lucide-triangle-alert',
       color: 'error',
     })
-
-  const shellIn = (project: Project, env: WorktreeEnv) =>
-    retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
 
   const openTerminal = (project: Project, env: WorktreeEnv) => openEnvTerminal(store, project.id, env.id)
   const openThread = ({ name: projectName, path }: Project, { rootPath }: WorktreeEnv) =>
@@ -118,15 +116,15 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     remove,
     select(project, env) {
       const tab = findWorkspaceTab(store.state, tabId())
-      const isShown = store.getTabEnvProjects(tabId()).some(({ id }) => id === project.id)
+      const isShown = listLayoutPanes(tab?.root ?? null).some(
+        pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === project.id,
+      )
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
       // Also the one that is chosen already: whoever presses it wants to see it.
       if (tab && isShown) return store.activateTab(tab.id)
-      const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
-      void attempt(
-        store.state,
-        store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }),
-      )
+      if (tab?.root) return showEnvTerminal(store, project.id, env.id)
+      const binding = retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
+      void attempt(store.state, store.openPane({ binding, placement: { mode: 'activeTab' } }))
     },
     menuOf(project, env, task) {
       const { rootPath: path, worktree } = env

@@ -58,6 +58,8 @@ export function usePullRequestChangesReview(source: {
 }): {
   resolveTargetItems: (element: Element) => DropdownMenuItem[][]
   toolbarItems: ComputedRef<DropdownMenuItem[]>
+  /** Why there is no verdict to be given any more. */
+  ending: ComputedRef<string | null>
   shortcuts: PullRequestChangesShortcuts
 } {
   const { activeFileKey, controller, diffArea, entries, revealThread, state, threads, toggleViewed } = source
@@ -101,15 +103,16 @@ export function usePullRequestChangesReview(source: {
     commentsOpen.value = false
     return ai.captureThread(thread)
   }
+  const ending = computed(() => {
+    const { merged, state: stands } = data.pullRequest.value?.summary ?? {}
+    return merged ? 'Merged already' : stands === 'closed' ? 'Closed already' : null
+  })
   provideReviewSurface({
     review,
     comments,
     viewerLogin,
     isOwn,
-    ending: computed(() => {
-      const { merged, state: stands } = data.pullRequest.value?.summary ?? {}
-      return merged ? 'Merged' : stands === 'closed' ? 'Closed' : null
-    }),
+    ending,
     ready: computed(() => data.diff.value !== null),
     sendToAi,
   })
@@ -163,6 +166,7 @@ export function usePullRequestChangesReview(source: {
   })
 
   return {
+    ending,
     resolveTargetItems: createReviewTargetItemsResolver({
       handlers: {
         reply(id) {

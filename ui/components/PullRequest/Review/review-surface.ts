@@ -10,7 +10,7 @@ export interface ReviewSurface {
   viewerLogin: ComputedRef<string | null>
   /** The viewer wrote it, and may only comment. */
   isOwn: ComputedRef<boolean>
-  /** Such as "Merged", by somebody else perhaps while the review is written. */
+  /** Such as "Merged already", by somebody else perhaps while the review is written. */
   ending: ComputedRef<string | null>
   /** The diff's commit is known. */
   ready: ComputedRef<boolean>

@@ -301,4 +301,22 @@ test('a comment waits as it is until its correction takes its place, in the revi
   await editDraft(drafts.value[0]!)
   void submitReview('comment', '')
   expect([requests[1]!.sent[2], actions.anchor.value]).toMatchObject([{ comments: [{ body: 'one' }] }, null])
+  await requests[1]!.answer('GitHub is tired')
+  // Nor does it go with a correction that somebody leaves as they send the review.
+  const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
+  setConfirmationPresenter(() => Promise.resolve('secondary'))
+  await editDraft(drafts.value[0]!)
+  actions.composerBody.value = 'ONE'
+  void submitReview('approve', '')
+  await vi.waitFor(() => expect(requests[2]?.sent[2]).toMatchObject({ comments: [{ body: 'one' }] }))
+  await requests[2]!.answer()
+  // What arrives in the comment while the question stands there doesn't make the answer void.
+  setConfirmationPresenter(() => {
+    actions.composerBody.value = 'See ![picture](p.png)'
+    return Promise.resolve(true)
+  })
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'See'
+  void submitReview('comment', '')
+  await vi.waitFor(() => expect(requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] }))
 })

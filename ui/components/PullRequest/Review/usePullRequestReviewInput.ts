@@ -43,8 +43,10 @@ const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
 type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
 const NO_REPLIES: Replies = []
 const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
-const REDRAWN_MS = 500
 const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
+
+/** Where one writes in a field. */
+export type Caret = readonly [start: number, end: number]
 
 export interface ReviewInputSource {
   projectId: () => string | null
@@ -80,10 +82,10 @@ export interface PullRequestReviewInput {
   clearAnchor: () => void
   /** The same for a person who doesn't want to go on; it can be taken back. */
   cancelComment: () => void
-  /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. */
-  claimComposerFocus: () => boolean
+  /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. One that was drawn anew gets its caret. */
+  claimComposerFocus: () => boolean | Caret
   /** It had the keyboard as it went: it may only be drawn anew, such as in the other layout of the diff. */
-  leaveComposerFocus: () => void
+  leaveComposerFocus: (caret: Caret) => void
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
   /** Who goes on says what becomes of the comment that they are still writing: false when they think better of it, null when there is none. */
   settleComment: () => Promise<boolean> | null
@@ -173,7 +175,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
 
   let anchored = 0
   let focused = 0
-  let leftAt = -Infinity
+  let left: Caret | null = null
   function setComposer(draft: ComposerDraft): void {
     anchorError.value = composerError.value = null
     composer.value.value = draft
@@ -196,16 +198,28 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     })
   }
   async function askAboutComment(anchor: ReviewAnchor, before: ComposerDraft): Promise<boolean> {
-    const answer = await askConfirmation({
-      title: 'Add your comment to the review?',
-      description: `You are still writing at ${draftLocation(anchor)}.`,
-      confirmLabel: 'Add to review',
-      secondaryLabel: 'Discard',
-    })
-    if (!answer || composer.value.value !== before) return false
-    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(before.body.trim()) })
+    const place = draftLocation(anchor)
+    const answer = await askConfirmation(
+      before.corrects
+        ? {
+            title: 'Take your correction into the review?',
+            description: `You are still changing your comment at ${place}. It stays in the review either way.`,
+            confirmLabel: 'Take it in',
+            secondaryLabel: 'Leave as it was',
+          }
+        : {
+            title: 'Add your comment to the review?',
+            description: `You are still writing at ${place}.`,
+            confirmLabel: 'Add to review',
+            secondaryLabel: 'Discard',
+          },
+    )
+    // A picture may have arrived in it meanwhile.
+    const now = composer.value.value
+    if (!answer || now.anchor !== before.anchor) return false
+    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(now.body.trim()) })
     setComposer(EMPTY_COMPOSER)
-    if (answer !== true) throwAway(before)
+    if (answer !== true) throwAway(now)
     return true
   }
   /** Null when nothing is being written. */
@@ -286,12 +300,16 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       throwAway(before)
     },
     claimComposerFocus() {
-      const isNew = focused !== anchored || performance.now() - leftAt < REDRAWN_MS
+      const isNew = focused !== anchored
       focused = anchored
-      return isNew
+      return isNew || (left ?? false)
     },
-
-    leaveComposerFocus: () => void (leftAt = performance.now()),
+    leaveComposerFocus(caret) {
+      left = caret
+      // Whatever the hand does next, it does elsewhere.
+      for (const type of ['keydown', 'pointerdown', 'wheel'])
+        window.addEventListener(type, () => (left = null), { capture: true, once: true })
+    },
     async addSingleComment(comment) {
       const [at, commitId] = [place(), headSha()]
       if (!at || !commitId) {

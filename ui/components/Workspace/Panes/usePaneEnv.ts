@@ -1,4 +1,4 @@
-import { findEnv, isLocalEnvId } from '@shared/project-envs.ts'
+import { envShortLabel, findEnv, isLocalEnvId } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef } from 'vue'
 import { getPaneEnvId } from '@/model/workspace/panes/pane-environments.ts'
@@ -9,8 +9,10 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface PaneEnv {
   envs: ComputedRef<readonly WorktreeEnv[]>
   effectiveEnvId: ComputedRef<string>
-  /** Null for one that isn't known, such as before the worktrees are read. */
-  activeEnv: ComputedRef<WorktreeEnv | null>
+  /** The name of that one, also when it isn't known, such as before the worktrees are read. */
+  label: ComputedRef<string>
+  /** Its folder is no more, and what the pane holds of it can still be read. */
+  isGone: ComputedRef<boolean>
   /** Somebody has chosen that it stays there whatever its tab shows. */
   isPinned: ComputedRef<boolean>
   /** There is something to choose. */
@@ -23,16 +25,21 @@ export interface PaneEnv {
 export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv {
   const store = useVelmora()
   const tab = computed(() => findTab(store.state, tabId()))
-  const project = computed(() => store.getProjectForBinding(pane().binding))
+  const project = computed(() => store.getPaneProject(pane()))
   const envs = computed(() => (project.value ? store.getProjectEnvs(project.value.id) : []))
   const effectiveEnvId = computed(() =>
     tab.value && project.value ? getPaneEnvId(pane(), tab.value, project.value.id, envs.value) : 'local',
   )
+  const activeEnv = computed(() => findEnv(envs.value, effectiveEnvId.value))
   const pin = (id: string | null) => store.pinPaneEnv(tabId(), pane().id, id)
   return {
     envs,
     effectiveEnvId,
-    activeEnv: computed(() => findEnv(envs.value, effectiveEnvId.value) ?? null),
+    label: computed(() => activeEnv.value?.label ?? envShortLabel(effectiveEnvId.value)),
+    isGone: computed(() => {
+      if (activeEnv.value) return activeEnv.value.worktree?.prunable === true
+      return !!project.value && !!store.state.git.linkedWorktrees[project.value.id]
+    }),
     isPinned: computed(() => !!pane().pinnedEnvId && !pane().isPinPassing),
     isOffered: computed(
       () =>

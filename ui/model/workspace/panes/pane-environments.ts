@@ -9,6 +9,7 @@ import {
 } from '@shared/project-envs.ts'
 import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import type {
   CustomScriptBinding,
   PaneBinding,
@@ -61,6 +62,20 @@ function applyEnvToBinding(
   const { envRootPath: __, ...script } = rest
   return isLocalEnvId(id) ? script : { ...script, envId: id, envRootPath: rootPath }
 }
+const FOLLOWING_GIT: ReadonlySet<string> = new Set([
+  'gitCommit',
+  'gitCommitDiff',
+  'gitCommitGraph',
+  'gitRefDiff',
+  'gitFileHistory',
+  'gitBlame',
+])
+/** Whether a pane shows something else when its tab is in another environment. An automation or a task doesn't. */
+export const followsEnv = (binding: PaneBinding | null): boolean =>
+  binding?.kind === 'ai' ||
+  isTerminalBinding(binding) ||
+  (binding !== null && FOLLOWING_GIT.has(binding.kind))
+
 /** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
 export function retargetBindingToEnv<B extends PaneBinding>(
   binding: B,

@@ -12,16 +12,16 @@ export function findPaneShowing(tabs: readonly WorkspaceTab[], shows: Shows): Pa
       if (binding && shows(binding)) return { tabId, paneId }
   return null
 }
-/** A tab that is there for nothing but this; the active one first. */
+/** A tab that is there for nothing but this, or else one where it stands beside others; the active one first. */
 export function findDedicatedPane(
   tabs: readonly WorkspaceTab[],
   activeTab: WorkspaceTab | null,
   shows: Shows,
+  alsoBeside = false,
 ): PaneAddress | null {
-  const alone = (activeTab ? [activeTab, ...tabs] : tabs).filter(
-    ({ kind, root }) => kind === 'workspace' && root?.kind === 'terminal',
-  )
-  return findPaneShowing(alone, shows)
+  const inOrder = (activeTab ? [activeTab, ...tabs] : tabs).filter(({ kind }) => kind === 'workspace')
+  const alone = inOrder.filter(({ root }) => root?.kind === 'terminal')
+  return findPaneShowing(alone, shows) ?? (alsoBeside ? findPaneShowing(inOrder, shows) : null)
 }
 
 /** The changes of a pull request stand in the same pane as the rest of it. */

@@ -1,12 +1,13 @@
-import { attempt } from '../../app/attempt.ts'
-import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { AiAttachment, RefusedRequest } from '@shared/ai/prompt-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type {
+  AiSessionView,
   PendingPermission,
   PendingPlan,
   PendingQuestion,
   QuestionAnswers,
 } from '@shared/ai/session-records.ts'
+import { isPendingInput } from '@shared/ai/session-status.ts'
 import type { PlanContinuation, PlanContinuationRequest } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
@@ -65,13 +66,21 @@ function withGivenAnswers(
   }
 }
 
-const isPending = (
-  { pendingPermissions, pendingPlan, pendingQuestions }: PageAiSession,
-  id: string,
-): boolean =>
-  pendingPermissions.some(({ requestId }) => requestId === id) ||
-  pendingQuestions.some(question => pendingQuestionKey(question) === id) ||
-  pendingPlan?.toolId === id
+/** All that a thread waits for; it knows whose agent is gone and needs no refusal. */
+const listRefusals = ({
+  pendingAgentCalls,
+  pendingPermissions,
+  pendingPlan,
+  pendingQuestions,
+}: AiSessionView): RefusedRequest[] => [
+  ...pendingPermissions.map(permission => ({
+    requestId: permission.requestId,
+    ...(!permission.recovered && { optionId: rejectOptionOf(permission)?.id }),
+  })),
+  ...(pendingPlan ? [{ requestId: pendingPlan.toolId }] : []),
+  ...pendingAgentCalls.map(({ requestId }) => ({ requestId })),
+  ...pendingQuestions.map(question => ({ requestId: pendingQuestionKey(question) })),
+]
 
 export function createPendingInputResponders({ state, ai, answers }: AiContext): PendingInputResponders {
   function sessionOf(key: string): PageAiSession {
@@ -121,7 +130,8 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       console.error('[ai-session] respondPendingInput failed:', error)
       const held = state.aiSessions[key]
       // Another answer may have come first, and the news of it is on its way.
-      if (isAiSessionView(held) && isPending(held, requestId)) await ai.refreshAiSessionThread(held.threadId)
+      if (isAiSessionView(held) && isPendingInput(held, requestId))
+        await ai.refreshAiSessionThread(held.threadId)
       const now = state.aiSessions[key]
       // A thread knows itself how it is: that an answer didn't arrive, who gave it is told.
       if (now && !isAiSessionView(now)) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
@@ -222,8 +232,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     return { requestId: permission.requestId, optionId: rejectOptionOf(permission)?.id }
   }
   function refuseAll(key: string, session: PageAiSession): Promise<unknown>[] {
-    const { threadId, pendingPermissions, pendingQuestions, pendingPlan } = session
-    const calls = isAiSessionView(session) ? session.pendingAgentCalls : []
+    const { pendingPermissions, pendingQuestions, pendingPlan } = session
     return [
       ...pendingPermissions.map(permission => {
         const reject = rejectOptionOf(permission)
@@ -233,9 +242,6 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
           : dismissPermission(key, permission.requestId)
       }),
       ...(pendingPlan ? [answerPlan(key, false)] : []),
-      ...calls.map(({ requestId }) =>
-        invokeBackend('respond_agent_call', { threadId, requestId, decision: 'deny' }),
-      ),
       ...pendingQuestions.map(question => answerQuestion(key, question, 'cancel')),
     ]
   }
@@ -279,16 +285,9 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         return true
       }
       const { text: all, ...sent } = withGivenAnswers(session.pendingQuestions, text, options)
-      const { pendingPermissions, pendingPlan, pendingQuestions } = session
-      const isAgentThere =
-        isAiSessionView(session) &&
-        session.status === 'awaiting-input' &&
-        ![...pendingPermissions, ...pendingQuestions, pendingPlan].some(pending => pending?.recovered)
-      if (isAgentThere) {
-        const asking = { ...session }
-        if (!(await ai.steerAiPrompt(key, all, attachments, { ...sent, isAnswer: true }))) return false
-        await attempt(state, Promise.all(refuseAll(key, asking)))
-        return true
+      if (isAiSessionView(session)) {
+        const inPlaceOf = listRefusals(session)
+        return inPlaceOf.length > 0 && ai.steerAiPrompt(key, all, attachments, { ...sent, inPlaceOf })
       }
       const refusals = refuseAll(key, session)
       if (!refusals.length) return false

@@ -1,4 +1,9 @@
-import type { AiAttachment, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import type {
+  AiAttachment,
+  PaneContext,
+  PromptDisplaySegment,
+  RefusedRequest,
+} from '@shared/ai/prompt-records.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 export interface PromptSendOptions {
@@ -10,6 +15,7 @@ export interface PromptSendOptions {
   displaySegments?: PromptDisplaySegment[]
   /** Joins the queue while the agent asks something; without it such a prompt is refused. */
   waitsForAnswers?: boolean
+  inPlaceOf?: readonly RefusedRequest[]
 }
 
 /** A prompt with all that is sent with it. */

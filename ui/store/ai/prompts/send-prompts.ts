@@ -28,14 +28,13 @@ export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> 
     options?: PromptSendOptions,
   ) => Promise<boolean>
   /**
-   * Sends a prompt into the running turn: after the agent's present step, or at once. What is said in place of an answer
-   * goes ahead of the refusal: the turn may end with that, and the next prompt that waited would begin.
+   * Sends a prompt into the running turn: after the agent's present step, or at once.
    */
   steerAiPrompt: (
     key: string,
     prompt: string,
     attachments?: AiAttachment[],
-    options?: PromptSendOptions & { interrupt?: boolean; isAnswer?: boolean },
+    options?: PromptSendOptions & { interrupt?: boolean },
   ) => Promise<boolean>
   /** Sends the first prompt that waits in a session of the page's own, when it is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
@@ -148,16 +147,11 @@ export function createSendPrompts(context: AiContext): SendPrompts {
 
   return {
     sendAiPrompt,
-    async steerAiPrompt(
-      key,
-      prompt,
-      attachments = [],
-      { interrupt = false, isAnswer = false, ...options } = {},
-    ) {
+    async steerAiPrompt(key, prompt, attachments = [], { interrupt = false, ...options } = {}) {
       const displayText = orElse(options.displayText, prompt)
       const session = await findSession(key, displayText, attachments, options)
       if (!session) return false
-      const isAwaited = isAnswer && session.status === 'awaiting-input'
+      const isAwaited = options.inPlaceOf && session.status === 'awaiting-input'
       if (!isSessionBusy(session) && !isAwaited) return sendTo(session, prompt, attachments, options)
       return join(session, submissionOf(prompt, attachments, options), interrupt ? 'interrupt' : 'steer')
     },

@@ -3,6 +3,7 @@ import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { until } from '@vueuse/core'
 import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
 import type { OptimisticSubmittedTurn, PageAiSession } from '@/model/ai/page-session.ts'
+import { countSaid } from '@/model/ai/prompt/count-said.ts'
 import { chosenSettings } from '@/model/ai/models/pending-settings.ts'
 import { isRequestLost, isRequestUnsent } from '@/platform/remote/lost-request.ts'
 import type { AiContext } from '../ai-context.ts'
@@ -54,15 +55,8 @@ const requestOf = (session: PageAiSession, sent: Submission): AiPromptRequest =>
   mode: chosenSettings(session).mode,
   ...(sent.contexts?.length && { contexts: sent.contexts }),
   ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
+  ...(sent.inPlaceOf && { inPlaceOf: sent.inPlaceOf }),
 })
-
-/** How often a text was said in a thread, or waits there. */
-const countSaid = ({ queuedPrompts, turns }: PageAiSession, text: string): number =>
-  queuedPrompts.filter(prompt => prompt.text === text).length +
-  turns.filter(
-    ({ items, role }) =>
-      role === 'user' && items.some(item => item.kind === 'text' && item.segment.text === text),
-  ).length
 
 /** Sends to threads, which the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {

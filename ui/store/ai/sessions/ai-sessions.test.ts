@@ -157,19 +157,11 @@ test('a text in place of the answers says what was answered already, but not wha
   backend.answers.ensure_ai_session_view = () => viewOf({ ...asking, backendSessionId: 's1' })
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
-  backend.answers.respond_ai_pending_input = () =>
-    backend.emit('ai-session-view:changed', {
-      threadId: 't1',
-      view: viewOf({ revision: 2, status: 'streaming' }),
-    })
   expect(await store.redirectPendingInput(KEY, { text: 'Ask Ada.', attachments: [] })).toBe(true)
   const prompt = 'Which colour? Red\nSize: small\n\nAsk Ada.'
-  expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.' }])
-  // The refusal may end the turn, and then another prompt that waited would be the next.
-  const order = backend.calls
-    .map(([command]) => command)
-    .filter(command => /^(send|respond)_ai_/.test(command))
-  expect(order).toEqual(['send_ai_session_prompt', 'respond_ai_pending_input'])
+  // A page that goes right then leaves nothing half done.
+  const inPlaceOf = [{ requestId: 'q' }]
+  expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.', inPlaceOf }])
 })
 
 test('a failed send keeps the text within reach, and a lost backend stops what it was doing', async () => {
@@ -456,6 +448,14 @@ test('a phone knows its own words again that the computer heard last, whatever i
   delete store.state.aiSessions[KEY]
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
   expect(session().composer?.text).toBe('half a thought')
+  // Sent as the page went, and heard.
+  await write('')
+  delete store.state.aiSessions[KEY]
+  const turns = [turn('u', 'user', 'half a thought')]
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ turns }) })
+  expect(session().composer?.text).toBe('')
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ revision: 2, composer }) })
+  await write('half a thought')
   await write('')
   const kept: { text: string; over: string[] }[] = []
   backend.answers.update_ai_session_composer = payload => (kept.push(payload as never), null)

@@ -2,6 +2,7 @@ import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { countSaid } from '@/model/ai/prompt/count-said.ts'
 import { mergeDrafts } from '@/model/ai/prompt/merge-drafts.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
@@ -90,7 +91,8 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)
       unsavedDrafts.set(threadId, over)
       // Of a prompt that was sent nobody knows yet whether it arrives.
-      if (isRemoteControlClient() && text.trim()) storeUnsavedDraft(threadId, { text, document, over })
+      if (isRemoteControlClient() && text.trim())
+        storeUnsavedDraft(threadId, { text, document, over, said: countSaid(session, text.trim()) })
       const run: Promise<unknown> = invokeBackend('update_ai_session_composer', {
         threadId,
         text,

@@ -15,6 +15,7 @@ import {
   type OptimisticSubmittedTurn,
   type PageAiSession,
 } from '@/model/ai/page-session.ts'
+import { countSaid } from '@/model/ai/prompt/count-said.ts'
 import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { aiThreadSessionKey, threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
@@ -128,7 +129,9 @@ export function createSessionViews(context: AiContext): SessionViews {
     const isLost = isAiSessionView(held) && held.revision < 0
     const isFirst = !isAiSessionView(held)
     // Written before the page was loaded anew.
-    const kept = isFirst && isRemoteControlClient() ? takeUnsavedDraft(view.threadId) : null
+    const unsaved = isFirst && isRemoteControlClient() ? takeUnsavedDraft(view.threadId) : null
+    // It may have been sent as the page went, and have come.
+    const kept = unsaved && countSaid(view, unsaved.text.trim()) > unsaved.said ? null : unsaved
     if (kept) unsavedDrafts.set(view.threadId, kept.over)
     const draft = kept && held?.composer ? joinDrafts(kept, held.composer) : (kept ?? held?.composer)
     const files = (kept ? next : held)?.pendingAttachments ?? []

@@ -12,6 +12,7 @@ import {
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
@@ -39,9 +40,11 @@ export interface ProjectEnvs {
   getTabEnvProjects: (tabId: string) => Project[]
   /** The panes of a tab that show threads of the project. */
   listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]
-  /** Where a pane works; null for one that belongs to no project. */
+  /** The project of a pane, also when its command ran in a worktree that is gone and no longer tells it. */
+  getPaneProject: (leaf: LayoutLeaf) => Project | null
+  /** Where a pane works, and what is begun from it; null for one that belongs to no project. */
   getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
-  /** The pane shows a thread that can still be read, though its folder was removed with a worktree. */
+  /** The pane shows a thread or a terminal that can still be read, though its folder was removed with a worktree. */
   isWorktreeGone: (binding: PaneBinding | null) => boolean
   /** Of what the tab has open in the environment, also while it shows another; null when that is nothing. */
   getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
@@ -68,15 +71,20 @@ export function createProjectEnvs(
   const envIdOf = (tab: WorkspaceTab | undefined, projectId: string) =>
     tab?.activeEnvByProject?.[projectId] ?? LOCAL_ENV_ID
   const rootsOf = (projectId: string) => getProjectEnvs(projectId).map(({ rootPath }) => rootPath)
+  const getPaneProject = ({ binding, envBindings }: LayoutLeaf) =>
+    getProjectForBinding(binding) ?? getProjectForBinding(envBindings?.[LOCAL_ENV_ID] ?? null)
 
   function getPaneEnvLocation(tabId: string, paneId: string): EnvLocation | null {
     const tab = findTab(state, tabId)
     const leaf = findLeaf(tab?.root ?? null, paneId)
-    const project = getProjectForBinding(leaf?.binding ?? null)
-    if (!leaf || !project) return null
+    const project = leaf && getPaneProject(leaf)
+    if (!project) return null
     const envs = getProjectEnvs(project.id)
     const named = getBindingEnvId(leaf.binding, envs)
-    const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+    const own = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+    // What begins beside a terminal whose worktree is gone belongs where the tab is.
+    const isGone = state.git.linkedWorktrees[project.id] && !findEnv(envs, own)
+    const envId = isGone && isTerminalBinding(leaf.binding) ? envIdOf(tab, project.id) : own
     const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
     return { projectId: project.id, envId, rootPath }
   }
@@ -110,12 +118,14 @@ export function createProjectEnvs(
       listLayoutPanes(findTab(state, tabId)?.root ?? null)
         .filter(isAiLeaf)
         .filter(({ binding }) => getProjectForBinding(binding)?.id === projectId),
+    getPaneProject,
     getPaneEnvLocation,
     isWorktreeGone(binding) {
-      if (binding?.kind !== 'ai' || !binding.projectRootPath) return false
       const project = getProjectForBinding(binding)
       // Worktrees that were never read aren't gone.
       if (!project || !state.git.linkedWorktrees[project.id]) return false
+      if (isTerminalBinding(binding)) return !findEnv(getProjectEnvs(project.id), getBindingEnvId(binding))
+      if (binding?.kind !== 'ai' || !binding.projectRootPath) return false
       return !rootsOf(project.id).some(root => isPathInside(binding.cwd, root))
     },
     getEnvDisplayStatus(tabId, projectId, envId) {

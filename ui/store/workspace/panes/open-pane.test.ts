@@ -77,6 +77,18 @@ test('a new agent works where the pane in use does, also beside a pull request',
   expect(store.getPaneBinding(other.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
 })
 
+test('a pull request with a terminal beside it is found again from its row', async () => {
+  const request = { projectId: 'p', cwd: '/p', repoFullName: 'acme/shop', number: 2, label: '#2' }
+  const made = (await store.openPullRequestPaneInDedicatedTab(request))!
+  await store.newTerminalInActiveTab()
+  await store.openScriptInNewTab('s')
+  expect(await store.openPullRequestPaneInDedicatedTab(request)).toEqual({
+    ...made,
+    created: false,
+    via: 'dedicated',
+  })
+})
+
 test('a terminal beside the changes of a worktree works there', async () => {
   const { tabId, paneId } = (await store.openGitWorktreePaneInDedicatedTab('p', '/p', '/w', 'fix'))!
   store.splitTabPane(tabId, paneId, 'horizontal')

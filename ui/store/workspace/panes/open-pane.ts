@@ -4,7 +4,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { type AiBinding, findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
-import { findDedicatedPane, findPaneShowing } from '@/model/workspace/panes/pane-lookups.ts'
+import { findDedicatedPane } from '@/model/workspace/panes/pane-lookups.ts'
 import { commitMessageOf } from '@/model/git/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
@@ -89,15 +89,9 @@ export function createOpenPaneResolver(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      const found =
-        findDedicatedPane(state.tabs, context.activeTab.value, shows) ??
-        // A tab that was made for it has the panes of a template as well: a second one would be no help.
-        (hasAnyTemplateDefault(state.data)
-          ? findPaneShowing(
-              state.tabs.filter(({ kind }) => kind === 'workspace'),
-              shows,
-            )
-          : null)
+      // With a terminal beside it, or the panes of a template, it is still where the person works on it. The panes of git have a setting of their own for that.
+      const alsoBeside = !hooks.reuseFamily || hasAnyTemplateDefault(state.data)
+      const found = findDedicatedPane(state.tabs, context.activeTab.value, shows, alsoBeside)
       if (found) return { ...found, via: 'dedicated' }
     }
     if (reuse.git && hooks.reuseFamily === 'git') {

@@ -1,7 +1,8 @@
 import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
-import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
@@ -42,7 +43,10 @@ export interface EnvSwitching {
   ) => void
   /** For a pane that came from elsewhere, such as a glance: it works on there, and its head says so. */
   applyTabEnvToPane: (tabId: string, paneId: string, fromEnvId: string) => void
-  /** Brings panes home whose worktree is gone; `former` are the environments known before. */
+  /**
+   * Brings panes home whose worktree is gone; `former` are the environments known before. A terminal stays with what it holds
+   * until somebody chooses another place: the next command isn't meant for another folder.
+   */
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
 }
 
@@ -58,6 +62,19 @@ export function createEnvSwitching(
   }
   function chooseEnv(tab: WorkspaceTab, projectId: string, envId: string): void {
     tab.activeEnvByProject = normalizeActiveEnvMap({ ...tab.activeEnvByProject, [projectId]: envId })
+  }
+  /** What was left in a worktree that is gone takes the way through the project's own folder, where its place is known. */
+  function switchEnv(
+    leaf: LayoutLeaf,
+    from: string,
+    env: WorktreeEnv,
+    envs: readonly WorktreeEnv[],
+  ): LayoutLeaf {
+    const roots = envs.map(({ rootPath }) => rootPath)
+    const local = envs[0]!
+    return isGone(envs, from)
+      ? switchLeafEnv(switchLeafEnv(leaf, from, local, roots), local.id, env, roots)
+      : switchLeafEnv(leaf, from, env, roots)
   }
   const isGone = (envs: readonly WorktreeEnv[], id: string | null | undefined): id is string =>
     !isLocalEnvId(id) && !findEnv(envs, id)
@@ -86,7 +103,8 @@ export function createEnvSwitching(
         if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
         const left = [leaf.pinnedEnvId ?? active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
         const parked = Object.entries(leaf.envBindings ?? {})
-        if (!left && !parked.some(([id]) => isGone(envs, id))) return leaf
+        const isSettled = left === leaf.pinnedEnvId && isTerminalBinding(leaf.binding) && leaf.isPinPassing
+        if ((!left || isSettled) && !parked.some(([id]) => isGone(envs, id))) return leaf
         if (left) gone.add(left)
         const roots = [
           ...[...envs, ...former].map(({ rootPath }) => rootPath),
@@ -94,9 +112,13 @@ export function createEnvSwitching(
         ]
         const isHome = context.getActiveEnvId(tab.id, projectId) === local.id
         const pin = { pinnedEnvId: isHome ? null : local.id, isPinPassing: !isHome }
-        const next = left ? switchLeafEnv({ ...leaf, ...pin }, left, local, roots) : leaf
-        const kept = Object.entries(next.envBindings ?? {}).filter(([id]) => !isGone(envs, id))
-        return { ...next, envBindings: kept.length ? Object.fromEntries(kept) : null }
+        const home = left ? switchLeafEnv({ ...leaf, ...pin }, left, local, roots) : leaf
+        const kept = Object.entries(home.envBindings ?? {}).filter(([id]) => !isGone(envs, id))
+        if (left && isTerminalBinding(leaf.binding)) {
+          const envBindings = { ...Object.fromEntries(kept), [local.id]: home.binding! }
+          return { ...leaf, pinnedEnvId: left, isPinPassing: true, envBindings }
+        }
+        return { ...home, envBindings: kept.length ? Object.fromEntries(kept) : null }
       })
     }
     for (const envId of gone)
@@ -118,14 +140,13 @@ export function createEnvSwitching(
   function movePane(tabId: string, paneId: string, change: (leaf: LayoutLeaf) => LayoutLeaf): void {
     const tab = findTab(state, tabId)
     const leaf = findLeaf(tab?.root ?? null, paneId)
-    const projectId = leaf && getProjectForBinding(leaf.binding)?.id
+    const projectId = leaf && context.getPaneProject(leaf)?.id
     if (!tab || !projectId || leaf.binding?.kind === 'ai') return
     const envs = getProjectEnvs(projectId)
     const from = getPaneEnvId(leaf, tab, projectId, envs)
     const changed = change(leaf)
     const env = findEnv(envs, getPaneEnvId(changed, tab, projectId, envs))
-    const roots = envs.map(({ rootPath }) => rootPath)
-    const next = env ? switchLeafEnv(changed, from, env, roots) : changed
+    const next = env ? switchEnv(changed, from, env, envs) : changed
     editPanes(tab, pane => (pane.id === paneId ? next : pane))
   }
 
@@ -154,8 +175,14 @@ export function createEnvSwitching(
       const env = findEnv(envs, envId)
       const from = context.getActiveEnvId(tabId, projectId)
       const isOther = env?.id !== from
-      if (!tab || !env || (!isOther && keepAiPanes)) return
+      if (!tab || !env) return
       const roots = envs.map(({ rootPath }) => rootPath)
+      const comesAfter = (leaf: LayoutLeaf) =>
+        leaf.isPinPassing &&
+        getProjectForBinding(leaf.binding)?.id === projectId &&
+        !context.followTab(leaf, from, env, roots).isPinPassing
+      // Changes that stayed elsewhere for a message, which is gone since.
+      if (!isOther && keepAiPanes && !listLayoutPanes(tab.root).some(comesAfter)) return
       const threads = keepAiPanes ? [] : context.listThreadPanes(tabId, projectId)
       const inUse =
         threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
@@ -167,19 +194,14 @@ export function createEnvSwitching(
         if (isOther) chooseEnv(tab, projectId, env.id)
         if (shown && (keepBesideThread || inUse.id === state.focusedPaneByTab[tabId])) turnTo(tab, shown)
         editPanes(tab, leaf => {
-          const project = getProjectForBinding(leaf.binding)
+          const project = context.getPaneProject(leaf)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
           if (keepsOthers) return context.followTab(leaf, from, env, roots)
           const { isPinPassing, pinnedEnvId } = leaf
           return pinnedEnvId && !isPinPassing
             ? leaf
-            : switchLeafEnv(
-                { ...leaf, pinnedEnvId: null, isPinPassing: false },
-                pinnedEnvId ?? from,
-                env,
-                roots,
-              )
+            : switchEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, pinnedEnvId ?? from, env, envs)
         })
         if (isOther) context.markDashboardDirty(tab)
       })
