@@ -49,9 +49,8 @@ export class SidecarRpcClient {
         )
       this.waiting.set(id, request)
       const frame: HostFrame = { id, kind: 'invoke', name: command, payload: payload ?? null }
-      this.process.stdin!.write(`${JSON.stringify(frame)}\n`, error => {
-        if (error) this.settle(id)?.reject(error)
-      })
+      // A backend that no longer takes it is about to end, which is told to all that wait.
+      this.process.stdin!.write(`${JSON.stringify(frame)}\n`)
     })
   }
 
