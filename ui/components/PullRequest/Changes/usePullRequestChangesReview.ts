@@ -59,8 +59,6 @@ export function usePullRequestChangesReview(source: {
   ending: ReviewSurface['ending']
   resolveTargetItems: (element: Element) => DropdownMenuItem[][]
   toolbarItems: ComputedRef<DropdownMenuItem[]>
-  /** Why there is no verdict to be given any more. */
-  ending: ComputedRef<string | null>
   shortcuts: PullRequestChangesShortcuts
 } {
   const { activeFileKey, controller, diffArea, entries, revealThread, state, threads, toggleViewed } = source
