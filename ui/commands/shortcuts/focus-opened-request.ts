@@ -4,6 +4,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { isEditableElement } from './scope-resolution.ts'
+import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 const ATTEMPTS = 20
 const PAUSE_MS = 50
@@ -61,6 +62,18 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
   wayBack = way
   document.addEventListener('focusin', follow)
 }
+/** Once a window: nothing on the screen says it, and who only answered in passing may write on as if they were back. */
+let isTold = false
+function tellWayBack(): void {
+  const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
+  if (isTold || !keys) return
+  isTold = true
+  useToastQueue().add({
+    title: 'You are writing to the agent',
+    description: `${keys} leads to the next request, or back to where you were.`,
+    icon: 'i-lucide-corner-up-left',
+  })
+}
 /** Who turns to something else has left for good. */
 function follow({ target }: FocusEvent): void {
   const element = target as Element
@@ -68,7 +81,10 @@ function follow({ target }: FocusEvent): void {
     if (element.closest(REQUEST)) wayBack.thread = element.closest(THREAD)
     return
   }
-  if (wayBack?.thread?.contains(element)) return
+  if (wayBack?.thread?.contains(element)) {
+    if (isEditableElement(element)) tellWayBack()
+    return
+  }
   wayBack = null
   document.removeEventListener('focusin', follow)
 }
