@@ -59,7 +59,7 @@ import {
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 import { expectOpening } from './typing-ahead.ts'
-import { isWordKey, notePressOn, takesWordBack } from './word-key.ts'
+import { isWordKey, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
@@ -181,7 +181,10 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     return true
   }
   const { settings } = useVelmora().state
-  if (settings.terminalShellCtrlKeys && (isForWord || cutsLine(event))) return false
+  if (settings.terminalShellCtrlKeys && (isForWord || cutsLine(event))) {
+    if (isForWord) takeWordBack(event)
+    return false
+  }
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()
   const bindings = useShortcutBindings().value

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { notePressOn, takesWordBack } from './word-key.ts'
+import { notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 it('who takes a prompt back word by word closes nothing with a press too many, but does with a later one', () => {
-  document.body.innerHTML = '<div data-takes-words-back><p>two words</p></div><textarea>others</textarea>'
+  document.body.innerHTML = '<div data-takes-words-back><p>two words</p></div><textarea></textarea>'
   const [prompt, words] = [document.querySelector('div')!, document.querySelector('p')!]
   const pressAt = (timeStamp: number, target: Element = prompt) => {
     const press = {
@@ -28,4 +28,24 @@ it('who takes a prompt back word by word closes nothing with a press too many, b
   expect(pressAt(9000)).toBe(false)
   notePressOn(prompt)
   expect(pressAt(9500)).toBe(true)
+})
+
+it.each([
+  ['Round the prices', 16, 'prices'],
+  ['Round the ', 10, 'the '],
+  ['Round the prices', 9, 'the'],
+  ['Round', 0, null],
+])('in “%s”, from %i on, the key takes “%s” back', (text, at, word) => {
+  document.body.innerHTML = '<textarea></textarea>'
+  const field = document.querySelector('textarea')!
+  field.value = text
+  field.setSelectionRange(at, at)
+  let taken: string | null = null
+  document.execCommand = () => {
+    taken = text.slice(field.selectionStart, field.selectionEnd)
+    return true
+  }
+  field.addEventListener('keydown', takeWordBack)
+  expect(field.dispatchEvent(new KeyboardEvent('keydown', { cancelable: true }))).toBe(false)
+  expect(taken).toBe(word)
 })

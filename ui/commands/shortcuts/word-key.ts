@@ -1,5 +1,5 @@
 /** A field in which this key takes back a word, as in the command line of a terminal beside it. */
-const FIELD = '[data-takes-words-back]'
+const FIELD = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
 /** Who takes several back may press once too often. */
 const PAUSE_MS = 1000
 
@@ -18,6 +18,18 @@ let writtenAt = -Infinity
 export function takesWordBack(event: KeyboardEvent): boolean {
   const field = isWordKey(event) && (event.target as Partial<Element>).closest?.(FIELD)
   if (!field || isTabChosen) return false
-  if (field.textContent) writtenAt = event.timeStamp
+  if (field instanceof HTMLTextAreaElement ? field.value : field.textContent) writtenAt = event.timeStamp
   return event.timeStamp - writtenAt < PAUSE_MS
+}
+/** An editor does it itself. */
+export function takeWordBack(event: KeyboardEvent): void {
+  const { target: field } = event
+  if (!(field instanceof HTMLTextAreaElement)) return
+  event.preventDefault()
+  if (field.readOnly) return
+  const { selectionEnd: end, selectionStart: start, value } = field
+  const word = /\S*\s*$/.exec(value.slice(0, start))![0]
+  if (start === end) field.setSelectionRange(start - word.length, end)
+  // So that it can be undone.
+  if (field.selectionStart !== end) document.execCommand('delete')
 }
