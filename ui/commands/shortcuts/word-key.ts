@@ -29,7 +29,9 @@ export function takeWordBack(event: KeyboardEvent): void {
   if (field.readOnly) return
   const { selectionEnd: end, selectionStart: start, value } = field
   const word = /\S*\s*$/.exec(value.slice(0, start))![0]
+  if (start === end && !word) return
+  // Only a key announces its change, and what was announced can be undone.
+  field.dispatchEvent(new InputEvent('beforeinput', { inputType: 'deleteWordBackward', bubbles: true }))
   if (start === end) field.setSelectionRange(start - word.length, end)
-  // So that it can be undone.
-  if (field.selectionStart !== end) document.execCommand('delete')
+  document.execCommand('delete')
 }
