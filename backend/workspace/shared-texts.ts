@@ -4,7 +4,7 @@ type Texts = Readonly<Record<string, string>>
 
 /** Unsent texts that all pages write together, each under its key. */
 export function createSharedTexts(
-  { database: { documents } }: Pick<Backend, 'database'>,
+  backend: Pick<Backend, 'database'>,
   place: readonly [folder: string, name: string],
   {
     fromPages,
@@ -15,9 +15,12 @@ export function createSharedTexts(
     tell: (change: { key: string; text: string }) => void
   },
 ) {
-  const list = (): Texts =>
-    documents.get<Texts>(...place) ??
-    Object.assign({}, ...documents.list<Record<string, unknown>>('ui').map(fromPages).reverse())
+  // Not before somebody asks: until then the records may need a repair.
+  const list = (): Texts => {
+    const { documents } = backend.database
+    const pages = () => documents.list<Record<string, unknown>>('ui').map(fromPages).reverse()
+    return documents.get<Texts>(...place) ?? Object.assign({}, ...pages())
+  }
   return {
     list,
     /** Answers what stands there if that isn't what it was written over. */
@@ -25,7 +28,7 @@ export function createSharedTexts(
       const { [key]: stands = '', ...others } = list()
       if (stands === text) return null
       if (stands !== over) return stands
-      documents.put(...place, text ? { ...others, [key]: text } : others)
+      backend.database.documents.put(...place, text ? { ...others, [key]: text } : others)
       tell({ key, text })
       return null
     },
