@@ -63,6 +63,10 @@ export interface TaskMoveFlow {
   ) => Promise<Task | null>
 }
 
+const CHANGED_MEANWHILE = 'This has changed since you read it.'
+/** Somebody may work in the same folders while the question is read. */
+const workOf = ({ branch: _, warnings: __, ...work }: TaskCompletionPreview) => JSON.stringify(work)
+
 export const isStepRunningError = (error: unknown): boolean =>
   toErrorMessage(error).startsWith('stepRunning:')
 
@@ -141,9 +145,11 @@ export function createTaskMoveFlow(
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
     const released = await findReleasedTasks(state, commands, task)
-    const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
-      throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
-    })
+    const readPreview = () =>
+      commands.previewTaskCompletion(taskId).catch((error: unknown) => {
+        throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
+      })
+    const preview = await readPreview()
     if (!(await mayGoWithout(task, released, preview))) return null
     for (const { id } of released)
       if (!(await mayLeaveWords(id, 'Start on', `An agent starts on it once #${task.number} is done. `)))
@@ -160,12 +166,23 @@ export function createTaskMoveFlow(
       names && `${names} ${parts.length > 1 ? 'belong to it and aren' : 'belongs to it and isn'}'t done.`,
     ].filter(text => typeof text === 'string' && text !== '') as string[]
     if (completionPreviewHasEffect(preview)) {
-      const warnings = [...preview.warnings, ...(warning ? [warning] : []), ...concerns]
+      const question = (shown: TaskCompletionPreview, more: string[] = []) => {
+        const warnings = [...more, ...shown.warnings, ...(warning ? [warning] : []), ...concerns]
+        return { number: task.number, subject, place, preview: { ...shown, warnings }, mode }
+      }
       const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
       const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
       const project = state.data.projects.find(({ id }) => id === task.projectId)
       const subject = [task.title, project?.name].filter(Boolean).join(' · ')
-      return ask({ number: task.number, subject, place, preview: { ...preview, warnings }, mode })
+      let shown = preview
+      let choice = await ask(question(shown))
+      while (choice === 'run') {
+        const now = await readPreview()
+        if (workOf(now) === workOf(shown)) break
+        shown = now
+        choice = await prepareQuestion()(question(now, [CHANGED_MEANWHILE]))
+      }
+      return choice
     }
     const moment = isAtWork ? 'while its agent works' : 'before its sub-tasks'
     const mayGoOn =
