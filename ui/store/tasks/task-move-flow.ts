@@ -7,7 +7,7 @@ import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow
 import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
-import { startsAgentIn } from '@/model/tasks/task-advance.ts'
+import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { askConfirmation } from '../app/confirmation.ts'
@@ -133,8 +133,7 @@ export function createTaskMoveFlow(
     const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
     const project = flattenEffectiveTaskSettings(settings)
     return (
-      !startsAgentIn(status, task, { statuses: tasks.statuses, project }) ||
-      mayLeaveWords(task.id, 'Start on')
+      !agentStartIn(status, task, { statuses: tasks.statuses, project }) || mayLeaveWords(task.id, 'Start on')
     )
   }
 
