@@ -216,6 +216,24 @@ test('what an agent wrote before it named the file is shown by what git has of i
   ])
 })
 
+test('an edit that was staged already is not committed after its undo', async () => {
+  commit('staged', 'half')
+  await files.begin('turn')
+  for (const name of ['staged', 'half', 'new']) {
+    note(name, name, false)
+    write(name, 'by the agent')
+    note(name, name, true)
+  }
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' })
+  git('add', '.')
+  // What the person staged for themselves stays.
+  const mine = execFileSync('git', ['hash-object', '-w', '--stdin'], { cwd: root, input: 'mine' })
+  git('update-index', '--cacheinfo', `100644,${mine.toString().trim()},half`)
+  await files.revert('turn')
+  expect(git('status', '--porcelain').trim()).toBe('MM half')
+  expect(git('show', ':half')).toBe('mine')
+})
+
 test('a new file that the agent tells of only once it is written goes away, unless it may hold a person’s text', async () => {
   commit('clean')
   write('mine', 'not committed')

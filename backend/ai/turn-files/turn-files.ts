@@ -13,6 +13,7 @@ import { beforeEdit } from './before-edit.ts'
 import { CommittedFiles } from './committed-files.ts'
 import { changedTexts, describeChange } from './describe-change.ts'
 import { type FileState, NO_FILE, readFileState, readStamp, wordsOf } from './file-state.ts'
+import { noteStagedFiles } from './staged-files.ts'
 import { changedSince, type OldFile, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 
 const EDITS = ['edit', 'delete', 'move']
@@ -413,7 +414,13 @@ export class TurnFiles {
     if (!files.length && !left.length && !this.list(undoneId(turnId)).length)
       throw new Error("There is nothing to undo: the files don't hold the agent's edit just now.")
     if (!present.some(({ isLarge }) => isLarge)) this.keepUndone(turnId, files, present)
+    const stageAgain = await noteStagedFiles(
+      this.folder(),
+      files.map(({ path }) => path),
+    )
     await this.putBack(turnId, files)
+    // Somebody may be committing just now, and the files are back in any case.
+    await stageAgain().catch(error => console.error('[ai] what was undone may still be staged:', error))
     return { restored: files.length, left }
   }
   /** Brings back what an undo took away, unless one of the files was changed since. */

@@ -8,14 +8,18 @@ test('a file that an agent has only just changed is not committed with those tha
   const scope = effectScope()
   const changes = shallowRef<GitWorktreeChange[]>([])
   const list = (...paths: string[]) => (changes.value = paths.map(path => ({ path }) as GitWorktreeChange))
-  const seen = scope.run(() => useSeenChanges(() => changes.value))!
+  const seenAt = scope.run(() => useSeenChanges(() => changes.value))!
+  const seen = () => seenAt(performance.now())
   list('notes.md')
   expect(seen()).toEqual(['notes.md'])
   vi.advanceTimersByTime(100)
   list('main.ts', 'notes.md')
   expect(seen()).toEqual(['notes.md'])
-  vi.advanceTimersByTime(400)
+  const pressedAt = performance.now()
+  vi.advanceTimersByTime(1000)
   expect(seen()).toEqual(['main.ts', 'notes.md'])
+  // The commit had to wait for something else.
+  expect(seenAt(pressedAt)).toEqual(['notes.md'])
   // Those of another worktree.
   list('cart.ts')
   expect(seen()).toEqual(['cart.ts'])

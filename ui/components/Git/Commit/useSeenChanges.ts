@@ -1,11 +1,11 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { watch } from 'vue'
 
-/** Who commits sooner has not seen that another file has come into the list. */
-const UNSEEN_MS = 400
+/** Who commits sooner has not read that another file has come into the list. */
+const UNREAD_MS = 1000
 
-/** Gives the files that stood in the list long enough to be meant by who commits all of them. */
-export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): () => string[] {
+/** Gives the files that stood in the list long enough to be meant by who pressed “Commit all” then. */
+export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): (pressedAt: number) => string[] {
   let cameAt = new Map<string, number>()
   const list = () => changes().map(({ path }) => path)
   watch(
@@ -17,8 +17,8 @@ export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): () 
     },
     { immediate: true, flush: 'sync' },
   )
-  return () => {
-    const seen = list().filter(path => performance.now() - cameAt.get(path)! >= UNSEEN_MS)
+  return pressedAt => {
+    const seen = list().filter(path => pressedAt - cameAt.get(path)! >= UNREAD_MS)
     // Another list altogether.
     return seen.length ? seen : list()
   }
