@@ -43,6 +43,23 @@ test('the key that answered a request sends nothing when it is pressed twice, an
   expect([isHeard(request, '1'), isHeard(prompt, 'a'), isHeard(prompt, '1')]).toEqual([true, true, true])
 })
 
+test('a sentence that begins with a number answers only who came to the request by key', () => {
+  const focusPrompt = vi.fn<() => void>()
+  const thread = openThread(
+    '<section data-shortcut-scope="aiPendingInput"><div tabindex="0"></div><button></button></section>',
+    focusPrompt,
+  )
+  const request = thread.querySelector('section')!
+  const isWritten = (place: Element) => {
+    focusPrompt.mockClear()
+    place.dispatchEvent(new KeyboardEvent('keydown', { key: '3', bubbles: true }))
+    return focusPrompt.mock.calls.length > 0
+  }
+  expect([request, ...request.children].map(isWritten)).toEqual([false, true, false])
+  request.dataset.byHand = ''
+  expect(isWritten(request)).toBe(true)
+})
+
 test('who types on before their answer has arrived writes to the agent, and one key leads back to where they were', () => {
   const focusPrompt = vi.fn<() => void>()
   const thread = openThread(

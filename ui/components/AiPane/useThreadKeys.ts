@@ -4,12 +4,14 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
+import { takesDigits } from './Dock/dock-keys.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const SETTLE_MS = 400
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
+const BUTTONS = 'button, [role="button"]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
@@ -19,8 +21,12 @@ export interface ThreadKeys {
 }
 
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
-const isTextForPrompt = (event: KeyboardEvent) =>
-  isOnRequest(event) && !isEditableElement(event.target) && !/[\d ]/.test(event.key)
+function isTextForPrompt(event: KeyboardEvent): boolean {
+  const target = event.target as HTMLElement
+  if (!isOnRequest(event) || isEditableElement(target) || event.key === ' ') return false
+  const isForAnswers = target.matches(REQUEST) ? takesDigits(target) : target.matches(BUTTONS)
+  return !isForAnswers || !/\d/.test(event.key)
+}
 
 /** Its answer is on its way, and what is typed is meant for what comes then. */
 const isAnswered = ({ target }: Event) =>
@@ -88,7 +94,8 @@ export function useThreadKeys(options: {
       const { key, repeat, target, timeStamp: at } = event
       if (MODIFIER_KEYS.has(key)) return
       const isAtRequest = isOnRequest(event)
-      const isAnswer = key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target))
+      const isAnswer =
+        key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target) && !isTextForPrompt(event))
       const isOver = !isAtRequest || isAnswered(event)
       const isSecond = isOver && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
       answer = (isAtRequest && isAnswer) || (isSecond && repeat) ? { key, at } : { key: '', at }
