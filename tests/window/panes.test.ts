@@ -232,7 +232,7 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   expect(errors).toEqual([])
 })
 
-test('a script that was just dropped and does not run yet goes again by the key that takes back', async () => {
+test('a script that does not run leaves the keys of the window to it', async () => {
   await script('count').click()
   const { width, height } = (await pane('count').boundingBox())!
   await script('hello').dragTo(pane('count'), { targetPosition: { x: width - 20, y: height / 2 } })
@@ -240,6 +240,9 @@ test('a script that was just dropped and does not run yet goes again by the key 
   await expect.poll(focused).toBe(true)
   await page.keyboard.press('Control+z')
   await pane('hello').waitFor({ state: 'detached' })
+  await pane('count').getByLabel('Terminal input').focus()
+  await page.keyboard.press('Control+n')
+  await page.getByText('New thread').first().waitFor()
   expect(errors).toEqual([])
 })
 

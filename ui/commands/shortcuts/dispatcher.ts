@@ -242,7 +242,8 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   const isElsewhere =
     scopes.some(scope => scope.startsWith('task')) ||
     !!(event.target as Partial<Element>).closest?.('[role="menu"]')
-  if (isElsewhere || isInTerminalPane(event.target) || areShortcutsBlockedByModal()) return false
+  const isForTerminal = isInTerminalPane(event.target) && !isAtRest(before)
+  if (isElsewhere || isForTerminal || areShortcutsBlockedByModal()) return false
   // Just after the start the board in front may not be there to hear it.
   const pane = useVelmora().getPaneBinding(before ?? '')
   const isAtTasks = isPageLevelTarget(event.target) && (pane?.kind === 'taskBoard' || pane?.kind === 'task')

@@ -10,6 +10,8 @@ const LISTS = '.overflow-y-auto'
 
 interface Look {
   at: number
+  /** Until when it told how things stood. */
+  staleAt: number
   places: Map<Element, DOMRect>
 }
 const isOutside = ({ bottom, left, right, top }: DOMRect, x: number, y: number, by = 0) =>
@@ -46,9 +48,15 @@ export function createKnownPlaces(): {
     const places = new Map<Element, DOMRect>()
     for (const control of document.querySelectorAll(CONTROLS))
       places.set(control, control.getBoundingClientRect())
-    looks = [...looks.slice(-4), { at, places }]
+    noteStale(at)
+    looks = [...looks.slice(-4), { at, staleAt: Infinity, places }]
     nextAt = at + Math.max(LOOK_EVERY_MS, (performance.now() - at) / SHARE)
     if (at - changedAt < SETTLE_MS || at < ownUntil) lookSoon()
+  }
+  /** What has changed while nobody looked, as a hand lay still, was seen by the person all the same. */
+  function noteStale(at: number): void {
+    const look = looks.at(-1)
+    if (look) look.staleAt = Math.min(look.staleAt, at)
   }
   function lookSoon(): void {
     const now = performance.now()
@@ -56,15 +64,14 @@ export function createKnownPlaces(): {
     const start = Math.max(nextAt, ownUntil) - now
     timer = setTimeout(() => requestAnimationFrame(() => setTimeout(look)), start)
   }
-  /** Each with the moment in which it was out of date. */
-  function looksSince(ms: number): Look[] {
-    const now = performance.now()
-    if (now - changedAt > ms + LOOK_EVERY_MS) return []
-    return looks.filter(({ at }, index) => at >= ownUntil && now - (looks[index + 1]?.at ?? now) < ms)
-  }
+  const looksSince = (ms: number): Look[] =>
+    looks.filter(
+      ({ at, staleAt }) => at >= ownUntil && staleAt < Infinity && performance.now() - staleAt < ms,
+    )
   return {
     noteChange() {
       changedAt = performance.now()
+      noteStale(Math.max(changedAt, nextAt) + LOOK_EVERY_MS)
       lookSoon()
     },
     noteHand() {

@@ -346,3 +346,22 @@ test('where the name of a row stood, a press on the button that came with the po
     expect(press(archive)).toEqual([does])
   }
 })
+
+test('what moved while the hand lay elsewhere has been seen since', async () => {
+  const [first, second] = [add('First', 1), add('Second', 2)]
+  point(first)
+  // Somebody writes, and an agent beside them, too.
+  for (let second = 0; second < 8; second++) {
+    await wait(1000)
+    document.body.prepend(document.createElement('p'))
+    if (second === 5) put(first, 3)
+  }
+  put(second, 1)
+  await wait(1000)
+  hand = 900
+  tell(document.body, 'pointermove')
+  document.body.prepend(document.createElement('p'))
+  await wait(250)
+  point(second)
+  expect(press(second)).toEqual(['Second'])
+})

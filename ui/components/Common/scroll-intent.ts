@@ -10,9 +10,12 @@ export interface ScrollIntentHandlers {
   /** The mouse is on something that what grows above would push from under it. */
   onHold: (held: Element) => void
   onScroll: () => void
+  /** Somebody presses what folds and unfolds something. */
+  onFold: (control: Element) => void
   /** The key that leads to the end. What lies on the way has its size only once it is seen. */
   onEndKey: () => void
 }
+const FOLDS = '[aria-expanded]:not([aria-haspopup])'
 /** Marks what stands below the growing end and is there to be pressed. */
 const HELD = '[data-held-under-pointer]'
 const KEYS = new Map([
@@ -29,7 +32,7 @@ const KEYS = new Map([
 
 /** Tells a person's scrolling from what grows by itself; the answer ends it. */
 export function bindScrollIntentListeners(scroller: HTMLElement, handlers: ScrollIntentHandlers): () => void {
-  const { onEndKey, onHold, onIntent, onPointerActive, onScroll, onTouchActive } = handlers
+  const { onEndKey, onFold, onHold, onIntent, onPointerActive, onScroll, onTouchActive } = handlers
   const controller = new AbortController()
   const { signal } = controller
   const listen = <K extends keyof HTMLElementEventMap>(
@@ -54,6 +57,10 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
     const held = findHeld(event)
     if (held) onHold(held)
     else onIntent()
+  })
+  listen(['click'], ({ target }) => {
+    const control = (target as Element).closest(FOLDS)
+    if (control) onFold(control)
   })
   // Whoever selects text often lets go outside.
   for (const name of ['pointerup', 'pointercancel'])

@@ -47,6 +47,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   let [intentFrame, followFrame] = [0, 0]
   /** What is under the pointer and where it was then; it stays there until the pointer leaves it. */
   let held: { element: Element; top: number } | null = null
+  /** What somebody has just unfolded, perhaps to read it. */
+  let unfolded: Element | null = null
   /** Where following the end has led; the event that tells of it may come when the person's pointer is there already. */
   let followedTo = -1
   let isGliding = false
@@ -65,8 +67,18 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     isFarFromBottom.value = !isFollowing && distance(scroller) > Math.max(96, scroller.clientHeight / 4)
   }
 
+  /** Whoever has unfolded more than there is room for reads that from its beginning. */
+  function stayAtUnfolded(scroller: HTMLElement): void {
+    const isOpen = unfolded?.getAttribute('aria-expanded') === 'true'
+    const room = isOpen
+      ? unfolded!.getBoundingClientRect().top - scroller.getBoundingClientRect().top
+      : Infinity
+    if (distance(scroller) > room) isPinned.value = false
+    unfolded = null
+  }
   function keepAtBottom(): void {
     const scroller = scrollRef.value
+    if (scroller && unfolded && !isUserActive()) stayAtUnfolded(scroller)
     if (held && !held.element.matches(':hover')) held = null
     if (held && scroller && isPinned.value) {
       scroller.scrollTop += held.element.getBoundingClientRect().top - held.top
@@ -173,6 +185,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       onIntent,
       onScroll,
       onEndKey: () => scrollToBottom(),
+      onFold: control => (unfolded = control),
       onPointerActive(active, onBar = false) {
         const isNew =
           !active && selectedBefore && readSelection().some((end, at) => end !== selectedBefore![at])

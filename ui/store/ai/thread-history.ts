@@ -107,7 +107,6 @@ export function createThreadHistory(
         for (const id of archived) await archive(id, false)
         reopen()
       },
-      finalize() {},
     })
   }
 
@@ -224,7 +223,6 @@ export function createThreadHistory(
           await archive(threadId, false)
           reopen()
         },
-        finalize() {},
       })
     },
     async unarchiveReturnedThreads(threadIds) {

@@ -15,7 +15,6 @@ export function createLogActions(
         title: 'Logs cleared',
         description: `${pluralizeCount(removed.length, 'log entry', 'log entries')} removed.`,
         undo: () => (state.logs = [...removed, ...state.logs].slice(-MAX_LOG_ENTRIES)),
-        finalize() {},
       })
     },
   }

@@ -17,7 +17,7 @@ export interface UndoToast {
   /** It takes back a step of the layout. */
   isLayoutStep?: boolean
   /** Makes the change final when the toast has gone without being used. */
-  finalize: () => void
+  finalize?: () => void
 }
 export type ShowUndoToast = (toast: UndoToast) => void
 
@@ -61,7 +61,7 @@ export function takeUndoEndSince(state: AppState, moment: number): UndoEnd | nul
 
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
-  const pending = new Map<string, () => void>()
+  const pending = new Map<string, { at: number; toast: UndoToast }>()
   let watching = false
 
   onAppStateReset(
@@ -79,23 +79,24 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     watching = true
     watch(toasts().toasts, shown => {
       const ids = new Set(shown.map(({ id }) => id))
-      for (const [id, finalize] of pending)
-        if (!ids.has(id)) {
-          pending.delete(id)
-          finalize()
-        }
+      for (const [id, { at, toast }] of pending) {
+        if (ids.has(id)) continue
+        pending.delete(id)
+        toast.finalize?.()
+        // Tabs and panes still come back by the key. With anything else it must not reach past what was done last.
+        if (toast.isLayoutStep) continue
+        const what = [toast.title, toast.description].filter(Boolean).join(': ').replace(/\.$/, '')
+        noteUndoEnd(state, {
+          at,
+          title: 'Nothing to undo here',
+          description: `The last change was “${what}”.`,
+        })
+      }
     })
   }
 
   function offer(toast: UndoToast, failure?: string): void {
-    const {
-      id = crypto.randomUUID(),
-      description,
-      finalize,
-      icon = 'lucide:undo-2',
-      isLayoutStep,
-      title,
-    } = toast
+    const { id = crypto.randomUUID(), description, icon = 'lucide:undo-2', isLayoutStep, title } = toast
     const failed = { title: 'Undo failed', icon: 'lucide:triangle-alert', color: 'error' } as const
     async function takeBack(): Promise<void> {
       const isPending = pending.delete(id)
@@ -120,7 +121,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       duration: DURATION_MS,
       actions: [{ label: failure ? 'Try again' : 'Undo', color: 'neutral', variant: 'outline', onClick }],
     })
-    pending.set(id, finalize)
+    pending.set(id, { at: performance.now(), toast })
     noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack, isLayoutStep })
     watchToasts()
   }

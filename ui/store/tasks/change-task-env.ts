@@ -19,7 +19,6 @@ async function change(store: Velmora, { envId, id, number, projectId }: Task, to
     title: `#${number} no longer works in ${labelOf(store, projectId, envId)}`,
     description: 'Its work stays there.',
     undo: () => store.setTaskEnv(id, envId),
-    finalize: () => {},
   })
 }
 export const assignTaskEnv = (store: Velmora, task: Task, envId: string | null): Promise<void> =>

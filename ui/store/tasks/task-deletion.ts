@@ -10,7 +10,7 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { tasksBelow } from '@/model/tasks/task-relations.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
-import { noteUndoEnd, type ShowUndoToast } from '../app/undo-toasts.ts'
+import type { ShowUndoToast } from '../app/undo-toasts.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
 import { bringBack } from './released-tasks.ts'
@@ -46,7 +46,6 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
     keep?: boolean
   }
   function offerDeletionUndo({ title, description = '', batchId, undo, drafts = [], keep }: Offer): void {
-    const at = performance.now()
     showUndoToast({
       title,
       description,
@@ -54,8 +53,6 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       undo,
       finalize() {
         if (keep) return
-        const what = [title, description].filter(Boolean).join(': ')
-        noteUndoEnd(state, { at, title: 'Too late to undo', description: `${what}.` })
         drafts.forEach(clearWorkspaceDraftsForResource)
         void deletion.purgeDeletedTasks(batchId)
       },

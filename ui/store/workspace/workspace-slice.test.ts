@@ -431,7 +431,7 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
 test('a step back takes back what a message offers to, but not when something happened since', async () => {
   const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]
   // That of the page that was opened.
-  const { createUndoToastManager } = await import('../app/undo-toasts.ts')
+  const { createUndoToastManager, takeUndoEndSince } = await import('../app/undo-toasts.ts')
   const offer = () =>
     createUndoToastManager(store.state, useToastQueue)({ title: 'Archived', description: '', undo, finalize })
   await openShell()
@@ -446,6 +446,12 @@ test('a step back takes back what a message offers to, but not when something ha
   await store.undo()
   expect(undo).toHaveBeenCalledOnce()
   expect(paneIds()).toEqual(before)
+
+  // Nor does the key reach past what the message told of once that has gone.
+  offer()
+  useToastQueue().toasts.value = []
+  await expect.poll(() => finalize.mock.calls).toHaveLength(2)
+  expect(takeUndoEndSince(store.state, store.lastStepAt())?.description).toContain('Archived')
 })
 
 test('a step that would change only what another tab shows is told from one in sight', async () => {

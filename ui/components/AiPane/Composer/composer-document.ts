@@ -95,7 +95,12 @@ function changeOf(before: Node, after: Node): { from: number; to: number; end: n
   return { from, to: ends.a + twice, end: ends.b + twice }
 }
 /** Takes over what was changed elsewhere, around what has been written here since, and leaves the caret in its word. */
-export function applyOtherChange(editor: Editor, before: PromptNode, after: PromptNode): void {
+export function applyOtherChange(
+  editor: Editor,
+  before: PromptNode,
+  after: PromptNode,
+  isWrittenIn: boolean,
+): void {
   const [known, other] = [editor.schema.nodeFromJSON(before), editor.schema.nodeFromJSON(after)]
   const { doc, selection, tr } = editor.state
   const [own, theirs] = [changeOf(known, doc), changeOf(known, other)]
@@ -104,8 +109,9 @@ export function applyOtherChange(editor: Editor, before: PromptNode, after: Prom
   const from = map.map(theirs.from, 1)
   tr.replace(from, Math.max(from, map.map(theirs.to, -1)), other.slice(theirs.from, theirs.end))
   if (!own && !tr.doc.eq(other)) return applyComposerContent(editor, after)
-  // What has come right behind the caret isn't written on.
-  const [anchor, head] = [selection.anchor, selection.head].map(at => tr.mapping.map(at, -1))
+  // Who writes here doesn't write on what has come right behind their caret; who has only come goes on behind it.
+  const side = isWrittenIn ? -1 : 1
+  const [anchor, head] = [selection.anchor, selection.head].map(at => tr.mapping.map(at, side))
   tr.setSelection(TextSelection.between(tr.doc.resolve(anchor!), tr.doc.resolve(head!)))
   editor.view.dispatch(tr.setMeta('preventUpdate', true))
 }

@@ -77,6 +77,16 @@ test('who writes on while words from elsewhere come keeps those and their own, a
   await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('say alpha betaone')
 })
 
+test('who goes on in another place writes behind their last words, also when those arrive late', async () => {
+  comes('edit src/ca')
+  const { editor, text, whenRestored } = await openPrompt()
+  await whenRestored
+  comes('edit src/cart.ts', 2)
+  await nextTick()
+  editor.commands.insertContent(' one')
+  expect(text()).toBe('edit src/cart.ts one')
+})
+
 test.each([
   { when: 'before its thread is known', isKnown: false, kept: '', both: 'new words' },
   { when: 'before its thread is known', isKnown: false, kept: 'a draft', both: 'a draft\nnew words' },

@@ -46,6 +46,8 @@ export function useComposerDraftSync(options: {
   let save: (() => void) | null = null
   /** What the thread and this prompt had in common last. */
   let shared: Draft | null = null
+  /** Somebody has written here since the prompt got the keyboard. */
+  let isWrittenIn = false
   let areNamesChecked = false
   let settle = (): void => {}
   const whenRestored = new Promise<void>(resolve => (settle = resolve))
@@ -80,13 +82,18 @@ export function useComposerDraftSync(options: {
       if (!editor) return
       const update = () => {
         options.onEdited()
+        isWrittenIn = true
         remember(editor)
         // When a thread comes, what was kept and all that was typed until then meet in it.
         if (!isAiSessionView(options.session())) flush()
         else void flushSoon()
       }
       editor.on('update', update)
-      editor.on('blur', flush)
+      const leave = () => {
+        isWrittenIn = false
+        flush()
+      }
+      editor.on('blur', leave)
       // What comes next may close the pane, and with it the thread would be let go before its draft.
       const flushBeforeCommand = ({ ctrlKey, metaKey }: KeyboardEvent): void => {
         if (ctrlKey || metaKey) flush()
@@ -95,7 +102,7 @@ export function useComposerDraftSync(options: {
       dom.addEventListener('keydown', flushBeforeCommand)
       onCleanup(() => {
         editor.off('update', update)
-        editor.off('blur', flush)
+        editor.off('blur', leave)
         dom.removeEventListener('keydown', flushBeforeCommand)
       })
     },
@@ -121,7 +128,7 @@ export function useComposerDraftSync(options: {
       if (!editor || !composer) return
       if (isSameDraft(composer, shared) || composer !== options.session()?.composer) return settle()
       const kept = savedComposerDocument(editor, composer)
-      if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept)
+      if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept, isWrittenIn)
       // What was typed before the thread came stands only here.
       else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode))
       shared = composer

@@ -42,6 +42,32 @@ test('a prompt is called back with its files, and what was being written comes b
   expect(press('ArrowDown')).toEqual(['a draft', 'own'])
 })
 
+test('what was being written is found by the arrow when another one was called back and sent', () => {
+  const editor = openEditor('half a')
+  const history = ['old']
+  const recall = usePromptHistoryRecall({
+    editor: () => editor,
+    history: () => history,
+    isDisabled: () => false,
+  })
+  const press = (key: string) => {
+    recall.handleKeyDown(new KeyboardEvent('keydown', { key }))
+    return composerText(editor)
+  }
+  const send = () => {
+    recall.reset()
+    history.push(composerText(editor))
+    editor.commands.clearContent()
+  }
+  editor.commands.setTextSelection(1)
+  expect(press('ArrowUp')).toBe('old')
+  send()
+  expect([press('ArrowUp'), press('ArrowUp'), press('ArrowDown')]).toEqual(['half a', 'old', 'half a'])
+  send()
+  // It is one of those that were sent by now.
+  expect([press('ArrowUp'), press('ArrowUp')]).toEqual(['half a', 'old'])
+})
+
 test('a word is taken back up to the blank before it, and comes back by itself', () => {
   const editor = openEditor('look at\nsrc/cart.ts:3 ')
   editor.commands.setTextSelection(editor.state.doc.content.size - 1)

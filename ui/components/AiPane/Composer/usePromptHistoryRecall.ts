@@ -25,10 +25,18 @@ export function usePromptHistoryRecall(options: {
   let recalled: number | null = null
   let draft: JSONContent | null = null
   let ownFiles: AiAttachment[] = []
+  /** What was being written when another one was called back, and sent or changed: the next arrow finds it. */
+  let left: JSONContent | null = null
+  const entries = () => (left ? [...options.history(), left] : options.history())
 
-  function reset(): void {
+  function end(): void {
     recalled = null
     draft = null
+  }
+  function reset(): void {
+    if (recalled === options.history().length) left = null
+    if (draft && JSON.stringify(draft).includes('"text"')) left = draft
+    end()
   }
   /** Beside those that waited already: nobody has called these off. */
   function showFiles(others: readonly AiAttachment[]): void {
@@ -37,8 +45,8 @@ export function usePromptHistoryRecall(options: {
   }
   function show(editor: Editor, index: number): void {
     recalled = index
-    showFiles(files?.ofEntry(index) ?? [])
-    const entry = options.history()[index]!
+    showFiles(index < options.history().length ? (files?.ofEntry(index) ?? []) : [])
+    const entry = entries()[index]!
     applyComposerContent(editor, typeof entry === 'string' ? plainTextDocument(entry) : entry)
   }
   return {
@@ -48,7 +56,7 @@ export function usePromptHistoryRecall(options: {
       const hasModifier = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
       if (!editor || event.isComposing || hasModifier || options.isDisabled()) return false
       const { selection, doc } = editor.state
-      const history = options.history()
+      const history = entries()
       // The cursor stands behind what was just called back: each press is a further step, as with the other arrow.
       const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
@@ -68,7 +76,7 @@ export function usePromptHistoryRecall(options: {
         if (recalled < history.length - 1) show(editor, recalled + 1)
         else {
           const before = draft
-          reset()
+          end()
           showFiles([])
           if (before) applyComposerContent(editor, before)
         }

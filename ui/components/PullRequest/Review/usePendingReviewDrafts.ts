@@ -113,7 +113,6 @@ export function usePendingReviewDrafts(source: {
       showUndoToast({
         title: 'Comment discarded',
         description: draftLocation(comment),
-        finalize: () => {},
         undo: () => change(now => [...now, ...gone]),
       })
     },

@@ -93,7 +93,6 @@ export function usePullRequestReview(
       showUndoToast({
         title: 'Review discarded',
         description: discardedReviewDescription(drafts.length, summary),
-        finalize: () => {},
         undo() {
           restoreDrafts()
           // What was written since stays.

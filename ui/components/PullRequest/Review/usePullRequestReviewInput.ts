@@ -190,7 +190,6 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     showUndoToast({
       title: corrects ? 'Correction discarded' : 'Comment discarded',
       description: draftLocation(anchor),
-      finalize: () => {},
       undo: () =>
         restore(now => {
           anchored++

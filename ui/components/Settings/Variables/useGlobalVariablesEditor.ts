@@ -128,7 +128,6 @@ export function useGlobalVariablesEditor() {
           insert(copy, at)
           expandedId.value = id
         },
-        finalize() {},
       })
     },
     toggleVariable: (id: string) => void (expandedId.value = expandedId.value === id ? null : id),

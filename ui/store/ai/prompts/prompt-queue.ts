@@ -63,7 +63,6 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       title: 'Message taken back',
       description: text.trim().split('\n')[0]!,
       undo: () => mutate(threadId, { kind: 'restore', id }),
-      finalize() {},
     })
   }
   function change(session: PageAiSession, id: string, edit: (prompt: QueuedPrompt) => QueuedPrompt): void {

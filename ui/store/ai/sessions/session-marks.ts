@@ -153,7 +153,6 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
         title: 'Changes undone',
         description: `${pluralizeCount(files.length, 'file')} as before the agent's edit.`,
         undo: () => invokeBackend('redo_turn_files', { threadId, turnId }),
-        finalize() {},
       })
     },
     async dismissAiNextStep(key, nextStepId) {

@@ -170,7 +170,6 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
       showUndoToast({
         title: 'Script deleted',
         description: `"${label}" was deleted.`,
-        finalize: () => {},
         undo: () => upsertProjectScript(projectId, { id, label, command, cwd }),
       })
     },

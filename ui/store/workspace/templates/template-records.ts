@@ -53,7 +53,6 @@ export function createTemplateRecords({ state, showUndoToast }: WorkspaceContext
           if (wasDefault) await setDefaultTemplate(templateId)
           for (const { id } of projects) await setProjectDefaultTemplate(id, { kind: 'template', templateId })
         },
-        finalize() {},
       })
     },
     async duplicateTemplate(templateId) {
