@@ -10,3 +10,6 @@ export function toErrorMessage(error: unknown): string {
 
 /** The end of an error that the setting puts right. */
 export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
+
+/** The beginning of an error that is put right there, and not where the work is. */
+export const PROJECT_FOLDER_HAS = 'The project folder has'

@@ -1,5 +1,6 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { OWN_WINDOW } from '../clients.ts'
@@ -12,6 +13,7 @@ import { fetchAttachment, fetchOwnerPicture } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
 import type { GitLogin } from './git/network.ts'
+import { createCommentDrafts } from './comment-drafts.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
 import { createTaskForge, NewPulls, normalizeDescription } from './new-pulls.ts'
@@ -151,7 +153,9 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
   }
 
+  const comments = createCommentDrafts(backend)
   const writes: Handlers = {
+    ...comments.handlers,
     async merge_pull_request({ cwd, number, request }) {
       const { pullRequest, headBranchDeleteError } = await changes.apply(cwd, number, {
         kind: 'merge',
@@ -166,7 +170,11 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     close_pull_request: of => write(of, { kind: 'setOpen', open: false }),
     reopen_pull_request: of => write(of, { kind: 'setOpen', open: true }),
     update_pull_request: ({ edit, ...of }) => write(of, { kind: 'edit', edit }),
-    comment_on_pull_request: ({ body, ...of }) => write(of, { kind: 'comment', body }),
+    async comment_on_pull_request({ body, ...of }) {
+      const { repoFullName } = (await reader.require(of.cwd)).repo
+      const keyOf = (projectId: string) => conversationKey(projectId, repoFullName, of.number)
+      return await comments.post(of, keyOf, body, () => write(of, { kind: 'comment', body }))
+    },
     update_pull_request_comment: ({ target, body, ...of }) =>
       write(of, { kind: 'editComment', target, body }),
     delete_pull_request_comment: ({ target, ...of }) => write(of, { kind: 'deleteComment', target }),
@@ -186,10 +194,15 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     rerun_pull_request_check: ({ cwd, number, target }) =>
       changes.rerun(cwd, number, { kind: 'rerun', target }),
     submit_pull_request_review: ({ submission, ...of }) => review(of, { kind: 'review', submission }),
-    create_pull_request_review_comment: ({ commitId, comment, ...of }) =>
-      review(of, { kind: 'lineComment', commitId, comment }),
-    reply_to_pull_request_review_thread: ({ inReplyTo, body, ...of }) =>
-      review(of, { kind: 'reply', inReplyTo, body }),
+    create_pull_request_review_comment({ commitId, comment, ...of }) {
+      const { path, side, line, body } = comment
+      const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, path, side, line)
+      return comments.post(of, keyOf, body, () => review(of, { kind: 'lineComment', commitId, comment }))
+    },
+    reply_to_pull_request_review_thread({ inReplyTo, body, ...of }) {
+      const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, inReplyTo)
+      return comments.post(of, keyOf, body, () => review(of, { kind: 'reply', inReplyTo, body }))
+    },
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),
     async set_pull_request_file_viewed({ path, viewed, ...of }) {

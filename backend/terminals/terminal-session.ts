@@ -381,7 +381,8 @@ export class TerminalSession {
 
   private finish(code: number | null): void {
     this.frames.flush()
-    this.blocks?.end(code)
+    // A command that goes with its terminal hasn't failed.
+    this.blocks?.end(this.stopping ? null : code)
     this.tellNews()
     this.pty = null
     this.exitCode = code

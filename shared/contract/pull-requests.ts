@@ -159,6 +159,10 @@ export interface PullRequestsCommands {
   reopen_pull_request: Write
   update_pull_request: Write<{ edit: PullRequestEdit }>
   comment_on_pull_request: Write<{ body: string }>
+  /** What somebody has begun to say, by where. */
+  list_pull_request_comment_drafts: Command<null, Readonly<Record<string, string>>>
+  /** Answers what stands there if that isn't what it was written over. */
+  update_pull_request_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   update_pull_request_comment: Write<{ target: CommentTarget; body: string }>
   delete_pull_request_comment: Write<{ target: CommentTarget }>
   /** All label names that it shall have; those that others gave it meanwhile stay. */
@@ -261,4 +265,5 @@ export interface PullRequestsEvents {
   'git:pull-request-availability': ForgeAvailability
   'git:pull-request-poll-status': PullRequestPollStatus
   'git:pull-request-news': PullRequestNews
+  'git:pull-request-comment-draft': { key: string; text: string }
 }

@@ -3,8 +3,8 @@ import type { DisplayStatus, ScriptRuntimeStatus, TerminalHealthState } from '..
 /** What is said of work that ended with the backend. */
 export const LOST_WORK = 'Backend restarted; live process was lost.'
 
-/** Ctrl+C, Ctrl+Z as Linux and macOS number it, and the end of the terminal itself. */
-const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146, 129])
+/** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
+const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146])
 /** The person has ended the command: that is no failure. */
 export const isInterrupted = (exitCode: number | null): boolean => INTERRUPTED.has(exitCode)
 

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { PullRequestTimelineData } from '@shared/pull-requests/records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
+import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import type { Pull, Repository } from './github/records.ts'
 import { type SeededForge, seedForge } from './seeded-forge.ts'
@@ -187,6 +188,37 @@ describe('reviewing', () => {
       comment: { path: 'app.txt', side: 'LEFT', line: 20, body: 'It was shorter.' },
     })
     expect(pull.threads).toHaveLength(3)
+  })
+
+  test('a comment that a page sends anew before its answer is one, and leaves its field', async () => {
+    const body = 'Once'
+    const { projectId } = (await backend.invoke('get_pull_request_signals', { cwd: seeded.app }))[0]!
+    const [thread] = (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads
+    const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 20, body }
+    const count = () =>
+      pull.events.filter(({ comment }) => comment).length +
+      pull.threads.flatMap(({ comments }) => comments).length
+    for (const [key, post] of [
+      [
+        conversationKey(projectId, 'acme/app', 1),
+        () => backend.invoke('comment_on_pull_request', { ...of(), body }),
+      ],
+      [
+        diffCommentKey(projectId, 1, thread!.id),
+        () => backend.invoke('reply_to_pull_request_review_thread', { ...of(), inReplyTo: thread!.id, body }),
+      ],
+      [
+        diffCommentKey(projectId, 1, comment.path, comment.side, comment.line),
+        () =>
+          backend.invoke('create_pull_request_review_comment', { ...of(), commitId: commitId(), comment }),
+      ],
+    ] as const) {
+      const before = count()
+      await backend.invoke('update_pull_request_comment_draft', { key, text: `${body} `, over: '' })
+      await Promise.all([post(), post()])
+      expect(count()).toBe(before + 1)
+      expect(await backend.invoke('list_pull_request_comment_drafts', null)).toEqual({})
+    }
   })
 
   test('nobody approves commits that they have not seen', async () => {

@@ -6,7 +6,7 @@ import type {
   Task,
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { PROJECT_FOLDER_HAS, toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
@@ -27,9 +27,9 @@ import type { TaskPlaces } from './task-places.ts'
 import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
-const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
+const FOLDER_CHANGED = `${PROJECT_FOLDER_HAS} other uncommitted changes. Commit or stash them first.`
 const changedAlready = (path: string) =>
-  `The project folder has uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
+  `${PROJECT_FOLDER_HAS} uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
 const NO_FORGE =
   'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
@@ -161,7 +161,7 @@ export class TaskCompletion {
       branch: this.branchOf(task),
       refusal:
         forgeRefusal ||
-        (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
+        (merges && !found.targetBranch && `${PROJECT_FOLDER_HAS} no branch checked out.`) ||
         (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
         (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
         (merges && conflict) ||

@@ -43,21 +43,21 @@ test('the key that answered a request sends nothing when it is pressed twice, an
   expect([isHeard(request, '1'), isHeard(prompt, 'a'), isHeard(prompt, '1')]).toEqual([true, true, true])
 })
 
-test('a sentence that begins with a number answers only who came to the request by key', () => {
+test('what is typed after a press into a request is meant for the prompt, also a number and Enter', () => {
   const focusPrompt = vi.fn<() => void>()
   const thread = openThread(
     '<section data-shortcut-scope="aiPendingInput"><div tabindex="0"></div><button></button></section>',
     focusPrompt,
   )
   const request = thread.querySelector('section')!
-  const isWritten = (place: Element) => {
+  const isWritten = (place: Element, key = '3') => {
     focusPrompt.mockClear()
-    place.dispatchEvent(new KeyboardEvent('keydown', { key: '3', bubbles: true }))
+    place.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
     return focusPrompt.mock.calls.length > 0
   }
-  expect([request, ...request.children].map(isWritten)).toEqual([false, true, false])
+  expect([request, ...request.children].map(place => isWritten(place))).toEqual([false, true, false])
   request.dataset.byHand = ''
-  expect(isWritten(request)).toBe(true)
+  expect([isWritten(request), isWritten(request, 'Enter')]).toEqual([true, true])
 })
 
 test('who types on before their answer has arrived writes to the agent, and one key leads back to where they were', () => {

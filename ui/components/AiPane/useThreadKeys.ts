@@ -4,7 +4,7 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus, CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
-import { takesDigits } from './Dock/dock-keys.ts'
+import { takesAnswers } from './Dock/dock-keys.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
@@ -24,7 +24,7 @@ export interface ThreadKeys {
 function isTextForPrompt(event: KeyboardEvent): boolean {
   const target = event.target as HTMLElement
   if (!isOnRequest(event) || isEditableElement(target) || event.key === ' ') return false
-  const isForAnswers = target.matches(REQUEST) ? takesDigits(target) : target.matches(BUTTONS)
+  const isForAnswers = target.matches(REQUEST) ? takesAnswers(target) : target.matches(BUTTONS)
   return !isForAnswers || !/\d/.test(event.key)
 }
 
@@ -120,7 +120,8 @@ export function useThreadKeys(options: {
       const isOnAnswers = isInPane && (target === root() || target === transcript())
       // No text begins with a space, which scrolls on.
       const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
-      if (isText && (isOnAnswers || isTextForPrompt(event))) focusPrompt()
+      const isLeftToPrompt = pressed === 'Enter' && isOnRequest(event) && !takesAnswers(target as HTMLElement)
+      if (isLeftToPrompt || (isText && (isOnAnswers || isTextForPrompt(event)))) focusPrompt()
       else if (pressed !== 'Escape') return
       else if (isOnRequest(event)) {
         event.preventDefault()

@@ -27,12 +27,14 @@ export function useThreadReading(options: {
     if (session.value?.unreadBadge) store.clearAiSessionBadge(sessionKey.value)
   }
   watch([isRead, sessionKey], () => isRead.value && markRead(), { immediate: true })
-  // Whoever comes back sees the newest; a press in the transcript is about what is read there.
+  // Whoever comes back sees the newest, unless they had scrolled to what they write about now; a press in the transcript is
+  // about what is read there.
   watch(
     isSeen,
     async seen => {
       await nextTick()
-      if (seen && dataVisible.value && !scroll.scrollRef.value?.matches(':active')) scroll.scrollToBottom()
+      const isReading = !scroll.isPinned.value || scroll.scrollRef.value?.matches(':active')
+      if (seen && dataVisible.value && !isReading) scroll.scrollToBottom()
     },
     { immediate: true },
   )

@@ -48,3 +48,15 @@ export const lineHighlightField = StateField.define<DecorationSet>({
   },
   provide: field => EditorView.decorations.from(field),
 })
+
+export interface HiddenLine {
+  from: number
+  to: number
+}
+export function listHidden(state: EditorState): HiddenLine[] {
+  const found: HiddenLine[] = []
+  state.field(lineHighlightField, false)?.between(0, state.doc.length, (from, to, value) => {
+    if (value === hidden) found.push({ from, to })
+  })
+  return found
+}

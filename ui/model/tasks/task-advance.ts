@@ -28,11 +28,6 @@ type Statuses = readonly TaskStatus[]
 type Wording = [label: string, icon: string]
 
 const AGENT_WORK = { planning: 'plans', implementation: 'implements', review: 'reviews' }
-/** What an agent begins with by itself where a task is put. */
-export function agentWorkIn(role: TaskStatusRole | undefined): string {
-  const step = workflowStepForRole(role)
-  return step ? `An agent ${AGENT_WORK[step]} it` : ''
-}
 /** What the rules look at in a task that isn't there yet. */
 export const newTaskIn = (size: string | null): Task =>
   ({
@@ -42,13 +37,18 @@ export const newTaskIn = (size: string | null): Task =>
     workflow: { pendingProposalId: null, acceptedProposalId: null },
     facts: { blocked: false, childTotal: 0, childDone: 0 },
   }) as unknown as Task
-/** Whether an agent begins with a task by itself once it stands there. */
-export function startsAgentIn(
+/** What an agent begins with by itself once a task stands there; "" for nothing. */
+export function agentStartIn(
   status: string,
   task: Task,
   of: { statuses: Statuses; project: FlatTaskSettings | null },
-): boolean {
-  return task.status !== status && taskStepEffect(of, { ...task, status }, task.facts) === 'step'
+): string {
+  const step = workflowStepForRole(of.statuses.find(({ id }) => id === status)?.role)
+  const isStart = task.status !== status && taskStepEffect(of, { ...task, status }, task.facts) === 'step'
+  if (!step || !isStart) return ''
+  const isFree =
+    step === 'implementation' && isFullAccessModeValue(of.project?.implementationPermissionMode.value)
+  return `An agent ${AGENT_WORK[step]} it${isFree ? ' with full access' : ''}`
 }
 
 const TASK_MOVE_ADVANCES: Partial<Record<TaskStatusRole, Wording>> = {

@@ -28,7 +28,8 @@ test.each([
   ['failed', { status: 'error', lastExitSuccess: true }],
   ['stopped', { status: 'stopped' }],
   ['stopped', { status: 'exited', lastExitSuccess: false, exitCode: 130 }],
-  ['failed', { status: 'exited', lastExitSuccess: false, exitCode: 1 }],
+  // As git ends when it doesn't know an option.
+  ['failed', { status: 'exited', lastExitSuccess: false, exitCode: 129 }],
   ['succeeded', { status: 'stopped', lastExitSuccess: true }],
 ] as const)('shows %s for %o', (shown, fields) => {
   expect(scriptRuntimeDisplayStatus(entry(fields))).toBe(shown)

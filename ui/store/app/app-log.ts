@@ -19,7 +19,7 @@ export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry):
   if (logs.length > MAX_LOG_ENTRIES) logs.splice(0, logs.length - MAX_LOG_ENTRIES)
 }
 
-const RESTARTING = "Orvo's backend is being restarted. Try again in a moment."
+export const RESTARTING = "Orvo's backend is being restarted. Try again in a moment."
 
 export interface FailureOptions {
   /** What was tried, such as "Could not stage the changes", where the reason alone doesn't say it. */

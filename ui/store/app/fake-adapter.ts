@@ -32,6 +32,7 @@ export class FakeBackend {
   }
   readonly commitMessages: Record<string, string> = {}
   readonly taskComments: Record<string, string> = {}
+  readonly pullRequestComments: Record<string, string> = {}
   readonly calls: [command: string, payload: unknown][] = []
   readonly answers: Record<string, Answer> = {
     get_app_state: () => this.stored,
@@ -40,6 +41,8 @@ export class FakeBackend {
     update_git_commit_message_draft: change => writeOver(this.commitMessages, change),
     list_task_comment_drafts: () => this.taskComments,
     update_task_comment_draft: change => writeOver(this.taskComments, change),
+    list_pull_request_comment_drafts: () => this.pullRequestComments,
+    update_pull_request_comment_draft: change => writeOver(this.pullRequestComments, change),
     save_ui_state: (record: object) => void Object.assign(this.stored, record),
     save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
     check_project_folders: () => [],

@@ -62,7 +62,7 @@ export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTe
       held.clear()
       for (const [key, text] of Object.entries(texts.all())) held.set(key, text)
     },
-    { flush: 'sync' },
+    { flush: 'sync', immediate: true },
   )
   watch(() => state.ready && { ...texts.all() }, saveAll)
 

@@ -27,10 +27,13 @@ export function dismissCommandNews(cwd: string, name: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
-/** Who goes on in a folder knows what failed there; only what was to be exchanged is still to be done. */
+/** Such as a checkout: who commits or stashes these does it for that. */
+const isHeldUpByChanges = (failure: string) => /changes[^]*overwritten/.test(failure)
+/** Who goes on in a folder knows what failed there; only some of it is still to be done. */
 export function dismissOlderNews(cwd: string): void {
   const left = commandNews.filter(
-    news => news.cwd !== cwd || news.failure === null || EXCHANGES.includes(news.name),
+    ({ cwd: folder, failure, name }) =>
+      folder !== cwd || failure === null || EXCHANGES.includes(name) || isHeldUpByChanges(failure),
   )
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }

@@ -35,8 +35,9 @@ test('a push that works at last leaves no word of the one that failed, and a che
   // Who goes on in the folder knows what else has failed there.
   followCommand('/shop', 'Push')('Pull first')
   followCommand('/shop', 'Checkout')('Not there')
-  followCommand('/shop', 'Fetch')(null)
-  expect(commandNews).toMatchObject([{ name: 'Push' }])
+  followCommand('/shop', 'Merge')('Your local changes to the following files would be overwritten: till.ts')
+  followCommand('/shop', 'Stash')(null)
+  expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Merge' }])
 
   let branch = 'main'
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })

@@ -80,6 +80,9 @@ export function useGitActions(): GitActions {
   ): Promise<boolean> {
     const before = summaryOf(projectId)
     const path = store.getProjectById(projectId)?.path ?? ''
+    // A remote takes its time, and they may have gone on to another project.
+    const ofProject = (text: string) =>
+      store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
     const name = texts.failed.replace(/ failed$/, '')
     const wait = offerRemoteStop(projectId, name)
     // One that runs already tells its own end.
@@ -110,13 +113,16 @@ export function useGitActions(): GitActions {
     }
     if (outcome.status === 'failed') {
       if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
-      else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), outcome.message)
-      else tellLatest(path, 'error', icon, texts.failed, outcome.message)
+      else if (isUnanswered)
+        tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), ofProject(outcome.message))
+      else tellLatest(path, 'error', icon, texts.failed, ofProject(outcome.message))
       return false
     }
     const after = summaryOf(projectId)
     const done = texts.done(before, after)
-    const { title, description: told } = done ?? texts.nothing
+    const { title, description: told } = done
+      ? { ...done, description: ofProject(done.description) }
+      : texts.nothing
     const description = hasMoved(before, after) ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)

@@ -405,6 +405,14 @@ test('work is deleted only when the person says so', async () => {
   answer = false
   expect(await store.deleteGitWorktree(project().id, '/trees/other', 'other')).toBe(false)
   expect(asked.length).toBe(3)
+  // By the time it is answered there is something to lose.
+  setConfirmationPresenter(({ title }) => {
+    asked.push(title)
+    backend.answers.get_git_worktree_delete_confirmation = () => ({ title: 'Lose plan.md?', description: '' })
+    return Promise.resolve(asked.length < 5)
+  })
+  expect(await store.deleteGitWorktree(project().id, '/trees/other', 'other')).toBe(false)
+  expect(asked.slice(3)).toEqual(['Delete environment', 'Lose plan.md?'])
 })
 
 test('changed files that are being read arrive after a fetch, and never from before a change of ours', async () => {

@@ -173,22 +173,27 @@ export function createWorktreeEnvsSlice(
       if (!projectCwd) return false
       const request = { projectCwd, worktreePath }
       const envId = worktreeEnvId(worktreePath)
-      const question = await invokeBackend('get_git_worktree_delete_confirmation', request).catch(
-        () => UNVERIFIED,
-      )
-      const running = isBusy(envId)
-        ? { ...PLAIN, description: 'What runs in this environment is stopped, and its folder is deleted.' }
-        : null
-      const asked = question ?? running
+      const readQuestion = () =>
+        invokeBackend('get_git_worktree_delete_confirmation', request).catch(() => UNVERIFIED)
+      const running = () =>
+        isBusy(envId)
+          ? { ...PLAIN, description: 'What runs in this environment is stopped, and its folder is deleted.' }
+          : null
       const plain = name
         ? { ...PLAIN, description: `Delete the ${name} worktree? No work in it would be lost.` }
         : null
-      const shown = asked ?? plain
-      if (shown && (await askConfirmation(shown)) !== true) return false
+      let question = await readQuestion()
+      for (let shown = question ?? running() ?? plain; shown; shown = question) {
+        if ((await askConfirmation(shown)) !== true) return false
+        // Something may have been written there while it was read.
+        const now = await readQuestion()
+        if (!now || now.description === shown.description) break
+        question = now
+      }
       try {
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })
-        const unasked = !asked
+        const unasked = !question
         const key = linkedWorktreeKey(projectId, worktreePath)
         const { worktrees } = await whileLoading(git.busyWorktreeKeys, key, () =>
           invokeBackend('delete_git_worktree', { ...request, unasked }),

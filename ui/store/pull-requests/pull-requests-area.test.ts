@@ -1,5 +1,6 @@
 import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { summarizeReactions } from '@shared/pull-requests/reactions.ts'
+import { conversationKey } from '@shared/pull-requests/unsent-comments.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -227,4 +228,43 @@ test('a repository that gets its remote later is found at its forge', async () =
   backend.answers.resolve_forge_repo = () => origin
   page.state.git.repoSnapshots[shop] = { branches: [{ remote: 'origin' }] } as never
   await expect.poll(() => store.getForgeRepo(shop)).toEqual(origin)
+})
+
+test('what was posted leaves its field, also on a page that was loaded anew before the answer', async () => {
+  const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
+  const about = conversationKey(shop, 'ann/shop', 7)
+  const input = ['pull-request', shop, 7, 'review-input']
+  const anchor = { path: 'pay.ts', side: 'RIGHT', line: 3 }
+  const fields = [
+    { path: ['pull-request-conversation', about, 'body'], value: 'Fine.' },
+    {
+      path: [...input, 'replies'],
+      value: [
+        [1, 'Fine.'],
+        [2, 'Why?'],
+      ],
+    },
+    { path: [...input, 'composer'], value: { anchor, body: 'Fine.' } },
+  ]
+  for (const field of fields) useSharedDrafts().set({ paneId: '', ...field, lifetime: {} })
+  const shared = backend.pullRequestComments
+  await expect.poll(() => Object.values(shared)).toEqual(['Fine.', 'Fine.', 'Why?', 'Fine.'])
+
+  backend.stored.workspace = { paneDrafts: fields.map(field => ({ paneId: '', ...field })) }
+  page = await backend.openPage()
+  await page.init()
+  const drafts = (await import('../workspace/drafts/shared-drafts.ts')).useSharedDrafts()
+  const read = () => fields.map(({ path }) => drafts.get('', path)?.value)
+  expect(read()).toEqual(fields.map(({ value }) => value))
+  // One is posted before the page asks, the others when it listens.
+  shared[about] = ''
+  ;(await import('./pull-requests-area.ts')).usePullRequests()
+  await expect.poll(() => read()[0]).toBeUndefined()
+  const tell = (text: string, ...spot: (string | number)[]) =>
+    backend.emit('git:pull-request-comment-draft', { key: JSON.stringify([shop, 7, ...spot]), text })
+  tell('', 1)
+  tell('Elsewhere', 'pay.ts', 'RIGHT', 9)
+  expect(read()).toEqual([undefined, [[2, 'Why?']], fields[2]!.value])
+  tell('', 'pay.ts', 'RIGHT', 3)
+  expect(read()[2]).toBeUndefined()
 })

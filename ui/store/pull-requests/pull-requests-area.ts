@@ -18,6 +18,7 @@ import { forgetProjectPullRequests } from './forget.ts'
 import { createLastViewed } from './last-viewed.ts'
 import type { PullRequestsOperations } from './pull-request-operations.ts'
 import { createPullRequestReads } from './reads.ts'
+import { createSharedComments } from './shared-comments.ts'
 import { createPullRequestStoreContext } from './store-context.ts'
 import { createPullRequestUpdates } from './updates.ts'
 import { createPullRequestViewedFiles } from './viewed-files.ts'
@@ -36,6 +37,7 @@ export function createPullRequestsArea(
 
   const branches = createBranchStatuses(context)
   const repositories = createForgeRepositories(context)
+  const comments = createSharedComments(state)
   followForgeAccounts(state, { ...reads, ...repositories })
   followNewRemotes(state, repositories)
 
@@ -72,10 +74,14 @@ export function createPullRequestsArea(
       },
       reregisterPullRequestPanes,
     },
-    events: { ...updates.events, ...branches.events },
+    events: { ...updates.events, ...branches.events, 'git:pull-request-comment-draft': comments.hear },
     loads: {
       declare: [reregisterPullRequestPanes],
-      load: [updates.operations.loadPullRequestAvailability, updates.operations.loadPullRequestPollStatus],
+      load: [
+        updates.operations.loadPullRequestAvailability,
+        updates.operations.loadPullRequestPollStatus,
+        comments.load,
+      ],
       refresh: [({ reason }) => reason !== 'start' && updates.operations.reloadLoadedPullRequests()],
     },
     followProject({ kind, projectId }) {

@@ -7,7 +7,7 @@ import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow
 import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
-import { startsAgentIn } from '@/model/tasks/task-advance.ts'
+import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { askConfirmation } from '../app/confirmation.ts'
@@ -62,6 +62,10 @@ export interface TaskMoveFlow {
     warning?: string,
   ) => Promise<Task | null>
 }
+
+const CHANGED_MEANWHILE = 'This has changed since you read it.'
+/** Somebody may work in the same folders while the question is read. */
+const workOf = ({ branch: _, warnings: __, ...work }: TaskCompletionPreview) => JSON.stringify(work)
 
 export const isStepRunningError = (error: unknown): boolean =>
   toErrorMessage(error).startsWith('stepRunning:')
@@ -129,8 +133,7 @@ export function createTaskMoveFlow(
     const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
     const project = flattenEffectiveTaskSettings(settings)
     return (
-      !startsAgentIn(status, task, { statuses: tasks.statuses, project }) ||
-      mayLeaveWords(task.id, 'Start on')
+      !agentStartIn(status, task, { statuses: tasks.statuses, project }) || mayLeaveWords(task.id, 'Start on')
     )
   }
 
@@ -141,9 +144,11 @@ export function createTaskMoveFlow(
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
     const released = await findReleasedTasks(state, commands, task)
-    const preview = await commands.previewTaskCompletion(taskId).catch((error: unknown) => {
-      throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
-    })
+    const readPreview = () =>
+      commands.previewTaskCompletion(taskId).catch((error: unknown) => {
+        throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
+      })
+    const preview = await readPreview()
     if (!(await mayGoWithout(task, released, preview))) return null
     for (const { id } of released)
       if (!(await mayLeaveWords(id, 'Start on', `An agent starts on it once #${task.number} is done. `)))
@@ -160,12 +165,23 @@ export function createTaskMoveFlow(
       names && `${names} ${parts.length > 1 ? 'belong to it and aren' : 'belongs to it and isn'}'t done.`,
     ].filter(text => typeof text === 'string' && text !== '') as string[]
     if (completionPreviewHasEffect(preview)) {
-      const warnings = [...preview.warnings, ...(warning ? [warning] : []), ...concerns]
+      const question = (shown: TaskCompletionPreview, more: string[] = []) => {
+        const warnings = [...more, ...shown.warnings, ...(warning ? [warning] : []), ...concerns]
+        return { number: task.number, subject, place, preview: { ...shown, warnings }, mode }
+      }
       const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
       const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
       const project = state.data.projects.find(({ id }) => id === task.projectId)
       const subject = [task.title, project?.name].filter(Boolean).join(' · ')
-      return ask({ number: task.number, subject, place, preview: { ...preview, warnings }, mode })
+      let shown = preview
+      let choice = await ask(question(shown))
+      while (choice === 'run') {
+        const now = await readPreview()
+        if (workOf(now) === workOf(shown)) break
+        shown = now
+        choice = await prepareQuestion()(question(now, [CHANGED_MEANWHILE]))
+      }
+      return choice
     }
     const moment = isAtWork ? 'while its agent works' : 'before its sub-tasks'
     const mayGoOn =

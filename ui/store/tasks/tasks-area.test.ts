@@ -285,6 +285,33 @@ test('who completes a task hears that the next one starts without what is not me
   expect(asked).toEqual(["Complete #1 before its sub-tasks? #2 belongs to it and isn't done."])
 })
 
+test('a completion that would do something else by now is asked about again', async () => {
+  const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
+  const asked: [string | null, string[]][] = []
+  let targetBranch = 'main'
+  setTaskCompletionPresenter(() => ({ preview }) => {
+    asked.push([preview.targetBranch, preview.warnings])
+    // Somebody checks out another branch while it is read.
+    targetBranch = 'discounts'
+    return Promise.resolve('run')
+  })
+  backend.answers.list_tasks = () => [task('a', { workflow: { threads: {} } } as unknown as Task)]
+  backend.answers.preview_task_completion = () => ({
+    action: 'migrateToProject',
+    files: 1,
+    commits: 0,
+    paths: ['cart.ts'],
+    targetBranch,
+    warnings: [],
+  })
+  await store.ensureProjectTasks('id:/shop')
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBe('run')
+  expect(asked).toEqual([
+    ['main', []],
+    ['discounts', ['This has changed since you read it.']],
+  ])
+})
+
 test.each([true, false])(
   'who completes a task while its worktree is merged hears only of one that stays: %s',
   async isRefused => {

@@ -3,14 +3,14 @@ import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 
-/** Not from who has pressed into the dock: they may begin a sentence with a number. */
-export const takesDigits = (dock: HTMLElement): boolean => dock.dataset.byHand === undefined
+/** Not from who has pressed into the dock to read it: they may begin a sentence with a number, or send what they wrote below. */
+export const takesAnswers = (dock: HTMLElement): boolean => dock.dataset.byHand === undefined
 
 /** Counts only on the dock itself: a field or button inside it has its own use for keys. */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A key that is held would answer what comes next as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
-  if (event.key !== 'Enter' && !takesDigits(event.currentTarget as HTMLElement)) return undefined
+  if (!takesAnswers(event.currentTarget as HTMLElement)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 

@@ -50,6 +50,24 @@ test.each([
   late.stop()
 })
 
+test('of what was written while nobody looked, the end is there at once, and what was read stays', async () => {
+  const away = follow(section(0))
+  const read = away.blocks.value[0]
+  const text = long + endless
+  await away.write(text, true)
+  const shown = away.blocks.value
+  expect(shown[0]).toBe(read)
+  expect(shown.at(-1)!.start + shown.at(-1)!.raw.length).toBe(text.length)
+  expect(shown.length).toBeLessThan(60)
+  const whole = follow(text)
+  const htmls = (of: typeof whole) => of.blocks.value.map(({ start, rendered }) => [start, rendered.html])
+  await vi.waitFor(() => expect(whole.blocks.value[0]!.start).toBe(0), 5000)
+  await vi.waitFor(() => expect(away.blocks.value).toHaveLength(whole.blocks.value.length), 5000)
+  expect(htmls(away)).toEqual(htmls(whole))
+  away.stop()
+  whole.stop()
+})
+
 test('the first words of an answer appear one after the other', async () => {
   const answer = follow('Hello there')
   await vi.waitFor(() => expect(answer.html()).toContain('ai-stream-word'))

@@ -40,15 +40,16 @@ export interface StreamedBlock extends PlannedBlock {
 /**
  * The blocks of a text that is being written. Finished ones stay as they are: only the last ones are parsed and drawn
  * anew, at most ten times a second. They stay when the text is complete, as drawing a long one anew is felt. Of what was
- * written before anybody looked, the end is there at once, and the rest follows above it.
+ * written before anybody looked, or while nobody did, the end is there at once, and the rest follows above it.
  */
 export function useStreamedBlocks(
   source: () => (MarkdownSource & { isComplete: boolean }) | null,
   animates: () => boolean,
 ): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
-  /** Those before them, which are still to be drawn. */
+  /** Those that are still to be drawn, and how many blocks stand before them. */
   let above: PlannedBlock[] = []
+  let aboveAt = 0
   let [text, startedAt] = ['', 0]
   /** Its turn is still to come. */
   let isDue = false
@@ -104,6 +105,7 @@ export function useStreamedBlocks(
   function begin(now: MarkdownSource): void {
     text = now.text
     let start = 0
+    aboveAt = 0
     above = markdownParser('escape')
       .lexer(text)
       .flatMap(token => {
@@ -113,7 +115,7 @@ export function useStreamedBlocks(
     blocks.value = []
   }
   function drawAbove(now: MarkdownSource): void {
-    const isFirst = !blocks.value.length
+    const isFirst = blocks.value.length === aboveAt
     // The first words of an answer are as new as those that follow.
     const isNew = isFirst && above.length === 1
     const drawn: StreamedBlock[] = []
@@ -125,14 +127,15 @@ export function useStreamedBlocks(
       left -= block.raw.length
       drawn.unshift(draw(now, block, createStreamWordAnimator(), isNew))
     }
-    if (drawn.length) blocks.value = [...drawn, ...blocks.value]
+    if (drawn.length) blocks.value = blocks.value.toSpliced(aboveAt, 0, ...drawn)
   }
   function drawNew(now: MarkdownSource & { isComplete: boolean }): void {
     const reached = text.length
     const kept = blocks.value.slice(0, -OPEN_BLOCKS)
     const open = blocks.value.slice(-OPEN_BLOCKS)
-    text = now.text.slice(0, reached + STEP_CHARACTERS)
-    const last = kept.at(-1)
+    const isBehind = !above.length && now.text.length > reached + STEP_CHARACTERS
+    text = isBehind ? now.text : now.text.slice(0, reached + STEP_CHARACTERS)
+    const last = above.length && kept.length === aboveAt ? undefined : kept.at(-1)
     let start = last ? last.start + last.raw.length : (open[0]?.start ?? 0)
     const next = [...kept]
     // What is open may begin in the middle of a long paragraph or list.
@@ -145,11 +148,16 @@ export function useStreamedBlocks(
       return begin(now)
     }
     for (const token of tokens) {
-      if (start > reached && performance.now() - startedAt > STEP_MS) {
+      if (!isBehind && start > reached && performance.now() - startedAt > STEP_MS) {
         text = text.slice(0, start)
         break
       }
       for (const block of piecesOf(token, start, goesOn)) {
+        if (isBehind && block.start >= reached) {
+          if (!above.length) aboveAt = next.length
+          above.push(block)
+          continue
+        }
         const known = open.find(({ start }) => start === block.start)
         const isKnown = known?.raw === block.raw && known.piece === block.piece
         next.push(isKnown ? known : draw(now, block, known?.animator ?? createStreamWordAnimator()))

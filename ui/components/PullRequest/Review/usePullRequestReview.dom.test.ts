@@ -319,4 +319,17 @@ test('a comment waits as it is until its correction takes its place, in the revi
   actions.composerBody.value = 'See'
   void submitReview('comment', '')
   await vi.waitFor(() => expect(requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] }))
+  await requests[3]!.answer('GitHub is tired')
+  // One that was emptied goes only when they say so.
+  for (const [answer, comments] of [
+    ['secondary', [{ line: 3 }]],
+    [true, []],
+  ] as const) {
+    setConfirmationPresenter(() => Promise.resolve(answer))
+    await editDraft(drafts.value[0]!)
+    actions.composerBody.value = ''
+    void submitReview('approve', '')
+    await vi.waitFor(() => expect(requests.at(-1)!.sent[2]).toMatchObject({ event: 'approve', comments }))
+    await requests.at(-1)!.answer('GitHub is tired')
+  }
 })

@@ -39,6 +39,8 @@ interface ComposerDraft {
   corrects?: ReviewDraftComment
 }
 const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
+/** Who empties a comment that waits for the review has done something, too. */
+const isWritten = ({ body, corrects }: ComposerDraft): boolean => !!body.trim() || !!corrects
 /** Drafts are plain lists: they are kept when the window closes. */
 type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
 const NO_REPLIES: Replies = []
@@ -199,24 +201,33 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   async function askAboutComment(anchor: ReviewAnchor, before: ComposerDraft): Promise<boolean> {
     const place = draftLocation(anchor)
     const answer = await askConfirmation(
-      before.corrects
+      before.corrects && !before.body.trim()
         ? {
-            title: 'Take your correction into the review?',
-            description: `You are still changing your comment at ${place}. It stays in the review either way.`,
-            confirmLabel: 'Take it in',
+            title: 'Take your comment out of the review?',
+            description: `You have emptied your comment at ${place}.`,
+            confirmLabel: 'Take it out',
             secondaryLabel: 'Leave as it was',
           }
-        : {
-            title: 'Add your comment to the review?',
-            description: `You are still writing at ${place}.`,
-            confirmLabel: 'Add to review',
-            secondaryLabel: 'Discard',
-          },
+        : before.corrects
+          ? {
+              title: 'Take your correction into the review?',
+              description: `You are still changing your comment at ${place}. It stays in the review either way.`,
+              confirmLabel: 'Take it in',
+              secondaryLabel: 'Leave as it was',
+            }
+          : {
+              title: 'Add your comment to the review?',
+              description: `You are still writing at ${place}.`,
+              confirmLabel: 'Add to review',
+              secondaryLabel: 'Discard',
+            },
     )
     // A picture may have arrived in it meanwhile.
     const now = composer.value.value
     if (!answer || now.anchor !== before.anchor) return false
-    if (answer === true) addToReview({ ...anchor, body: withoutUploadPlaceholders(now.body.trim()) })
+    const body = withoutUploadPlaceholders(now.body.trim())
+    if (answer === true && body) addToReview({ ...anchor, body })
+    else if (answer === true && now.corrects) source.captureDrop(now.corrects)()
     setComposer(EMPTY_COMPOSER)
     if (answer !== true) throwAway(now)
     return true
@@ -224,7 +235,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   /** Null when nothing is being written. */
   function settleComment(): Promise<boolean> | null {
     const before = composer.value.value
-    if (!before.anchor || !before.body.trim()) return null
+    if (!before.anchor || !isWritten(before)) return null
     if (before.body !== before.corrects?.body) return askAboutComment(before.anchor, before)
     // It waits as it stands there.
     setComposer(EMPTY_COMPOSER)
@@ -234,7 +245,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     const draft = composer.value.value
     const before = draft.anchor
     const isSame = before && draftLocation(before) === draftLocation(anchor) && before.side === anchor.side
-    const isWriting = !body && !!draft.body.trim()
+    const isWriting = !body && isWritten(draft)
     if (isWriting && !isSame && (await settleComment()) === false) return
     const goesOn = body || (isWriting && isSame)
     setComposer(goesOn ? { ...draft, anchor } : { anchor, body })

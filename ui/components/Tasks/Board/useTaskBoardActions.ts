@@ -10,7 +10,7 @@ import {
   type TaskAdvanceAction,
   taskActionForAdvance,
   resolveTaskAdvance,
-  startsAgentIn,
+  agentStartIn,
 } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
@@ -42,7 +42,7 @@ export interface TaskBoardActions {
   /** Why the task that is being dragged may not land there. */
   dropRefusal: (status: string) => string | null
   /** Whether an agent would begin with it by itself there. */
-  dropStartsAgent: (status: string) => boolean
+  dropStartsAgent: (status: string) => string
   advanceActionOf: (task: Task) => TaskAdvanceAction | null
   /** False when it came to nothing; the person has been told why. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
@@ -191,7 +191,7 @@ export function useTaskBoardActions(of: {
     },
     dropStartsAgent(status) {
       const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
-      return !!task && startsAgentIn(status, task, { statuses: tasks.statuses, project: of.project() })
+      return task ? agentStartIn(status, task, { statuses: tasks.statuses, project: of.project() }) : ''
     },
     advanceActionOf(task) {
       const action = resolveTaskAdvance(task, tasks.statuses, of.project())

@@ -12,12 +12,7 @@ import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
-import {
-  agentWorkIn,
-  resolveSecondaryTaskAdvances,
-  resolveTaskAdvance,
-  startsAgentIn,
-} from '@/model/tasks/task-advance.ts'
+import { agentStartIn, resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
 import { canStopCompletion } from '@/model/tasks/task-work-state.ts'
 import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -174,16 +169,11 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
         ...submenu(
           'Move to',
           'i-lucide-columns-3',
-          statuses.map(({ id, label, role }) =>
-            choice(
-              label,
-              task.status === id,
-              { type: 'move', status: id },
-              startsAgentIn(id, task, { statuses, project: settings })
-                ? { description: agentWorkIn(role) }
-                : {},
-            ),
-          ),
+          statuses.map(({ id, label }) => {
+            const description = agentStartIn(id, task, { statuses, project: settings })
+            const move = { type: 'move', status: id } as const
+            return choice(label, task.status === id, move, description ? { description } : {})
+          }),
         ),
         ...submenu('Size', 'i-lucide-ruler', sizeItems, SIZE_MENU),
       ],

@@ -1,13 +1,13 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { flattenEffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { newTaskIn, startsAgentIn } from '@/model/tasks/task-advance.ts'
+import { agentStartIn, newTaskIn } from '@/model/tasks/task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useEffectiveTaskSettings } from './useEffectiveTaskSettings.ts'
 
-/** Tells of a status whether an agent would begin with the task there by itself. */
+/** Tells of a status what an agent would begin with there by itself. */
 export function useAgentStarts(
   source: () => { task: Task } | { projectId: string; size: string | null },
-): (status: string) => boolean {
+): (status: string) => string {
   const { tasks } = useVelmora().state
   const { resolution } = useEffectiveTaskSettings(source)
   return status => {
@@ -16,6 +16,6 @@ export function useAgentStarts(
     const project =
       'task' in of ? inheritedTaskSettings(resolution.value) : flattenEffectiveTaskSettings(resolution.value)
     const task = 'task' in of ? of.task : newTaskIn(of.size)
-    return startsAgentIn(status, task, { statuses: tasks.statuses, project })
+    return agentStartIn(status, task, { statuses: tasks.statuses, project })
   }
 }

@@ -52,7 +52,8 @@ export function useTaskData({
     } catch (error) {
       if (!isCurrent()) return
       failed.value = true
-      state.error = toErrorMessage(error)
+      // They are read again when it is back.
+      if ((error as Error).name !== 'BackendUnavailableError') state.error = toErrorMessage(error)
     }
     if (isCurrent()) loaded.value = true
   }

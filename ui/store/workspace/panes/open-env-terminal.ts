@@ -1,3 +1,4 @@
+import { PROJECT_FOLDER_HAS } from '@shared/errors.ts'
 import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import {
   createProjectShellBinding,
@@ -36,11 +37,13 @@ export function settleRefusal(
   { envId, projectId }: { envId: string; projectId: string },
 ): { label: string; open: (store: Store) => void } {
   const [, path] = /is checked out, in (.+)\.$/.exec(refusal) ?? []
+  const isElsewhere = path !== undefined || refusal.startsWith(PROJECT_FOLDER_HAS)
   return {
-    label: path ? 'Open terminal there' : 'Open terminal in the worktree',
+    label: isElsewhere ? 'Open terminal there' : 'Open terminal in the worktree',
     open(store) {
       const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
-      showEnvTerminal(store, projectId, path ? (isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID) : envId)
+      const elsewhere = isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID
+      showEnvTerminal(store, projectId, isElsewhere ? elsewhere : envId)
     },
   }
 }

@@ -1,0 +1,39 @@
+import type { ForgeItemId } from './item-id.ts'
+
+interface Draft {
+  path: readonly unknown[]
+  value: unknown
+}
+interface LineDraft {
+  anchor: { path: string; side: string; line: number } | null
+  body: string
+}
+/** A thread, or a line of a diff. */
+type Spot = readonly [thread: ForgeItemId] | readonly [path: string, side: string, line: number]
+
+/** Names what is said in the conversation. */
+export const conversationKey = (projectId: string, repoFullName: string, number: number): string =>
+  JSON.stringify([projectId, repoFullName, number])
+/** Names what is said at a place in the diff. */
+export const diffCommentKey = (projectId: string, number: number, ...spot: Spot): string =>
+  JSON.stringify([projectId, number, ...spot])
+
+/** What somebody is about to say about pull requests, among all that is half-written in panes. */
+export function listUnsentComments(drafts: readonly Draft[]): Record<string, string> {
+  return Object.fromEntries(
+    drafts.flatMap(({ path: [kind, about, ...field], value }) => {
+      if (kind === 'pull-request-conversation' && field.join() === 'body')
+        return [[about as string, value as string]]
+      if (kind !== 'pull-request' || field[1] !== 'review-input') return []
+      const [projectId, number] = [about as string, field[0] as number]
+      if (field[2] === 'replies')
+        return (value as [ForgeItemId, string][]).map(([thread, text]) => [
+          diffCommentKey(projectId, number, thread),
+          text,
+        ])
+      if (field[2] !== 'composer') return []
+      const { anchor, body } = value as LineDraft
+      return anchor ? [[diffCommentKey(projectId, number, anchor.path, anchor.side, anchor.line), body]] : []
+    }),
+  )
+}

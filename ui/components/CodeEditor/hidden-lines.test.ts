@@ -1,0 +1,41 @@
+import { EditorState, type TransactionSpec } from '@codemirror/state'
+import { expect, test } from 'vitest'
+import { conflictMergedLineHighlights, parseConflictHunks } from '@/model/git/conflict-hunks.ts'
+import { guardHiddenLines, removeLineKeys } from './hidden-lines.ts'
+import { lineHighlightField, setLineHighlights } from './line-highlights.ts'
+
+const MARKED = '<<<<<<< HEAD\nA tiny shop.\n=======\nA big shop.\n>>>>>>> other\nend'
+function open(doc = MARKED, at = 0): EditorState {
+  const state = EditorState.create({ doc, extensions: [lineHighlightField, guardHiddenLines] })
+  const highlights = conflictMergedLineHighlights(parseConflictHunks(doc), 0)
+  const effects = setLineHighlights.of(highlights)
+  return state.update({ effects, selection: { anchor: at } }).state
+}
+const edit = (spec: TransactionSpec) => open().update(spec).state.doc.toString()
+
+test('the signs of a conflict, which nobody sees, outlast whatever is written around them', () => {
+  const [tiny, big] = [MARKED.indexOf('A tiny'), MARKED.indexOf('A big')]
+  // Backspace at the beginning of one side, Delete at the end of the other.
+  expect(edit({ changes: { from: big - 1, to: big } })).toBe(MARKED)
+  expect(edit({ changes: { from: big - 9, to: big - 8 } })).toBe(MARKED)
+  expect(edit({ changes: { from: tiny, to: tiny + 6, insert: 'One' } })).toBe(MARKED.replace('A tiny', 'One'))
+  // From the middle of one side to that of the other.
+  expect(edit({ changes: { from: tiny + 7, to: big + 6, insert: 'inn' } })).toBe(
+    '<<<<<<< HEAD\nA tiny inn\n=======\nshop.\n>>>>>>> other\nend',
+  )
+  expect(parseConflictHunks(edit({ changes: { from: 0, to: MARKED.length, insert: 'new' } }))).toHaveLength(1)
+})
+
+test('an emptied side loses its last line, and one writes on in the other', () => {
+  const doc = MARKED.replace('A big shop.', '')
+  let state = open(doc, doc.indexOf('=======') + 8)
+  const dispatch = (spec: TransactionSpec) => void (state = state.update(spec).state)
+  expect(removeLineKeys[0]!.run!({ state, dispatch } as never)).toBe(true)
+  dispatch(state.replaceSelection(' It grows.'))
+  expect(state.doc.toString()).toBe('<<<<<<< HEAD\nA tiny shop. It grows.\n=======\n>>>>>>> other\nend')
+})
+
+test('at the beginning of the text one writes below the sign that stands there', () => {
+  const state = open(MARKED, 0)
+  expect(state.update(state.replaceSelection('So: ')).state.doc.line(2).text).toBe('So: A tiny shop.')
+})

@@ -1,0 +1,64 @@
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
+import { listUnsentComments } from '@shared/pull-requests/unsent-comments.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createSharedTexts, type SharedTexts } from '../app/shared-texts.ts'
+import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
+import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
+import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
+
+type Key = [projectId: string, number: number | string, ...spot: ForgeItemId[]]
+
+/** What somebody is about to say about pull requests: begun on the way, it is ended at the desk. */
+export function createSharedComments(state: AppState): SharedTexts {
+  const drafts = useSharedDrafts()
+  const all = () => listUnsentComments(state.paneDrafts)
+  function locate(key: string): { path: DraftPath; spot: ForgeItemId[] } {
+    const [projectId, number, ...spot] = JSON.parse(key) as Key
+    if (typeof number === 'string') return { path: ['pull-request-conversation', key, 'body'], spot: [] }
+    const field = spot.length > 1 ? 'composer' : 'replies'
+    return { path: ['pull-request', projectId, number, 'review-input', field], spot }
+  }
+  function read(key: string): string {
+    const draft = drafts.get('', locate(key).path)
+    return (draft && listUnsentComments([draft])[key]) ?? ''
+  }
+  /** A pane has one field for all lines: what is written at another one elsewhere stays there. */
+  const isShared = (key: string) => locate(key).spot.length < 2 || !!read(key)
+  const texts = createSharedTexts(state, {
+    all,
+    read,
+    write(key, text) {
+      const { path, spot } = locate(key)
+      const draft = drafts.get('', path)
+      let value: unknown = text
+      if (spot.length === 1) {
+        const others = ((draft?.value ?? []) as [ForgeItemId, string][]).filter(([id]) => id !== spot[0])
+        value = text ? [...others, [spot[0], text]] : others
+      } else if (spot.length) value = text && { ...(draft?.value as object), body: text }
+      if ((value as string | unknown[]).length === 0) return drafts.delete('', path)
+      drafts.set({ paneId: '', path, value, lifetime: draft?.lifetime ?? {} })
+    },
+    mayShare: () => hasRemoteControlPermission(state.settings, 'allowGitMutations'),
+    list: async () =>
+      Object.fromEntries(
+        Object.entries(await invokeBackend('list_pull_request_comment_drafts')).filter(([key]) =>
+          isShared(key),
+        ),
+      ),
+    // A file that is on its way arrives only here.
+    update: ({ key, text, over }) =>
+      invokeBackend('update_pull_request_comment_draft', {
+        key,
+        text: withoutUploadPlaceholders(text),
+        over: withoutUploadPlaceholders(over),
+      }),
+  })
+  return {
+    load: texts.load,
+    hear(change) {
+      if (isShared(change.key)) texts.hear(change)
+    },
+  }
+}
