@@ -141,6 +141,10 @@ test('typed answers survive the views that arrive while the person types', async
   store.state.backendHealth.status = 'ready'
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(3)
   expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.', colour: 'red' } })
+
+  // The form stands under their hands until the new backend brings it again.
+  store.markBackendSessionsLost('Backend restarted; live process was lost.')
+  expect(session().pendingQuestions[0]!.answers).toMatchObject({ name: 'Ada L.' })
 })
 
 test('a text in place of the answers says what was answered already, but not what was only proposed', async () => {

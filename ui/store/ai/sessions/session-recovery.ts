@@ -87,12 +87,11 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
       status: 'error',
       error: reason,
       errorRecovery: isView ? 'ensure' : 'resend',
-      pendingPermissions: [],
-      pendingQuestions: [],
-      pendingPlan: null,
       turnStartedAtMs: null,
       optimisticSubmittedTurn: null,
     })
+    // What a thread asks comes back with it, and somebody may be writing the answer.
+    if (!isView) Object.assign(session, { pendingPermissions: [], pendingQuestions: [], pendingPlan: null })
   }
 
   return {
