@@ -62,6 +62,16 @@ test('a pushed health wins over the late answer of the first question', async ()
   expect(adapter.backendHealth.getSnapshot().generation).toBe(3)
 })
 
+test('an answer about a thread comes after what was told of the thread before', async () => {
+  const adapter = start()
+  push(snapshot('ready', 1))
+  const heard: unknown[] = []
+  adapter.events.subscribe('ai-session-view:patch', patch => heard.push(patch))
+  answers.update_ai_session_composer = () => void emit('ai-session-view:patch', 'the draft before')
+  await adapter.backend.invoke('update_ai_session_composer', {} as never)
+  expect(heard).toEqual(['the draft before'])
+})
+
 test('every new backend process learns what the page wants', async () => {
   const adapter = start()
   const observer = adapter.terminal.observe({ paneId: 'p' })

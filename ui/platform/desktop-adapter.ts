@@ -11,7 +11,7 @@ import { createDesktopUpdater } from './desktop-updater.ts'
 import { createBrowserViewApi } from './guest-views.ts'
 import { createInterestManager } from './interest-manager.ts'
 import type { PlatformAdapter } from './platform-adapter.ts'
-import { subscribeSidecarEvent } from './sidecar-events.ts'
+import { handOnPatches, subscribeSidecarEvent } from './sidecar-events.ts'
 import { createTerminalApi } from './terminal-transport.ts'
 
 const PLATFORMS = { darwin: 'macos', win32: 'windows', linux: 'linux' } as const
@@ -39,7 +39,10 @@ export function createDesktopPlatformAdapter(
   ): Promise<CommandResult<N>> {
     // The way of a paired device says itself that it is lost, and that nothing was sent.
     if (!isReady() && !bridge!.isRemote) throw new BackendUnavailableError(health)
-    return ask(command, payload) as Promise<CommandResult<N>>
+    const answer = (await ask(command, payload)) as CommandResult<N>
+    // It knows what was told of its thread before, which may still wait to be drawn.
+    if (command.includes('ai_session')) handOnPatches()
+    return answer
   }
 
   const capabilities = createCapabilityNegotiator(() => ask('get_backend_capabilities'))

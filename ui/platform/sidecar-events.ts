@@ -18,7 +18,7 @@ function handOn(event: string, payload: unknown): void {
     }
   }
 }
-const handOnPatches = () => patches.splice(0).forEach(patch => handOn(PATCH, patch))
+export const handOnPatches = (): void => patches.splice(0).forEach(patch => handOn(PATCH, patch))
 
 /** One listener on the bridge's event stream, fanned out by event name. */
 export function subscribeSidecarEvent(
