@@ -125,7 +125,7 @@ export function shareWorktree(
 ): void {
   const [from, to] = isTheirs ? [null, envId] : [envId, null]
   if (!envId?.startsWith('wt:')) return
-  for (const part of [...edit.tasks.values()])
+  for (const part of edit.tasks.values())
     if (part.parentId === id && part.envId === from && !part.slice && isMeant(part))
       edit.update(part.id, { envId: to })
 }
