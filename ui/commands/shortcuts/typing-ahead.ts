@@ -362,7 +362,8 @@ export function useTypingAhead({
   useEventListener(window, 'keypress', event => {
     noteWritten(event)
     const { key, target } = event
-    const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
+    // A form has the keyboard itself while its fields are off, as what they hold is being sent.
+    const isNowhere = isPageLevelTarget(target) || (target as Element).matches('form, [data-shortcut-pane]')
     if (!isNowhere || isCommand(event) || key.length !== 1) return
     typed = performance.now() - typedAt > PANE_PATIENCE_MS ? key : typed + key
     typedAt = performance.now()
