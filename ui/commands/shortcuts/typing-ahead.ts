@@ -44,6 +44,8 @@ const TWICE_MS = 400
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock'])
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
+/** They have the keyboard until a field takes it: a form while what its fields hold is being sent, a task until its own are there. */
+const RESTING_PLACES = 'form, [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
 const MENU = '[role="menu"]'
 const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
@@ -61,6 +63,8 @@ let typed = ''
 /** The keyboard came to something whose field is still to come. */
 let isForField = (_: Element) => true
 let typedAt = 0
+/** The pane in which that was, before it had a field. */
+let typedIn: Element | null = null
 /** Where the last key went, if it was one that sends or presses something, and whether it led to what came. */
 let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
 let isByPress = false
@@ -135,7 +139,8 @@ function expectKeyboard(place: Place, patienceMs = PATIENCE_MS): () => void {
   if (!isListening || isWriting()) return () => {}
   // What was typed for the way there is meant for its end.
   if (!awaited) {
-    typed = ''
+    const isKept = performance.now() - typedAt < PANE_PATIENCE_MS
+    if (!isKept || !typedIn || !place.isPane || !place.contains(typedIn)) typed = ''
     isByPress = last.press !== '' && performance.now() - last.at < TWICE_MS
   }
   takeKeyboardFromPage()
@@ -362,11 +367,12 @@ export function useTypingAhead({
   useEventListener(window, 'keypress', event => {
     noteWritten(event)
     const { key, target } = event
-    const isNowhere = isPageLevelTarget(target) || (target as Element).matches('[data-shortcut-pane]')
+    const isNowhere = isPageLevelTarget(target) || (target as Element).matches(RESTING_PLACES)
     if (!isNowhere || isCommand(event) || key.length !== 1) return
     typed = performance.now() - typedAt > PANE_PATIENCE_MS ? key : typed + key
     typedAt = performance.now()
     const pane = (target as Element).closest?.('[data-shortcut-pane]')
+    typedIn = pane
     isForField = holder => (pane ?? document).contains(holder)
   })
 

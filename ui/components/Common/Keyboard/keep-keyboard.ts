@@ -4,7 +4,14 @@ import { isKeyboardExpected, passKeyOn } from '@/commands/shortcuts/typing-ahead
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 import { focusField } from './editor-focus.ts'
-import { canHoldFocus, CONTROLS, RAIL, useReturnAtOnce, useReturnToPane } from './menu-focus.ts'
+import {
+  canHoldFocus,
+  CONTROLS,
+  isReturningToPane,
+  RAIL,
+  useReturnAtOnce,
+  useReturnToPane,
+} from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
 const SETTLE_MS = 100
@@ -83,6 +90,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   }
   function recover({ around, gap, holder, isInRail }: Loss): void {
     lost = null
+    if (isReturningToPane()) return returnAtOnce()
     const meant = (holder.matches('button') && findSentence()) || holder
     if (canHoldFocus(meant)) return focusField(meant)
     const place = around.find(canHoldFocus)

@@ -126,8 +126,17 @@ export function useReturnAtOnce(): () => void {
 /** The same for what is only going away, and is still there. */
 export function useReturnToPane(): () => void {
   const returnAtOnce = useReturnAtOnce()
-  return () => void setTimeout(returnAtOnce)
+  return () => {
+    returning++
+    setTimeout(() => {
+      returning--
+      returnAtOnce()
+    })
+  }
 }
+let returning = 0
+/** A quick hand may be heard before that. */
+export const isReturningToPane = (): boolean => returning > 0
 
 /** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
 export function continueInExplorer(): void {

@@ -136,6 +136,31 @@ test('a line that is sent before the last one has arrived is no input of that', 
   expect(written).toEqual(['cat', 'ls', 'pwd'].map(line => `\x05\x15${line}\r`))
 })
 
+test('a line is run with all its letters, also when the shell tells of some only after Enter', () => {
+  const { begin, composer, end, typedAhead, written } = open()
+  composer.submit('sleep 1')
+  begin('sleep 1')
+  vi.advanceTimersByTime(1000)
+  for (const key of 'rm log') composer.notePassed(key)
+  typedAhead.value = { text: 'rm lo', at: 1 }
+  end()
+  composer.text.value += '61'
+  composer.submit()
+  composer.text.value = 'ls'
+  expect(written).toHaveLength(1)
+  typedAhead.value = { text: 'rm log', at: 1 }
+  expect(written.slice(1)).toEqual(['\x05\x15rm log61\r'])
+  expect(composer.text.value).toBe('ls')
+  // A program has read the last one.
+  begin()
+  composer.notePassed('q')
+  typedAhead.value = null
+  end()
+  composer.submit()
+  vi.advanceTimersByTime(500)
+  expect(written.at(-1)).toBe('\x05\x15ls\r')
+})
+
 test('Ctrl+C right behind a command ends that, and at the prompt only what is written there', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 9')

@@ -39,6 +39,8 @@ export interface PromptComposer {
   takeBack: () => void
   /** Of each key that is pressed in the terminal, with its time. */
   noteKey: (at: number) => void
+  /** Of keys that the program is given. It may end before it reads them. */
+  notePassed: (keys: string) => void
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
   /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
@@ -86,6 +88,8 @@ interface HeldLine {
 }
 
 const TYPES_AHEAD_MS = 300
+/** Within that time a shell tells of the keys that its last program has left. */
+const ARRIVAL_MS = 500
 /** Who pauses for so long while they type has seen what stands there. */
 const SEEN_MS = 2000
 /** Panes whose line somebody has read or written since the window was opened. */
@@ -116,6 +120,8 @@ export function createPromptComposerModel({
 
   /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
+  /** What the program was given since its last whole line. Until the shell tells of that, the line here may lack letters. */
+  let passed = { keys: '', at: -Infinity }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
   /** Where it stood when the editor went with that shell. */
@@ -182,6 +188,7 @@ export function createPromptComposerModel({
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
     taken = asked = null
+    passed.keys = ''
     sent = readPromptSubmission(data)
     writeInput(data)
     if (line === text.value) draft.clear()
@@ -200,6 +207,16 @@ export function createPromptComposerModel({
     if (answer === true) send(line)
     editor.value?.focus()
   }
+  function notePassed(keys: string): void {
+    const text = keys.replace(NO_TEXT, '')
+    if (!text && keys !== '\x7f') return
+    const line = text ? (passed.keys + text).split('\r').at(-1)! : passed.keys.slice(0, -1)
+    passed = { keys: line, at: performance.now() }
+  }
+  /** How long the shell may still take to tell of them. */
+  const arrivalMs = () =>
+    passed.keys && passed.keys !== taken?.text ? passed.at + ARRIVAL_MS - performance.now() : 0
+  let arriving: ReturnType<typeof setTimeout> | undefined
   const typesAhead = ref(false)
   /** Sent before the shell was ready again. */
   let ahead: string[] = []
@@ -221,6 +238,7 @@ export function createPromptComposerModel({
     const keys = `${ahead.map(line => `${line}\r`).join('')}${typed}`.replaceAll('\n', '\r')
     ahead = []
     if (!keys) return
+    notePassed(keys)
     writeInput(keys)
     if (typed) draft.clear()
   }
@@ -231,7 +249,13 @@ export function createPromptComposerModel({
   }
   /** The shell waits again. */
   function goOn(): void {
+    clearTimeout(arriving)
     sent = null
+    const ms = ahead.length ? arrivalMs() : 0
+    if (ms > 0) {
+      arriving = setTimeout(() => stream.atPrompt.value && goOn(), ms)
+      return
+    }
     const next = ahead.shift()
     if (next) send(next)
   }
@@ -240,6 +264,7 @@ export function createPromptComposerModel({
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
       if (!isReady && sent === null) standing = text.value
+      if (!isReady) passed.keys = ''
       awaitProgram()
       if (isReady) goOn()
     },
@@ -254,7 +279,10 @@ export function createPromptComposerModel({
     },
     { flush: 'sync' },
   )
-  onScopeDispose(() => clearTimeout(timer))
+  onScopeDispose(() => {
+    clearTimeout(timer)
+    clearTimeout(arriving)
+  })
 
   /** What the shells of other environments hold, while the pane shows this one's. */
   const others = new Map<string | null, HeldLine>()
@@ -280,13 +308,15 @@ export function createPromptComposerModel({
       return false
     }
     // Until the shell has told that it has the last line, another one might become input of that.
-    if (!stream.atPrompt.value || sent !== null) {
-      const isDraft = line === text.value
+    const isDraft = line === text.value
+    const isIncomplete = ahead.length > 0 || (isDraft && arrivalMs() > 0)
+    if (!stream.atPrompt.value || sent !== null || isIncomplete) {
       // The program that runs may still take what is typed, but no command that was picked elsewhere.
       const isTaken = isShellRunning() ? isDraft && (typesAhead.value || !isRunning()) : beginNextShell()
       if (!isTaken) return false
       ahead.push(line)
       if (isDraft) draft.clear()
+      if (stream.atPrompt.value && sent === null) goOn()
       return true
     }
     if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
@@ -339,14 +369,22 @@ export function createPromptComposerModel({
         asked = null
         return
       }
-      if (!taken)
-        draftBefore = text.value.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
+      // Enter may have come before the last of them.
+      const isSent = ahead.length > 0 && sent === null
+      const now = isSent ? ahead[0]! : text.value
+      if (!taken) draftBefore = now.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
       const known = draftBefore + (taken?.text ?? '')
       taken = line
-      if (!text.value.startsWith(known)) return
+      if (!now.startsWith(known)) return
       const written = draftBefore + (line?.text ?? '')
+      const whole = written + now.slice(known.length)
+      if (isSent) {
+        ahead[0] = whole
+        if (stream.atPrompt.value) goOn()
+        return
+      }
       const isCorrected = caretLeft !== null
-      text.value = written + text.value.slice(known.length)
+      text.value = whole
       if (isCorrected) caretLeft = written.length
     },
     { flush: 'sync' },
@@ -380,6 +418,7 @@ export function createPromptComposerModel({
     noteKey(at) {
       if (isTorn(at)) tornAt = performance.now()
     },
+    notePassed,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()

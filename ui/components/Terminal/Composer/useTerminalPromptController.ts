@@ -112,7 +112,10 @@ export function useTerminalPromptController({
     hidden,
     idle,
     divertInput(data) {
-      if (!idle.value) return data
+      if (!idle.value) {
+        composer.notePassed(data)
+        return data
+      }
       composer.takeKeys(data)
       return ''
     },
