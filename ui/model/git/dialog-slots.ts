@@ -19,6 +19,8 @@ export interface GitDialogSlots {
     sha: string | null
     shortSha: string | null
     subject: string | null
+    /** The one that is checked out, which moves. */
+    branch?: string | null
     /** There was something to lose when it was opened. */
     dirty: boolean
   }

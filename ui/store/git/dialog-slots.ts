@@ -105,19 +105,20 @@ export function createGitDialogSlots(
     },
     closeGitAmendMessageDialog: () => fill('amendMessageDialog'),
     openGitResetConfirm(projectId, { sha, shortSha, subject }) {
-      const dirty = git.repoSnapshots[projectId]?.summary.dirty ?? true
-      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, dirty })
+      const { branch, dirty = true } = git.repoSnapshots[projectId]?.summary ?? {}
+      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, branch, dirty })
       void readWhatIsLost(projectId, sha)
     },
     closeGitResetConfirm: () => fill('resetConfirm'),
     async submitGitResetConfirm(options) {
-      const { sha } = git.resetConfirm
+      const { branch, sha } = git.resetConfirm
       if (!sha) return false
       return await submit('resetConfirm', async projectId => {
         const wasAsked = git.resetConfirm.dirty
         // What was edited while the question stood there has to be asked about too.
         if ((await readWhatIsLost(projectId, sha)) && !wasAsked) return false
-        return git.resetConfirm.sha === sha && (await store.resetGitBranch(projectId, sha, 'hard', options))
+        if (git.resetConfirm.sha !== sha) return false
+        return await store.resetGitBranch(projectId, sha, 'hard', { ...options, branch })
       })
     },
   }
