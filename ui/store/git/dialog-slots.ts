@@ -32,7 +32,7 @@ export interface GitDialogOperations {
 
 export function createGitDialogSlots(
   { state, captureScope }: GitStoreContext,
-  store: Pick<RepositoryReads, 'refreshGitProjectSummary'> &
+  store: Pick<RepositoryReads, 'refreshGitWorktree'> &
     Pick<GitOperationControls, 'resetGitBranch'> &
     Pick<GitStashesAndTags, 'createGitTag' | 'pushGitTag' | 'refreshGitStashes' | 'refreshGitTags'>,
 ): GitDialogOperations {
@@ -57,11 +57,14 @@ export function createGitDialogSlots(
     }
   }
 
-  async function readWhatIsLost(projectId: string, sha: string): Promise<boolean> {
-    const isDirty = (await store.refreshGitProjectSummary(projectId))?.summary.dirty ?? true
+  async function readWhatIsLost(projectId: string, sha: string): Promise<typeof git.resetConfirm> {
+    const worktree = await store.refreshGitWorktree(projectId)
+    const files = worktree && [...worktree.staged, ...worktree.unstaged]
+    const changes = files && JSON.stringify(files.map(({ contentKey, path }) => [path, contentKey]))
     const dialog = git.resetConfirm
-    if (dialog.projectId === projectId && dialog.sha === sha) dialog.dirty = isDirty
-    return isDirty
+    if (dialog.projectId === projectId && dialog.sha === sha)
+      Object.assign(dialog, { dirty: worktree?.summary.dirty ?? true, changes })
+    return dialog
   }
 
   return {
@@ -111,13 +114,14 @@ export function createGitDialogSlots(
     },
     closeGitResetConfirm: () => fill('resetConfirm'),
     async submitGitResetConfirm(options) {
-      const { branch, sha } = git.resetConfirm
+      const { branch, changes, dirty: wasAsked, sha } = git.resetConfirm
       if (!sha) return false
       return await submit('resetConfirm', async projectId => {
-        const wasAsked = git.resetConfirm.dirty
+        const dialog = await readWhatIsLost(projectId, sha)
+        if (dialog.sha !== sha) return false
         // What was edited while the question stood there has to be asked about too.
-        if ((await readWhatIsLost(projectId, sha)) && !wasAsked) return false
-        if (git.resetConfirm.sha !== sha) return false
+        dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
+        if (dialog.dirty && (!wasAsked || dialog.isNewer)) return false
         return await store.resetGitBranch(projectId, sha, 'hard', { ...options, branch })
       })
     },
