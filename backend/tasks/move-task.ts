@@ -4,6 +4,7 @@ import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
+import { shareWorktree } from './task-relations.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
 interface Neighbours {
@@ -22,8 +23,10 @@ export function putInStatus(
   for (const [id, rank] of placeTask(edit.tasks, taskId, { status, ...neighbours }))
     edit.put({ ...edit.get(id), rank })
   if (from === status) return
-  const closedAt = isDoneStatus(TASK_STATUSES, status) ? Date.now() : null
-  edit.update(taskId, { status, closedAt })
+  const isDone = isDoneStatus(TASK_STATUSES, status)
+  edit.update(taskId, { status, closedAt: isDone ? Date.now() : null })
+  if (isDone !== isDoneStatus(TASK_STATUSES, from))
+    shareWorktree(edit, edit.get(taskId), isDone, part => !isDoneStatus(TASK_STATUSES, part.status))
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 

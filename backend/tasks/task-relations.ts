@@ -113,6 +113,23 @@ export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string
   return null
 }
 
+/**
+ * Sub-tasks work in the worktree of the task above, which is merged with that one. Once it is done or gone they have the worktree
+ * for themselves; back again, it has them as before.
+ */
+export function shareWorktree(
+  edit: TaskEdit,
+  { id, envId }: Task,
+  isTheirs: boolean,
+  isMeant: (part: Task) => boolean = () => true,
+): void {
+  const [from, to] = isTheirs ? [null, envId] : [envId, null]
+  if (!envId?.startsWith('wt:')) return
+  for (const part of edit.tasks.values())
+    if (part.parentId === id && part.envId === from && !part.slice && isMeant(part))
+      edit.update(part.id, { envId: to })
+}
+
 /** What is left out stays as it is. */
 export function setRelations(
   edit: TaskEdit,

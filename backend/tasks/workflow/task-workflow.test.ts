@@ -383,3 +383,16 @@ it('lets an automation of the person’s own carry out a step, as the built-in w
   run('cancel_automation_execution', { executionId: get(task).workflow.runId! })
   await expect.poll(() => stands(task)).toBe('aiReviewing stopped review')
 })
+
+it('leaves what was begun in the worktree of a task there when that task is deleted', async () => {
+  const envId = `wt:${folder}`
+  const [whole, part] = [add('Whole', 'backlog'), add('Part', 'backlog')]
+  run('set_task_env', { taskId: whole.id, envId })
+  run('set_task_parent', { taskId: part.id, parentId: whole.id })
+  await move(part, 'implementing')
+  expect((await next()).work.cwd).toBe(folder)
+  const { batchId } = run('delete_task', { taskId: whole.id, deleteChildren: false })
+  expect(get(part).envId).toBe(envId)
+  run('restore_task_batch', { batchId })
+  expect(get(part)).toMatchObject({ envId: null, parentId: whole.id })
+})

@@ -7,7 +7,8 @@ import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environme
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { noteTurning } from '@/platform/hand.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
+import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
+import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
 import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
 import { createEmptyPaneShortcutHandlers } from './handlers/empty-pane.ts'
@@ -112,8 +113,19 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
 let steppingKey: string | null = null
 /** When the person last pressed something. */
 let pressedAt = -Infinity
-/** When the keyboard came to where it is. */
+/** When the keyboard came to where it is, and what stood there. */
 let arrivedAt = -Infinity
+let arrivedIn: { field: EventTarget | null; text: string } = { field: null, text: '' }
+const textOf = (field: EventTarget | null) =>
+  field instanceof HTMLElement ? ('value' in field ? String(field.value) : (field.textContent ?? '')) : ''
+/**
+ * Who has written nothing in a field yet, or has taken all of it back, means what they did before that, as long as a message
+ * offers to take it back.
+ */
+const isBeforeText = ({ target }: Event, { lastStepAt, state }: Velmora) =>
+  arrivedIn.field === target &&
+  arrivedIn.text === textOf(target) &&
+  undoOfferedSince(state, lastStepAt()) !== null
 
 /**
  * A tab that is shown gives the keyboard to its text field: from there the way must lead on, or what is typed next ends
@@ -194,11 +206,14 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   })
   const gates = getShortcutFeatureGates(settings)
   const found = findShortcutActionsForEvent(event, bindings, scopes, gates)
+  const isBefore = (id: string) =>
+    id === 'undo' && isEditableElement(event.target) && isBeforeText(event, useVelmora())
   if (!inTerminal && isEditableElement(event.target)) {
     const around = resolveShortcutScopes(event.target, { treatAsNonEditable: true })
     const others = findShortcutActionsForEvent(event, bindings, around, gates)
     // Who takes the layout back step by step goes on with it, though a field got the keyboard meanwhile.
-    const goesOn = (id: string) => isLayoutStep(id) && (isStepping || hasJustCome || id === getOfferedStep())
+    const goesOn = (id: string) =>
+      isLayoutStep(id) && (isStepping || hasJustCome || id === getOfferedStep() || isBefore(id))
     // The command line of a terminal hands over itself what leads away.
     const leadsAway = (id: string) => LEADS_AWAY.test(id) && !isInTerminalPane(event.target)
     found.push(...others.filter(id => (leadsAway(id) || goesOn(id)) && !found.includes(id)))
@@ -223,7 +238,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
     // Its own component hears the key after us, and nothing further out may take it away.
     if (isLocallyHandledShortcut(id)) return false
-    const isInText = id === 'undo' && !isStepping && takeWritingBack(useVelmora(), event)
+    const isInText = id === 'undo' && !isStepping && !isBefore(id) && takeWritingBack(useVelmora(), event)
     if (!isInText && !dispatchShortcutAction(id)) continue
     event.preventDefault()
     if (isInText) return true
@@ -281,7 +296,11 @@ export function useShortcutDispatcher(): void {
   const endWalk = ({ key }: KeyboardEvent) =>
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
-  useEventListener(window, 'focusin', ({ timeStamp }) => (arrivedAt = timeStamp), { capture: true })
+  const noteArrival = ({ target, timeStamp }: Event) => {
+    arrivedAt = timeStamp
+    arrivedIn = { field: target, text: textOf(target) }
+  }
+  useEventListener(window, 'focusin', noteArrival, { capture: true })
   const noteInput = (event: Event) => {
     // Some write without a key that is heard here, as by dictation.
     arrivedAt = -Infinity

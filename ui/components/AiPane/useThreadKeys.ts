@@ -112,7 +112,8 @@ export function useThreadKeys(options: {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
       if (defaultPrevented || isComposing) return
       if (keyEventMatchesBinding(event, 'Mod+F')) return tellNoSearch()
-      if (altKey || ctrlKey || metaKey) return
+      const isPaste = keyEventMatchesBinding(event, 'Mod+V')
+      if ((altKey || ctrlKey || metaKey) && !isPaste) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
       if (pressed.length === 1 && isAnswered(event) && !isEditableElement(target)) return void focusPrompt()
       const isInPane = surface() === 'pane'

@@ -57,7 +57,11 @@ export function createThreadOpener(
       // The gesture holds only until something is waited for.
       const activation = getCurrentPaneActivation() ?? undefined
       const env = await findEnv(cwd, projectRootPath)
-      const shown = activation ? null : findAiPaneForThread(allTabs(state), id)
+      // Who sees it before them, be it as a tab of a pane, doesn't want to be led away to another place.
+      const before = state.tabs.filter(tab => tab.id === state.activeTabId)
+      const shown = activation
+        ? null
+        : (findAiPaneForThread(before, id) ?? findAiPaneForThread(allTabs(state), id))
       if (shown) {
         const { tabId, paneId, isActiveThread } = shown
         store.activateTab(tabId)

@@ -109,7 +109,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
         fields: {
           label: [shown.label, ...names],
-          context: [...purpose.split(' '), `git repository repo ${words} ${name} ${at}`],
+          // Apart, as "commit shop" is no phrase that only some of the commands have.
+          context: [...purpose.split(' '), `git repository repo ${words}`, `${name} ${at}`],
           ...(file && { path: file }),
         },
         onSelect: run,
@@ -156,7 +157,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         description: author,
         suffix: name,
         path: `sha${shortSha} fullsha${sha}`,
-        context: `git commit diff history ${name} ${subject} ${author}`,
+        context: `git diff history commit ${name} ${subject} ${author}`,
       },
       onSelect: () =>
         store.openGitCommitDiffPaneInDedicatedTab(id, path, `Commit · ${name} · ${shortSha}`, sha),

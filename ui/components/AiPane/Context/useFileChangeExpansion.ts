@@ -1,4 +1,5 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
+import { useKeptExpansion } from './useKeptExpansion.ts'
 
 /** Which changed files show their lines, by the turn that changed them. */
 export interface FileChangeExpansion {
@@ -26,8 +27,8 @@ export function createFileChangeExpansion(): FileChangeExpansion {
 
 const KEY: InjectionKey<FileChangeExpansion> = Symbol('ai-file-change-expansion')
 
-export function provideFileChangeExpansion(): FileChangeExpansion {
-  const expansion = createFileChangeExpansion()
+export function provideFileChangeExpansion(sessionKey?: string): FileChangeExpansion {
+  const expansion = useKeptExpansion('open-changes', sessionKey, createFileChangeExpansion)
   provide(KEY, expansion)
   return expansion
 }

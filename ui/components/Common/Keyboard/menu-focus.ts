@@ -114,7 +114,7 @@ export function useReturnAtOnce(): () => void {
     if (returnToDialog()) return
     const place = findPlace()
     if (place && canHoldFocus(place) && (!paneId || (isUnmoved() && isPlaceToWork(place, paneId))))
-      place.focus()
+      place.focus({ preventScroll: true })
     else if (paneId) requestPaneFocus(paneId)
     // A tab without panes has its own place for the keyboard.
     else

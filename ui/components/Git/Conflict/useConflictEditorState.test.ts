@@ -15,3 +15,22 @@ test('a conflict is decided once the person took out a side, not where one was e
   state.editorText.value = worktreeText.replace('\n7\n', '\n\n')
   expect(state.countUndecided()).toBe(1)
 })
+
+test('a side that was taken out is there again when it is chosen', () => {
+  const worktreeText = 'a\n<<<<<<< HEAD\n5\n=======\n7\n>>>>>>> hours\nb\n'
+  const state = effectScope().run(() => useConflictEditorState(() => ({ worktreeText }) as never))!
+  for (const [choice, text] of [
+    ['theirs', 'a\n7\nb\n'],
+    ['both', 'a\n5\n7\nb\n'],
+    ['ours', 'a\n5\nb\n'],
+  ] as const) {
+    state.editorText.value = worktreeText
+    state.editHunkSide(0, 'theirs', 'remove')
+    state.applyHunkChoice(0, choice)
+    expect(state.editorText.value).toBe(text)
+    state.editorText.value = worktreeText
+    state.editHunkSide(0, 'theirs', 'remove')
+    state.applyAllHunks(choice)
+    expect(state.editorText.value).toBe(text)
+  }
+})

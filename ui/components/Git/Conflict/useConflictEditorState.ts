@@ -70,6 +70,19 @@ export function useConflictEditorState(
     activeHunkIndex.value = hunks.value.length ? Math.min(active, hunks.value.length - 1) : null
   }
 
+  // Who deletes the words of a line by hand may leave the line.
+  const isTakenOut = (before = '', now: string) => before.trim() !== '' && now.trim() === ''
+  /** Who took a side out and then chooses it means what stands in its column. */
+  function bringBack(text: string, index: number, choice: ConflictChoice): string {
+    const loaded = findLoadedHunk(loadedText.value, text, index)
+    return (['ours', 'theirs'] as const).reduce((now, side) => {
+      const isWanted = choice === 'both' || choice === side
+      return loaded && isWanted && isTakenOut(loaded[side], parseConflictHunks(now)[index]![side])
+        ? replaceConflictSide(now, index, side, loaded[side].split('\n'))
+        : now
+    }, text)
+  }
+
   return {
     editorText,
     activeHunkIndex: readonly(activeHunkIndex),
@@ -83,8 +96,6 @@ export function useConflictEditorState(
     countUndecided: () =>
       hunks.value.filter(({ index, ours, theirs }) => {
         const loaded = findLoadedHunk(loadedText.value, editorText.value, index)
-        // Who deletes the words of a line by hand may leave the line.
-        const isTakenOut = (before = '', now: string) => before.trim() !== '' && now.trim() === ''
         return !isTakenOut(loaded?.ours, ours) && !isTakenOut(loaded?.theirs, theirs)
       }).length,
     moveConflict(delta) {
@@ -92,12 +103,16 @@ export function useConflictEditorState(
       activeHunkIndex.value = length ? ((activeHunkIndex.value ?? 0) + delta + length) % length : null
     },
     selectHunk: index => void (activeHunkIndex.value = index),
-    applyHunkChoice: (index, choice) => change(resolveConflictHunk(editorText.value, index, choice), index),
+    applyHunkChoice: (index, choice) =>
+      change(resolveConflictHunk(bringBack(editorText.value, index, choice), index, choice), index),
     editHunkSide(index, side, action) {
       const loaded = action === 'apply' ? findLoadedHunk(loadedText.value, editorText.value, index) : null
       const lines = loaded?.[`${side}LineCount`] ? loaded[side].split('\n') : []
       change(replaceConflictSide(editorText.value, index, side, lines), index)
     },
-    applyAllHunks: choice => change(resolveAllConflictHunks(editorText.value, choice), 0),
+    applyAllHunks(choice) {
+      const whole = hunks.value.reduce((text, { index }) => bringBack(text, index, choice), editorText.value)
+      change(resolveAllConflictHunks(whole, choice), 0)
+    },
   }
 }

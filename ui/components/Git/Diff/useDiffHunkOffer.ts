@@ -13,6 +13,7 @@ export interface HunkChange {
 }
 interface HunkOffer {
   label: string
+  path: string
   top: number
   height: number
   change: () => HunkChange
@@ -61,6 +62,7 @@ export function useDiffHunkOffer(options: {
       const top = offsets[hunk.firstRow]!
       return {
         label: hunk.staged ? 'Unstage change' : 'Stage change',
+        path: hunk.path,
         top,
         height: offsets[hunk.lastRow + 1]! - top,
         change: () => toChange(hunk),

@@ -9,6 +9,7 @@ import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { buildBlockMenuItems, type CommandBlockAction } from '@/model/terminals/command-block-menu.ts'
 import { copyText } from '@/platform/clipboard.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
@@ -57,7 +58,11 @@ export function useBlockActions({
   const copiedId = refAutoReset<string | null>(null, COPIED_MS)
   const copy = (block: HeldTerminalBlock, part: CopiedPart) =>
     attempt(async () => {
-      if ((await copyText(await textOf(block, part))) && part === 'output') copiedId.value = block.id
+      if (!(await copyText(await textOf(block, part)))) return
+      if (part === 'output') copiedId.value = block.id
+      if (part === 'command' || block.retainedStart <= block.outputStart) return
+      const description = 'Its beginning isn’t kept any more.'
+      useToastQueue().add({ title: 'Copied the end of a long output', description, icon: 'i-lucide-copy' })
     })
   function rerun(block: HeldTerminalBlock, submits: boolean): void {
     if (!canRerun(block)) return

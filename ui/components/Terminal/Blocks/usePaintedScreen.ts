@@ -9,20 +9,26 @@ const paintsScreen = ({ bytes }: HeldTerminalBlock) =>
 
 /**
  * Most output is read where it goes on. But `top` and its like paint the same screen again and again, which says the most in
- * its first lines: it is shown from there, until the person scrolls.
+ * its first lines: it is shown from there, until the person scrolls. Once there is more above that, as after a change of size, the
+ * end is what it has painted last.
  */
 export function usePaintedScreen(options: {
   live: LiveBlock
   block: () => HeldTerminalBlock | null
   rows: () => number
-  showFromTop: (blockId: string) => void
+  /** Gives where that is. */
+  showFromTop: (blockId: string) => number
+  scrollTop: () => number
+  follow: () => void
 }): void {
   const { screen, scrollback } = options.live
+  let shownAt = NaN
   watch(
     () => !screen.value.alternate && screen.value.usedRows >= options.rows() && !scrollback.value.length,
     isFull => {
       const block = options.block()
-      if (isFull && block && paintsScreen(block)) options.showFromTop(block.id)
+      if (isFull && block && paintsScreen(block)) shownAt = options.showFromTop(block.id)
+      else if (options.scrollTop() === shownAt) options.follow()
     },
     { flush: 'post' },
   )

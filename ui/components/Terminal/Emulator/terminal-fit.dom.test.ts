@@ -1,15 +1,34 @@
 import { Terminal } from '@xterm/headless'
 import type { Terminal as Widget } from '@xterm/xterm'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { isAskingFirst, resizeTerminalGrid } from './terminal-fit.ts'
 
-test('a full terminal that becomes narrower keeps its prompt, and what is typed stands behind it', async () => {
-  const terminal = new Terminal({ cols: 150, rows: 10, scrollback: 100, allowProposedApi: true })
+function openWidget(cols: number, selection?: object): Widget {
+  const terminal = new Terminal({ cols, rows: 10, scrollback: 100, allowProposedApi: true })
   Object.assign((terminal as unknown as { _core: object })._core, { _renderService: { clear: () => {} } })
+  Object.assign(terminal, { getSelectionPosition: () => undefined }, selection)
+  return terminal as unknown as Widget
+}
+
+test('what is selected stays the same words in another width', async () => {
+  const select = vi.fn<(column: number, row: number, length: number) => void>()
+  const terminal = openWidget(40, {
+    select,
+    getSelection: () => 'these',
+    getSelectionPosition: () => ({ start: { x: 5, y: 2 }, end: { x: 10, y: 2 } }),
+  })
+  await new Promise<void>(done => terminal.write(`${'0'.repeat(60)}\r\npick these`, done))
+  resizeTerminalGrid(terminal, { cols: 8, rows: 10 })
+  // The line above takes eight rows, and this word begins in the first of its own.
+  expect(select).toHaveBeenCalledWith(5, 8, 5)
+})
+
+test('a full terminal that becomes narrower keeps its prompt, and what is typed stands behind it', async () => {
+  const terminal = openWidget(150)
   const write = (text: string) => new Promise<void>(done => terminal.write(text, done))
   await write(`${'0'.repeat(400)}\r\n`.repeat(100))
   await write('# ')
-  resizeTerminalGrid(terminal as unknown as Widget, { cols: 60, rows: 10 })
+  resizeTerminalGrid(terminal, { cols: 60, rows: 10 })
   await write('echo hi')
   const { active } = terminal.buffer
   expect(active.getLine(active.baseY + active.cursorY)!.translateToString(true)).toBe('# echo hi')

@@ -1,7 +1,7 @@
 import type { TerminalSize } from '@shared/contract/terminals.ts'
 import type { Terminal } from '@xterm/xterm'
 import { type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
-import { selectProgrammatically } from './terminal-selection.ts'
+import { holdSelection, selectProgrammatically } from './terminal-selection.ts'
 
 export const TERMINAL_FONT = { fontFamily: '"JetBrains Mono", ui-monospace, monospace', fontSize: 13 }
 const FONT = '13px "JetBrains Mono"'
@@ -77,8 +77,10 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   const { scrollback } = options
   const most = buffer.normal.length * Math.ceil(terminal.cols / cols)
   options.scrollback = Math.max(scrollback!, most)
+  const selectAgain = terminal.cols === cols ? null : holdSelection(terminal)
   terminal.resize(cols, rows)
   options.scrollback = scrollback
+  selectAgain?.()
   // The widget draws the last selection again, though it is gone.
   const isDrawn = terminal.element?.querySelector('.xterm-selection')?.firstChild
   if (isDrawn && !terminal.hasSelection()) selectProgrammatically(terminal, () => terminal.clearSelection())

@@ -5,10 +5,12 @@ import type { Terminal } from '@xterm/xterm'
 import { useEventListener, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
+import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { getShortcutPlatform } from '@/settings/shortcuts/binding-text.ts'
@@ -164,6 +166,18 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const writeTerminalData = (text: string) => (isHeard() ? view.writeTerminalData(text) : null)
   function sendTerminalInput(text: string): void {
     writeTerminalData(options.transformInput?.(text) ?? text)
+    if (!isHeard() && snapshot.value && /^\p{L}/u.test(text)) tellUnheard()
+  }
+  const bindings = useShortcutBindings()
+  /** Who stops a script as a command of a shell types on as in one. */
+  function tellUnheard(): void {
+    const key = formatShortcutLabel(bindings.value.runCurrentPane)
+    useToastQueue().add({
+      id: `unheard:${paneId}`,
+      title: `“${store.getPaneTitle(paneId)}” has ended and hears nothing`,
+      description: key ? `${key} starts it again.` : undefined,
+      icon: 'i-lucide-keyboard-off',
+    })
   }
   /** What the person has selected since they typed. */
   let isSelected = false

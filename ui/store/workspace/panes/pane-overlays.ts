@@ -192,7 +192,8 @@ export function createPaneOverlays(
         void nextTick(() => nextTick()).then(() => {
           // Who has opened something else meanwhile writes there.
           const isMeant = state.paneFocusRequest === request
-          if (isMeant && returnElement.isConnected && !returnElement.closest('[inert]')) returnElement.focus()
+          if (isMeant && returnElement.isConnected && !returnElement.closest('[inert]'))
+            returnElement.focus({ preventScroll: true })
         })
     },
     expandPaneOverlay(tabId) {

@@ -1,0 +1,70 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { flushPromises, mount } from '@vue/test-utils'
+import { defineComponent, h, ref, shallowRef } from 'vue'
+import { expect, test } from 'vitest'
+import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { createWorkspaceTab, state } from '@/store/app/state.ts'
+import { useKeptTranscriptPlace } from './useKeptTranscriptPlace.ts'
+
+const TURN_PX = 1000
+/** Three turns one below the other in a view of 500 px, as they lie when it is scrolled so far. */
+function createTranscript(scrollTop: number): HTMLElement {
+  const scroller = document.createElement('div')
+  Object.assign(scroller, { scrollTop })
+  Object.defineProperty(scroller, 'clientHeight', { value: 500 })
+  scroller.getBoundingClientRect = () => new DOMRect(0, 40, 400, 500)
+  for (const [index, id] of ['a', 'b', 'c'].entries()) {
+    const turn = scroller.appendChild(document.createElement('div'))
+    Object.assign(turn.dataset, { turnId: id, contextRole: 'assistant' })
+    turn.getBoundingClientRect = () => new DOMRect(0, 40 + index * TURN_PX - scroller.scrollTop, 400, TURN_PX)
+  }
+  return scroller
+}
+
+test('who had scrolled up in a thread comes back to the same place, and who was at its end to the newest', async () => {
+  const pane = createBoundLeaf()
+  state.tabs = [{ ...createWorkspaceTab(), root: pane }]
+  async function visit(thread: string, opensAt = 2500) {
+    const scroller = createTranscript(opensAt)
+    const isPinned = ref(true)
+    function scrollToOffset(top: number): void {
+      isPinned.value = false
+      scroller.scrollTop = top
+    }
+    const View = defineComponent(() => {
+      const view = {
+        isPinned,
+        scrollRef: shallowRef(scroller),
+        scrollToOffset,
+        ensureTurnRendered: () => true,
+      }
+      useKeptTranscriptPlace(thread, view)
+      return () => null
+    })
+    const shown = mount(
+      defineComponent(() => {
+        providePaneScope({ paneId: pane.id, host: { kind: 'workspace' } } as PaneScope)
+        return () => h(View)
+      }),
+    )
+    await flushPromises()
+    return {
+      place: () => [scroller.scrollTop, isPinned.value],
+      scrollToOffset,
+      isPinned,
+      leave: () => shown.unmount(),
+    }
+  }
+  const first = await visit('ai:1')
+  first.scrollToOffset(1300)
+  first.leave()
+  const other = await visit('ai:2')
+  expect(other.place()).toEqual([2500, true])
+  other.leave()
+
+  const again = await visit('ai:1')
+  expect(again.place()).toEqual([1300, false])
+  again.isPinned.value = true
+  again.leave()
+  expect((await visit('ai:1')).place()).toEqual([2500, true])
+})
