@@ -96,6 +96,8 @@ export async function publishBranch({ cwd, name }: InFolder & { name: string }):
 export interface DeletedBranch {
   status: 'deleted' | 'notMerged'
   message: string
+  /** Where the branch ended when its commits were told. */
+  sha?: string
 }
 const MAX_TOLD = 8
 /** Tells the commits that no other branch and no tag holds; null when there are none. */
@@ -121,26 +123,38 @@ export async function describeDetachedCommits({ cwd }: InFolder): Promise<string
 
 /** A branch with commits that no other has goes only when told so. */
 export async function deleteBranch(
-  request: InFolder & { name: string; force: boolean },
+  request: InFolder & { name: string; force: boolean; sha?: string },
 ): Promise<DeletedBranch> {
   const { root } = await requireRepository(request.cwd)
   const name = await requireBranch(root, request.name)
+  const sha = await requireCommit(root, `refs/heads/${name}`)
+  const isForced = request.force && (!request.sha || request.sha === sha)
   try {
-    await runGit(root, ['branch', request.force ? '-D' : '-d', '--', name])
+    await runGit(root, ['branch', isForced ? '-D' : '-d', '--', name])
     return { status: 'deleted', message: '' }
   } catch (error) {
     const { message } = error as GitError
     if (!/not fully merged/.test(message)) throw error
-    return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message }
+    return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
   }
 }
 export async function deleteRemoteBranch(
-  request: InFolder & { remote: string; name: string },
+  request: InFolder & { remote: string; name: string; sha?: string },
 ): Promise<null> {
   const { root } = await requireRepository(request.cwd)
   const remote = await requireRemote(root, request.remote)
   const branch = request.name.replace(/^refs\/(heads|remotes)\//, '')
   const name = branch.startsWith(`${remote}/`) ? branch.slice(remote.length + 1) : branch
-  await runGit(root, ['push', '--quiet', remote, '--delete', `refs/heads/${name}`], NETWORK)
+  const ref = `refs/heads/${name}`
+  const lease = request.sha ? [`--force-with-lease=${ref}:${await requireCommit(root, request.sha)}`] : []
+  try {
+    await runGit(root, ['push', '--quiet', ...lease, remote, '--delete', ref], NETWORK)
+  } catch (error) {
+    if (!/stale info/.test((error as GitError).output)) throw error
+    // What somebody else did there is to be seen before it is decided again.
+    await runGit(root, ['fetch', '--quiet', '--prune', remote], NETWORK)
+    if (await findCommit(root, `refs/remotes/${remote}/${name}`))
+      throw new GitError(`Somebody has pushed to ${name} since. Look at it again before you delete it.`)
+  }
   return null
 }

@@ -169,6 +169,12 @@ test('what was written since in other files stays when a revert is undone, and k
   repo.write('file', 'four')
   repo.commit('four')
   await gitChanges.rebaseBranch({ cwd, onto: 'main' })
+  // Somebody was asked about the commit before this one, or about something else.
+  for (const [end, asked] of [
+    [gitChanges.skipOperation, { kind: 'rebase', step: 2 }],
+    [gitChanges.abortOperation, { kind: 'merge' }],
+  ] as const)
+    await expect(end({ cwd, asked })).rejects.toThrow('gone on since')
   repo.write('notes', 'mine')
   await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
   expect(read('notes')).toBe('mine')
@@ -342,6 +348,56 @@ test('a branch that is renamed while its remote takes it is not called published
   writeFileSync(join(remote, 'hooks/post-receive'), `#!/bin/sh\n${rename}\n`, { mode: 0o755 })
   await expect(remoteChanges.publishBranch({ cwd, name: 'one' })).rejects.toThrow('another name')
   expect(repo.git('config', '--list')).not.toContain('branch.one')
+})
+
+test('what was asked for a branch reaches no other that was checked out since', async () => {
+  const first = repo.commit('first')
+  const sha = repo.commit('second')
+  repo.git('branch', 'other', first)
+  repo.git('switch', '-q', '-c', 'plums')
+  const asked = { cwd, branch: 'main' }
+  for (const act of [
+    () => gitChanges.mergeBranch({ ...asked, name: 'other', noFf: true }),
+    () => gitChanges.rebaseBranch({ ...asked, onto: 'other' }),
+    () => gitChanges.cherryPickCommit({ ...asked, sha: first }),
+    () => gitChanges.revertCommit({ ...asked, sha }),
+    () => gitChanges.resetBranch({ ...asked, sha: first, mode: 'hard', stashFirst: false }),
+    () => remoteChanges.pushRepository({ ...asked, limit: 5 }),
+  ])
+    await expect(act()).rejects.toThrow('main is not checked out any more')
+  expect(repo.git('rev-parse', 'plums').trim()).toBe(sha)
+  await gitChanges.resetBranch({ cwd, branch: 'plums', sha: first, mode: 'soft', stashFirst: false })
+  expect(repo.git('rev-parse', 'plums').trim()).toBe(first)
+})
+
+test('a branch that grows while its end is decided is asked about again, here and on its remote', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'fix')
+  const told = repo.commit('told')
+  repo.git('push', '-q', 'origin', 'fix')
+  repo.git('update-ref', '-d', 'refs/remotes/origin/fix')
+  const grow = (message: string) => {
+    repo.git('switch', '-q', 'fix')
+    repo.commit(message)
+    repo.git('switch', '-q', 'main')
+  }
+  grow('later')
+  const remove = (sha?: string) => refChanges.deleteBranch({ cwd, name: 'fix', force: !!sha, sha })
+  const again = await remove(told)
+  expect(again).toMatchObject({ status: 'notMerged', message: expect.stringContaining('later') })
+  const later = again.sha!
+  expect(await remove(later)).toMatchObject({ status: 'deleted' })
+
+  const removeThere = (sha: string) =>
+    remoteChanges.deleteRemoteBranch({ cwd, remote: 'origin', name: 'fix', sha })
+  await expect(removeThere(later)).rejects.toThrow('Somebody has pushed to fix since')
+  await removeThere(told)
+  expect(repo.git('ls-remote', 'origin').trim()).toBe('')
+  // It was gone already.
+  await removeThere(told)
 })
 
 test('branches go to the remote, come from it, and are not lost by accident', async () => {

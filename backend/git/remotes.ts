@@ -8,6 +8,8 @@ import { currentBranch } from './worktrees/worktrees.ts'
 
 export interface WithSnapshot {
   cwd: string
+  /** For which it is asked; another one may be checked out since. */
+  branch?: string | null
   /** Commits told in the answer. */
   limit: number
 }
@@ -38,9 +40,14 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
-/** While a remote takes its time, the person may go on with another branch, for which nothing was asked. */
-export async function requireStill(root: string, branch: string | null, left: string): Promise<void> {
-  if ((await currentBranch(root)) !== branch)
+/** While a remote or a person takes their time, another branch may be checked out, for which nothing was asked. */
+export async function requireStill(
+  root: string,
+  /** Undefined where any will do. */
+  branch: string | null | undefined,
+  left: string,
+): Promise<void> {
+  if (branch !== undefined && (await currentBranch(root)) !== branch)
     throw new GitError(`${branch ?? 'This commit'} is not checked out any more, so ${left}.`)
 }
 /** Brings in what was fetched, in the way that the person's settings for a pull ask. */
@@ -96,6 +103,7 @@ const thenTell =
   async (request: WithSnapshot): Answer => {
     const { root, commonDir } = await requireRepository(request.cwd)
     unasked.get(commonDir)?.abort()
+    await requireStill(root, request.branch, 'nothing was done')
     await change(root)
     return await readRepoSnapshot(request)
   }

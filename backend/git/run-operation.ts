@@ -1,13 +1,17 @@
-import type { GitOperationResult } from '@shared/contract/git.ts'
+import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { unstage } from './changes.ts'
 import { readOperation } from './operation.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
+import { requireStill } from './remotes.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string
+}
+interface InCheckout extends InFolder {
+  branch?: string | null
 }
 type Result = Promise<GitOperationResult>
 
@@ -41,13 +45,16 @@ async function resolveBranch(root: string, name: string): Promise<string> {
   return await requireCommit(root, name)
 }
 
-export async function mergeBranch({ cwd, name, noFf }: InFolder & { name: string; noFf: boolean }): Result {
+export async function mergeBranch(request: InCheckout & { name: string; noFf: boolean }): Result {
+  const { cwd, name, noFf } = request
   const repository = await requireRepository(cwd)
+  await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
   return await runOperation(cwd, repository, ['merge', '--no-edit', ...(noFf ? ['--no-ff'] : []), branch])
 }
-export async function rebaseBranch({ cwd, onto }: InFolder & { onto: string }): Result {
+export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
   const repository = await requireRepository(cwd)
+  await requireStill(repository.root, branch, 'nothing was rebased')
   return await runOperation(cwd, repository, ['rebase', await resolveBranch(repository.root, onto)])
 }
 
@@ -55,9 +62,16 @@ export async function rebaseBranch({ cwd, onto }: InFolder & { onto: string }): 
 async function mainline(root: string, sha: string): Promise<string[]> {
   return (await findCommit(root, `${sha}^2`)) ? ['--mainline', '1'] : []
 }
-async function repeatCommit(cwd: string, sha: string, [command, ...options]: readonly string[]): Result {
+interface OneCommit extends InCheckout {
+  sha: string
+}
+async function repeatCommit(
+  { branch, cwd, sha }: OneCommit,
+  [command, ...options]: readonly string[],
+): Result {
   const repository = await requireRepository(cwd)
   const { root } = repository
+  await requireStill(root, branch, 'nothing was changed')
   const commit = await requireCommit(root, sha)
   try {
     return await runOperation(cwd, repository, [
@@ -74,10 +88,8 @@ async function repeatCommit(cwd: string, sha: string, [command, ...options]: rea
     throw error
   }
 }
-export const cherryPickCommit = ({ cwd, sha }: InFolder & { sha: string }) =>
-  repeatCommit(cwd, sha, ['cherry-pick'])
-export const revertCommit = ({ cwd, sha }: InFolder & { sha: string }) =>
-  repeatCommit(cwd, sha, ['revert', '--no-edit'])
+export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
+export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
 const COMMANDS = {
   merge: 'merge',
@@ -116,12 +128,17 @@ async function undoOperation(root: string, command: string): Promise<void> {
     throw changed ? wouldLose(changed) : error
   })
 }
-async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result {
+interface Control extends InFolder {
+  asked?: Pick<GitOperation, 'kind' | 'step'>
+}
+async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abort'): Result {
   const repository = await requireRepository(cwd)
   const { operation, conflicted } = await readState(repository)
   if (!operation) throw new GitError('Nothing is in progress here any more.')
   if (step === 'continue' && conflicted.length) throw new GitError('Resolve the conflicts before continuing.')
   const { kind } = operation
+  if (asked && (asked.kind !== kind || (step === 'skip' && asked.step !== operation.step)))
+    throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
   if (kind === 'bisect')
     return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
   // A step that is skipped is undone, too.
@@ -130,18 +147,19 @@ async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result
   await undoOperation(repository.root, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }
-export const continueOperation = ({ cwd }: InFolder) => control(cwd, 'continue')
-export const skipOperation = ({ cwd }: InFolder) => control(cwd, 'skip')
-export const abortOperation = ({ cwd }: InFolder) => control(cwd, 'abort')
+export const continueOperation = (request: Control) => control(request, 'continue')
+export const skipOperation = (request: Control) => control(request, 'skip')
+export const abortOperation = (request: Control) => control(request, 'abort')
 
-export interface ResetBranch extends InFolder {
+export interface ResetBranch extends InCheckout {
   sha: string
   mode: 'soft' | 'mixed' | 'hard'
   /** Keeps what isn't committed in a stash. */
   stashFirst: boolean
 }
-export async function resetBranch({ cwd, sha, mode, stashFirst }: ResetBranch): Promise<null> {
+export async function resetBranch({ branch, cwd, sha, mode, stashFirst }: ResetBranch): Promise<null> {
   const { root } = await requireRepository(cwd)
+  await requireStill(root, branch, 'nothing was reset')
   const commit = await requireCommit(root, sha)
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
   if (stashFirst && (await readGitStatus({ root }, 'normal')).entries.length)

@@ -12,6 +12,7 @@ import type {
   GitFileTexts,
   GitGraphBranchMode,
   GitHunk,
+  GitOperation,
   GitOperationResult,
   GitRefDiff,
   GitRepoSnapshot,
@@ -69,6 +70,10 @@ export interface WorktreeDeleteConfirmation {
 interface InFolder {
   cwd: string
 }
+/** Of a branch only as long as it is checked out (null: none): another may be there since the person was asked. */
+interface InCheckout extends InFolder {
+  branch?: string | null
+}
 interface LastCommit extends InFolder {
   /** The one that is meant: an agent may have committed since. */
   sha?: string
@@ -82,8 +87,12 @@ interface CommitMessageTarget {
 type Change = InFolder & { only?: readonly string[] }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
 type ChangeAll = Command<Change, GitWorktreeSnapshot>
-type WithRemote = Command<InFolder & { limit: number }, GitRepoSnapshot | null>
-type ControlOperation = Command<InFolder, GitOperationResult>
+type WithRemote = Command<InCheckout & { limit: number }, GitRepoSnapshot | null>
+/** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */
+type ControlOperation = Command<
+  InFolder & { asked?: Pick<GitOperation, 'kind' | 'step'> },
+  GitOperationResult
+>
 type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>
 type ChangeTag = Command<InFolder & { name: string }, GitTag[]>
 
@@ -182,20 +191,22 @@ export interface GitCommands {
   publish_git_branch: Command<InFolder & { name: string }, GitRepoSnapshot | null>
   /** The commits that only a checkout without a branch holds, in words. */
   describe_detached_git_commits: Command<{ cwd: string }, string | null>
+  /** With `sha` it is forced only as long as the branch ends there: what came since was never asked about. */
   delete_git_branch: Command<
-    InFolder & { name: string; force: boolean },
-    { status: 'deleted' | 'notMerged'; message: string }
+    InFolder & { name: string; force: boolean; sha?: string },
+    { status: 'deleted' | 'notMerged'; message: string; sha?: string }
   >
-  delete_git_remote_branch: Command<InFolder & { remote: string; name: string }, null>
-  merge_git_branch: Command<InFolder & { name: string; noFf: boolean }, GitOperationResult>
-  rebase_git_branch: Command<InFolder & { onto: string }, GitOperationResult>
-  cherry_pick_git_commit: Command<InFolder & { sha: string }, GitOperationResult>
-  revert_git_commit: Command<InFolder & { sha: string }, GitOperationResult>
+  /** With `sha` only as long as nobody has pushed since. */
+  delete_git_remote_branch: Command<InFolder & { remote: string; name: string; sha?: string }, null>
+  merge_git_branch: Command<InCheckout & { name: string; noFf: boolean }, GitOperationResult>
+  rebase_git_branch: Command<InCheckout & { onto: string }, GitOperationResult>
+  cherry_pick_git_commit: Command<InCheckout & { sha: string }, GitOperationResult>
+  revert_git_commit: Command<InCheckout & { sha: string }, GitOperationResult>
   continue_git_operation: ControlOperation
   skip_git_operation: ControlOperation
   abort_git_operation: ControlOperation
   reset_git_branch: Command<
-    InFolder & { sha: string; mode: 'soft' | 'mixed' | 'hard'; stashFirst: boolean },
+    InCheckout & { sha: string; mode: 'soft' | 'mixed' | 'hard'; stashFirst: boolean },
     null
   >
   create_git_stash: Command<InFolder & { message: string | null; includeUntracked: boolean }, GitStash[]>

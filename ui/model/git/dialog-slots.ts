@@ -19,8 +19,14 @@ export interface GitDialogSlots {
     sha: string | null
     shortSha: string | null
     subject: string | null
+    /** The one that is checked out, which moves. */
+    branch?: string | null
     /** There was something to lose when it was opened. */
     dirty: boolean
+    /** All that there is to lose; null while that isn't known. */
+    changes: string | null
+    /** Somebody wrote on while the question stood there. */
+    isNewer: boolean
   }
 }
 
@@ -34,6 +40,6 @@ export function defaultDialogSlots(): GitDialogSlots {
     stashDialog: { ...form },
     stashPalette: { ...slot },
     amendMessageDialog: { ...form, sha: null },
-    resetConfirm: { ...form, ...commit, subject: null, dirty: false },
+    resetConfirm: { ...form, ...commit, subject: null, dirty: false, changes: null, isNewer: false },
   }
 }

@@ -28,6 +28,15 @@ export function askConfirmation(
   return current ? present(options, current) : present(options)
 }
 
+/** Before a text goes to where somebody else wrote meanwhile: true to see both first, "secondary" to replace theirs. */
+export const askAboutNewerText = (): Promise<ConfirmationAnswer> =>
+  askConfirmation({
+    title: 'This text was changed since',
+    description: 'Somebody else changed it while you were writing. Your text would replace theirs.',
+    confirmLabel: 'Show both',
+    secondaryLabel: 'Replace',
+  })
+
 /** What a dialog takes of a question that the backend asks, whatever else stands in its record. */
 export function pickConfirmationProps({
   title,

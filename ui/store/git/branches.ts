@@ -1,7 +1,13 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { defaultBranchNameDialog } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import {
+  type GitActionOptions,
+  type GitCheckoutOptions,
+  type GitMutations,
+  isDone,
+  valueOf,
+} from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { gitRecentCommitLimit } from './repository-reads.ts'
 
@@ -12,28 +18,28 @@ export interface GitBranchOperations {
     newName: string,
     options?: GitActionOptions,
   ) => Promise<boolean>
-  /** "notMerged" when it has commits that no other branch has, and `force` wasn't given. */
+  /** "notMerged" when it has commits that no other branch has, and that weren't given up by `sha`. */
   deleteGitBranch: (
     projectId: string,
     name: string,
-    options?: GitActionOptions & { force?: boolean },
-  ) => Promise<{ status: 'deleted' | 'notMerged'; message: string } | null>
+    options?: GitActionOptions & { /** Up to here its commits may be lost. */ sha?: string },
+  ) => Promise<{ status: 'deleted' | 'notMerged'; message: string; sha?: string } | null>
   deleteGitRemoteBranch: (
     projectId: string,
     remote: string,
     name: string,
-    options?: GitActionOptions,
+    options?: GitActionOptions & { /** Its last commit, as the person knows it. */ sha?: string },
   ) => Promise<boolean>
   publishGitBranch: (projectId: string, name: string, options?: GitActionOptions) => Promise<boolean>
   mergeGitBranch: (
     projectId: string,
     name: string,
-    options?: GitActionOptions & { noFf?: boolean },
+    options?: GitCheckoutOptions & { noFf?: boolean },
   ) => Promise<GitOperationResult | null>
   rebaseGitBranch: (
     projectId: string,
     onto: string,
-    options?: GitActionOptions,
+    options?: GitCheckoutOptions,
   ) => Promise<GitOperationResult | null>
   createGitBranchAt: (
     projectId: string,
@@ -113,9 +119,10 @@ export function createGitBranchOperations(
       dialog.submitting = false
       return isOver
     },
-    async deleteGitBranch(projectId, name, { force = false, onFailure } = {}) {
+    async deleteGitBranch(projectId, name, { sha, onFailure } = {}) {
+      const request = { name, force: !!sha, sha }
       return valueOf(
-        await mutateProject(projectId, cwd => invokeBackend('delete_git_branch', { cwd, name, force }), {
+        await mutateProject(projectId, cwd => invokeBackend('delete_git_branch', { cwd, ...request }), {
           ...busy,
           ...onlyNames,
           onFailure,
@@ -123,20 +130,20 @@ export function createGitBranchOperations(
         }),
       )
     },
-    async deleteGitRemoteBranch(projectId, remote, name, options) {
-      const send = (cwd: string) => invokeBackend('delete_git_remote_branch', { cwd, remote, name })
+    async deleteGitRemoteBranch(projectId, remote, name, { sha, ...options } = {}) {
+      const send = (cwd: string) => invokeBackend('delete_git_remote_branch', { cwd, remote, name, sha })
       return isDone(await mutateProject(projectId, send, { ...atRemote, ...options }))
     },
     async publishGitBranch(projectId, name, options) {
       const send = (cwd: string) => invokeBackend('publish_git_branch', { cwd, name })
       return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...atRemote, ...options }))
     },
-    async mergeGitBranch(projectId, name, { noFf = false, onFailure } = {}) {
-      const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf })
+    async mergeGitBranch(projectId, name, { noFf = false, branch, onFailure } = {}) {
+      const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf, branch })
       return valueOf(await mutateProject(projectId, send, { ...withResult, onFailure }))
     },
-    async rebaseGitBranch(projectId, onto, options) {
-      const send = (cwd: string) => invokeBackend('rebase_git_branch', { cwd, onto })
+    async rebaseGitBranch(projectId, onto, { branch, ...options } = {}) {
+      const send = (cwd: string) => invokeBackend('rebase_git_branch', { cwd, onto, branch })
       return valueOf(await mutateProject(projectId, send, { ...withResult, ...options }))
     },
     createGitBranchAt,

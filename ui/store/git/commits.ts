@@ -4,6 +4,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import {
   type GitActionOptions,
+  type GitCheckoutOptions,
   type GitMutations,
   type GitOutcome,
   isDone,
@@ -38,7 +39,7 @@ export interface GitCommits {
   cherryPickGitCommit: (
     projectId: string,
     sha: string,
-    options?: GitActionOptions,
+    options?: GitCheckoutOptions,
   ) => Promise<GitOperationResult | null>
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
@@ -97,10 +98,9 @@ export function createGitCommits(
       const send = () => whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
       return inWorktree(projectId, cwd, send, rethrow)
     },
-    async cherryPickGitCommit(projectId, sha, options) {
-      return valueOf(
-        await mutateProject(projectId, cwd => invokeBackend('cherry_pick_git_commit', { cwd, sha }), options),
-      )
+    async cherryPickGitCommit(projectId, sha, { branch, ...options } = {}) {
+      const send = (cwd: string) => invokeBackend('cherry_pick_git_commit', { cwd, sha, branch })
+      return valueOf(await mutateProject(projectId, send, options))
     },
     async undoLastGitCommit(projectId, { sha, ...options } = {}) {
       return isDone(

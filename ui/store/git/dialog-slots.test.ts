@@ -22,3 +22,28 @@ test('the dialog of a tag waits for no remote, nor does a late answer close the 
   expect(await submitted).toEqual({ isPushed: true })
   expect(store.state.git.tagDialog).toMatchObject({ open: true, sha: 'b2' })
 })
+
+test('a hard reset without a stash takes nothing that was written while it was asked about', async () => {
+  const backend = new FakeBackend()
+  let contentKey = 'read'
+  Object.assign(backend.answers, {
+    get_git_worktree: () => ({
+      staged: [],
+      unstaged: [{ path: 'cart.ts', contentKey }],
+      summary: { dirty: true },
+    }),
+    get_git_repo_snapshot: () => null,
+    reset_git_branch: () => null,
+  })
+  backend.addProject('/reset')
+  const store = await backend.openPage()
+  await store.init()
+  store.openGitResetConfirm('id:/reset', { sha: 'a1', shortSha: 'a1', subject: 'First' })
+  await expect.poll(() => store.state.git.resetConfirm.changes).toContain('read')
+  contentKey = 'newer'
+  expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(false)
+  expect(store.state.git.resetConfirm.isNewer).toBe(true)
+  expect(backend.countCalls('reset_git_branch')).toBe(0)
+  // By now they have been told.
+  expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(true)
+})

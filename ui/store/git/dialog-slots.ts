@@ -32,7 +32,7 @@ export interface GitDialogOperations {
 
 export function createGitDialogSlots(
   { state, captureScope }: GitStoreContext,
-  store: Pick<RepositoryReads, 'refreshGitProjectSummary'> &
+  store: Pick<RepositoryReads, 'refreshGitWorktree'> &
     Pick<GitOperationControls, 'resetGitBranch'> &
     Pick<GitStashesAndTags, 'createGitTag' | 'pushGitTag' | 'refreshGitStashes' | 'refreshGitTags'>,
 ): GitDialogOperations {
@@ -57,11 +57,14 @@ export function createGitDialogSlots(
     }
   }
 
-  async function readWhatIsLost(projectId: string, sha: string): Promise<boolean> {
-    const isDirty = (await store.refreshGitProjectSummary(projectId))?.summary.dirty ?? true
+  async function readWhatIsLost(projectId: string, sha: string): Promise<typeof git.resetConfirm> {
+    const worktree = await store.refreshGitWorktree(projectId)
+    const files = worktree && [...worktree.staged, ...worktree.unstaged]
+    const changes = files && JSON.stringify(files.map(({ contentKey, path }) => [path, contentKey]))
     const dialog = git.resetConfirm
-    if (dialog.projectId === projectId && dialog.sha === sha) dialog.dirty = isDirty
-    return isDirty
+    if (dialog.projectId === projectId && dialog.sha === sha)
+      Object.assign(dialog, { dirty: worktree?.summary.dirty ?? true, changes })
+    return dialog
   }
 
   return {
@@ -105,19 +108,21 @@ export function createGitDialogSlots(
     },
     closeGitAmendMessageDialog: () => fill('amendMessageDialog'),
     openGitResetConfirm(projectId, { sha, shortSha, subject }) {
-      const dirty = git.repoSnapshots[projectId]?.summary.dirty ?? true
-      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, dirty })
+      const { branch, dirty = true } = git.repoSnapshots[projectId]?.summary ?? {}
+      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, branch, dirty })
       void readWhatIsLost(projectId, sha)
     },
     closeGitResetConfirm: () => fill('resetConfirm'),
     async submitGitResetConfirm(options) {
-      const { sha } = git.resetConfirm
+      const { branch, changes, dirty: wasAsked, sha } = git.resetConfirm
       if (!sha) return false
       return await submit('resetConfirm', async projectId => {
-        const wasAsked = git.resetConfirm.dirty
+        const dialog = await readWhatIsLost(projectId, sha)
+        if (dialog.sha !== sha) return false
         // What was edited while the question stood there has to be asked about too.
-        if ((await readWhatIsLost(projectId, sha)) && !wasAsked) return false
-        return git.resetConfirm.sha === sha && (await store.resetGitBranch(projectId, sha, 'hard', options))
+        dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
+        if (dialog.dirty && (!wasAsked || dialog.isNewer)) return false
+        return await store.resetGitBranch(projectId, sha, 'hard', { ...options, branch })
       })
     },
   }

@@ -18,6 +18,12 @@ export interface GitActionOptions {
   onFailure?: (message: string) => void
 }
 
+/** For what is done to the branch that is checked out. */
+export interface GitCheckoutOptions extends GitActionOptions {
+  /** The one that the person was asked about; to another nothing is done. */
+  branch?: string | null
+}
+
 export interface GitMutations {
   /** Sends a command for a project and reads anew what it may have changed. */
   mutateProject: <T>(

@@ -83,6 +83,33 @@ test('a push counts the commits that came just before it and names its remote, a
   })
 })
 
+test('what is tried again is meant for the branch for which it failed', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/again')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { commandNews } = await import('./command-news.ts')
+  let branch = 'main'
+  const sent: unknown[] = []
+  const fail = (request: { branch?: string }) => Promise.reject(new Error(`No ${sent.push(request.branch)}`))
+  backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })
+  Object.assign(backend.answers, { push_git_repository: fail, merge_git_branch: fail })
+  for (const act of [
+    () => useGitActions().push('id:/again'),
+    () => useGitBranchActions().mergeBranch('id:/again', 'cards'),
+  ]) {
+    branch = 'main'
+    await store.refreshGitProject('id:/again')
+    await act()
+    branch = 'private'
+    await store.refreshGitProject('id:/again')
+    await commandNews.at(-1)!.remedy!.run()
+  }
+  expect(sent).toEqual(['main', 'main', 'main', 'main'])
+})
+
 test('a command whose answer was lost with the backend is not said to have failed', async () => {
   const backend = new FakeBackend()
   backend.addProject('/lost')

@@ -1,15 +1,21 @@
-import type { GitOperationResult } from '@shared/contract/git.ts'
+import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
-import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import {
+  type GitActionOptions,
+  type GitCheckoutOptions,
+  type GitMutations,
+  isDone,
+  valueOf,
+} from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 type Control = (
   projectId: string,
   cwd: string,
-  options?: GitActionOptions,
+  options?: GitActionOptions & { /** What the person was asked about. */ asked?: GitOperation | null },
 ) => Promise<GitOperationResult | null>
 
 export interface GitOperationControls {
@@ -19,13 +25,13 @@ export interface GitOperationControls {
   revertGitCommit: (
     projectId: string,
     sha: string,
-    options?: GitActionOptions,
+    options?: GitCheckoutOptions,
   ) => Promise<GitOperationResult | null>
   resetGitBranch: (
     projectId: string,
     sha: string,
     mode: 'soft' | 'mixed' | 'hard',
-    options?: GitActionOptions & { stashFirst?: boolean },
+    options?: GitCheckoutOptions & { stashFirst?: boolean },
   ) => Promise<boolean>
   checkoutGitCommit: (projectId: string, sha: string, options?: GitActionOptions) => Promise<boolean>
 }
@@ -55,9 +61,10 @@ export function createGitOperationControls(
   }
   const control =
     (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
-    async (projectId, cwd, { onFailure } = {}) => {
+    async (projectId, cwd, { asked, onFailure } = {}) => {
       return await whileLoading(git.mutatingOperationProjectIds, projectId, async () => {
-        const result = await invokeBackend(command, { cwd }).catch((error: unknown) => {
+        const request = { cwd, ...(asked && { asked: { kind: asked.kind, step: asked.step } }) }
+        const result = await invokeBackend(command, request).catch((error: unknown) => {
           fail(error, { silent: !!onFailure })
           onFailure?.(toErrorMessage(error))
           return null
@@ -71,13 +78,12 @@ export function createGitOperationControls(
     continueGitOperation: control('continue_git_operation'),
     skipGitOperation: control('skip_git_operation'),
     abortGitOperation: control('abort_git_operation'),
-    async revertGitCommit(projectId, sha, options) {
-      return valueOf(
-        await mutateProject(projectId, cwd => invokeBackend('revert_git_commit', { cwd, sha }), options),
-      )
+    async revertGitCommit(projectId, sha, { branch, ...options } = {}) {
+      const send = (cwd: string) => invokeBackend('revert_git_commit', { cwd, sha, branch })
+      return valueOf(await mutateProject(projectId, send, options))
     },
-    async resetGitBranch(projectId, sha, mode, { stashFirst = false, onFailure } = {}) {
-      const request = { sha, mode, stashFirst }
+    async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, onFailure } = {}) {
+      const request = { sha, mode, stashFirst, branch }
       return isDone(
         await mutateProject(projectId, cwd => invokeBackend('reset_git_branch', { cwd, ...request }), {
           onFailure,

@@ -8,7 +8,7 @@ import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.t
 
 type RemoteCommand = (
   projectId: string,
-  options?: { silent?: boolean },
+  options?: { silent?: boolean; /** For which it is meant. */ branch?: string | null },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
 /** One of them runs at a time for a project; a second is not sent. */
@@ -38,9 +38,9 @@ export function createGitRemoteCommands(
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
-    async (projectId, { silent } = {}) => {
+    async (projectId, { silent, branch } = {}) => {
       const limit = gitRecentCommitLimit(context)
-      const request = name === 'fetch_git_repository' && silent ? { limit, unasked: true } : { limit }
+      const request = name === 'fetch_git_repository' && silent ? { limit, unasked: true } : { limit, branch }
       const isUnasked = 'unasked' in request
       if (isUnasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {

@@ -12,7 +12,7 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
-import { type GitOutcome, UNANSWERED } from './git-mutations.ts'
+import { type GitActionOptions, type GitOutcome, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { tellRemoteFirst } from './slow-work.ts'
 
@@ -38,7 +38,7 @@ export interface GitActions {
   /** The branch of a worktree. */
   pushWorktree: (projectId: string, path: string) => Promise<boolean>
   pullWorktree: (projectId: string, path: string) => Promise<boolean>
-  sync: (projectId: string) => Promise<boolean>
+  sync: (projectId: string, branch?: string | null) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
 
@@ -68,9 +68,14 @@ export function useGitActions(): GitActions {
   /** What moved is read from the repository before and after: the counts known before may be old. */
   async function runRemote(
     projectId: string,
-    command: (id: string, options: { silent: true }) => Promise<GitOutcome<GitRepoSnapshot | null>>,
+    command: (
+      id: string,
+      options: { silent: true; branch?: string | null },
+    ) => Promise<GitOutcome<GitRepoSnapshot | null>>,
     icon: string,
     texts: {
+      /** For which it was asked first. */
+      branch?: string | null
       failed: string
       nothing: Told & { actions?: Toast['actions'] }
       done: (before: GitRepoSummary | undefined, after: GitRepoSummary | undefined) => Told | null
@@ -79,6 +84,7 @@ export function useGitActions(): GitActions {
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
+    const { branch = before?.branch } = texts
     const path = store.getProjectById(projectId)?.path ?? ''
     // A remote takes its time, and they may have gone on to another project.
     const ofProject = (text: string) =>
@@ -87,7 +93,7 @@ export function useGitActions(): GitActions {
     const wait = offerRemoteStop(projectId, name)
     // One that runs already tells its own end.
     const end = store.state.git.loadingRemoteProjectIds.has(projectId) ? undefined : followCommand(path, name)
-    const outcome = await command(projectId, { silent: true }).finally(wait.end)
+    const outcome = await command(projectId, { silent: true, branch }).finally(wait.end)
     const operation = before?.operation ? null : summaryOf(projectId)?.operation
     // These the pane tells by itself.
     const conflicts = operation?.conflictedPaths.length ? operation : null
@@ -97,8 +103,8 @@ export function useGitActions(): GitActions {
     end?.(
       isFailed && !isUnanswered ? outcome.message : null,
       isRefused
-        ? { label: 'Pull and push', run: () => actions.sync(projectId) }
-        : { label: 'Try again', run: () => runRemote(projectId, command, icon, texts) },
+        ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
+        : { label: 'Try again', run: () => runRemote(projectId, command, icon, { ...texts, branch }) },
     )
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
@@ -160,11 +166,11 @@ export function useGitActions(): GitActions {
     return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
   }
 
-  function push(projectId: string): Promise<boolean> {
+  function push(projectId: string, branch = summaryOf(projectId)?.branch): Promise<boolean> {
     const path = store.getProjectById(projectId)?.path
-    const branch = branchOf(summaryOf(projectId))
-    if (path && branch !== 'HEAD') void askBranchPullRequest(projectId, path, branch)
+    if (path && branch) void askBranchPullRequest(projectId, path, branch)
     return runRemote(projectId, store.pushGitProject, 'upload', {
+      branch,
       failed: 'Push failed',
       nothing: {
         title: 'Nothing to push',
@@ -182,7 +188,7 @@ export function useGitActions(): GitActions {
         }
       },
       actions: () =>
-        canCreateEnvPullRequest(store.state, projectId, { branch })
+        canCreateEnvPullRequest(store.state, projectId, { branch: branch ?? null })
           ? [
               {
                 label: 'Create pull request',
@@ -255,12 +261,15 @@ export function useGitActions(): GitActions {
         )
     },
     async cherryPickCommit(projectId: string, sha: string): Promise<boolean> {
-      if (summaryOf(projectId)?.headSha === sha) {
+      const { branch, headSha } = summaryOf(projectId) ?? {}
+      if (headSha === sha) {
         const text = 'The selected commit is already checked out at the branch tip.'
         tell('neutral', 'git-merge', 'Already at HEAD', text)
         return false
       }
-      const result = await attempt(options => store.cherryPickGitCommit(projectId, sha, options), {
+      const pick = (options: GitActionOptions) =>
+        store.cherryPickGitCommit(projectId, sha, { branch, ...options })
+      const result = await attempt(pick, {
         title: 'Cherry-pick failed',
         fallback: 'The commit could not be cherry-picked.',
         projectId,
@@ -271,8 +280,7 @@ export function useGitActions(): GitActions {
         tellConflicts(projectId, 'Cherry-pick', result.operation, CONFLICTS_HINT)
         return false
       }
-      const branch = branchOf(summaryOf(projectId))
-      const text = addAgentAtWork(projectId, `${sha.slice(0, 7)} was applied onto ${branch}.`)
+      const text = addAgentAtWork(projectId, `${sha.slice(0, 7)} was applied onto ${branch ?? 'HEAD'}.`)
       tell('success', 'git-merge', 'Cherry-picked commit', text)
       return true
     },
@@ -338,7 +346,7 @@ export function useGitActions(): GitActions {
               }
             : null,
       }),
-    push,
+    push: projectId => push(projectId),
     async pushWorktree(projectId, path) {
       const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const { ahead = 0, branch, upstream } = summaryNow() ?? {}
@@ -367,8 +375,9 @@ export function useGitActions(): GitActions {
       tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)
       return true
     },
-    sync: (projectId: string) =>
+    sync: (projectId, branch) =>
       runRemote(projectId, store.syncGitProject, 'refresh-cw', {
+        branch,
         failed: 'Sync failed',
         nothing: {
           title: 'Already in sync',
@@ -388,7 +397,11 @@ export function useGitActions(): GitActions {
       }),
     fetch(projectId: string) {
       const { branch, upstream } = summaryOf(projectId) ?? {}
-      const publish = { label: 'Publish', color: 'neutral', onClick: () => void push(projectId) } as const
+      const publish = {
+        label: 'Publish',
+        color: 'neutral',
+        onClick: () => void push(projectId, branch),
+      } as const
       return runRemote(projectId, store.fetchGitProject, 'download', {
         failed: 'Fetch failed',
         nothing:

@@ -3,9 +3,10 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeCommitsLeft, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
+import type { GitActionOptions } from './git-mutations.ts'
 import { onceAtRef } from './slow-refs.ts'
 
-type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
+type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> & Partial<Pick<GitBranch, 'shortSha'>>
 
 /** What can be done with a branch; each tells how it ended, and asks before anything is lost. */
 export interface GitBranchActions {
@@ -18,8 +19,12 @@ export interface GitBranchActions {
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
   /** These are true when no conflicts wait. */
-  mergeBranch: (projectId: string, name: string, options?: { noFf?: boolean }) => Promise<boolean>
-  rebaseBranch: (projectId: string, onto: string) => Promise<boolean>
+  mergeBranch: (
+    projectId: string,
+    name: string,
+    options?: { noFf?: boolean; /** Where it was asked for before. */ into?: string | null },
+  ) => Promise<boolean>
+  rebaseBranch: (projectId: string, onto: string, branch?: string | null) => Promise<boolean>
 }
 
 export function useGitBranchActions(): GitBranchActions {
@@ -107,16 +112,17 @@ export function useGitBranchActions(): GitBranchActions {
     async deleteBranch(projectId, { shortName }) {
       const loss = `"${shortName}" will be deleted from this repository. Any branch on a remote is left alone.`
       if (!(await ask('Delete branch?', loss, 'Delete'))) return false
-      const remove = (force: boolean) =>
-        attempt(options => store.deleteGitBranch(projectId, shortName, { force, ...options }), {
+      const remove = (sha?: string) =>
+        attempt(options => store.deleteGitBranch(projectId, shortName, { sha, ...options }), {
           title: 'Delete failed',
           fallback: `${shortName} could not be deleted.`,
         })
-      let reply = await remove(false)
-      if (reply?.status === 'notMerged') {
+      let reply = await remove()
+      // Again where commits came while they were asked.
+      while (reply?.status === 'notMerged') {
         const more = `${reply.message}\n\nDeleting it now discards those commits. This cannot be undone.`
         if (!(await ask('Delete unmerged branch?', more, 'Delete anyway'))) return false
-        reply = await remove(true)
+        reply = await remove(reply.sha)
       }
       if (reply?.status !== 'deleted') return false
       tell('success', 'git-branch', `Deleted ${shortName}`)
@@ -129,7 +135,10 @@ export function useGitBranchActions(): GitBranchActions {
         : branch.shortName
       const loss = 'This deletes the branch from the remote for everybody. This cannot be undone.'
       if (!(await ask(`Delete ${name} on ${remote}?`, loss, `Delete on ${remote}`))) return false
-      const isGone = await attempt(options => store.deleteGitRemoteBranch(projectId, remote, name, options), {
+      const sha = branch.shortSha
+      const remove = (options: GitActionOptions) =>
+        store.deleteGitRemoteBranch(projectId, remote, name, { sha, ...options })
+      const isGone = await attempt(remove, {
         title: 'Delete failed',
         fallback: `${name} could not be deleted on ${remote}.`,
         remote: { projectId, name: 'Delete' },
@@ -149,31 +158,35 @@ export function useGitBranchActions(): GitBranchActions {
         tell('success', 'cloud-upload', `Published ${shortName}`, 'The branch now tracks its remote.')
       return isThere
     },
-    async mergeBranch(projectId, name, { noFf } = {}) {
-      const into = branchOf(projectId)
+    async mergeBranch(projectId, name, { noFf, into = branchOf(projectId) } = {}) {
       if (into && !(await mayMergeInto(projectId, name, into))) return false
-      const result = await attempt(options => store.mergeGitBranch(projectId, name, { noFf, ...options }), {
+      const merge = (options: GitActionOptions) =>
+        store.mergeGitBranch(projectId, name, { noFf, branch: into, ...options })
+      const result = await attempt(merge, {
         title: 'Merge failed',
         fallback: `${name} could not be merged.`,
         projectId,
-        again: () => actions.mergeBranch(projectId, name, { noFf }),
+        again: () => actions.mergeBranch(projectId, name, { noFf, into }),
       })
       return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
     },
-    async rebaseBranch(projectId, onto) {
+    async rebaseBranch(projectId, onto, branch = branchOf(projectId)) {
       const isSure = await mayMoveCheckout(projectId, {
-        title: `Rebase ${branchOf(projectId)} onto ${onto}?`,
+        title: `Rebase ${branch} onto ${onto}?`,
         reason: await findRewritten(projectId, onto),
         goesOn: 'with the rebased files',
         confirmLabel: 'Rebase',
       })
       if (!isSure) return false
-      const result = await attempt(options => store.rebaseGitBranch(projectId, onto, options), {
-        title: 'Rebase failed',
-        fallback: `The branch could not be rebased onto ${onto}.`,
-        projectId,
-        again: () => actions.rebaseBranch(projectId, onto),
-      })
+      const result = await attempt(
+        options => store.rebaseGitBranch(projectId, onto, { branch, ...options }),
+        {
+          title: 'Rebase failed',
+          fallback: `The branch could not be rebased onto ${onto}.`,
+          projectId,
+          again: () => actions.rebaseBranch(projectId, onto, branch),
+        },
+      )
       return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
     },
   }

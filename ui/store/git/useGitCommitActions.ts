@@ -1,9 +1,10 @@
-import type { GitLogCommit, GitOperationResult } from '@shared/contract/git.ts'
+import type { GitLogCommit, GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
+import type { GitActionOptions } from './git-mutations.ts'
 import { readMainRemote } from './main-remote.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
@@ -39,6 +40,7 @@ export function useGitCommitActions(): GitCommitActions {
   const ask = async (question: ConfirmationOptions) =>
     (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
+  const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch
   const operationIn = (projectId: string, cwd: string) =>
     (store.getGitLinkedWorktreeSnapshot(projectId, cwd) ?? store.getGitRepoSnapshot(projectId))?.summary
       .operation
@@ -46,10 +48,12 @@ export function useGitCommitActions(): GitCommitActions {
   async function control(
     verb: 'continue' | 'skip' | 'abort',
     run: typeof store.continueGitOperation,
-    ...place: [projectId: string, cwd: string]
+    place: [projectId: string, cwd: string],
+    asked?: GitOperation | null,
   ): Promise<boolean> {
     const before = operationIn(...place)
-    const result: GitOperationResult | null = await attempt(options => run(...place, options), {
+    const send = (options: GitActionOptions) => run(...place, { asked, ...options })
+    const result: GitOperationResult | null = await attempt(send, {
       title: `Could not ${verb} the operation`,
       fallback: 'Git refused the command.',
     })
@@ -66,7 +70,7 @@ export function useGitCommitActions(): GitCommitActions {
     return true
   }
   return {
-    continueOperation: (...place) => control('continue', store.continueGitOperation, ...place),
+    continueOperation: (...place) => control('continue', store.continueGitOperation, place),
     async skipOperation(projectId, cwd) {
       const operation = operationIn(projectId, cwd)
       // Any other one leaves the commit where it comes from.
@@ -79,7 +83,7 @@ export function useGitCommitActions(): GitCommitActions {
         })
         if (!isSure) return false
       }
-      return control('skip', store.skipGitOperation, projectId, cwd)
+      return control('skip', store.skipGitOperation, [projectId, cwd], operation)
     },
     async abortOperation(projectId, cwd) {
       const worktree = store.getGitLinkedWorktreeSnapshot(projectId, cwd)
@@ -92,9 +96,10 @@ export function useGitCommitActions(): GitCommitActions {
         description: [what, atWork].filter(Boolean).join(' '),
         confirmLabel: 'Abort',
       })
-      return isSure && (await control('abort', store.abortGitOperation, projectId, cwd))
+      return isSure && (await control('abort', store.abortGitOperation, [projectId, cwd], operation))
     },
     async revertCommit(projectId, { sha, shortSha, subject }) {
+      const branch = branchOf(projectId)
       const atWork = describeAgentAtWork(projectId, 'with the reverted files')
       const what = `A new commit undoing "${subject}" (${shortSha}) will be created.`
       const isSure = await ask({
@@ -103,7 +108,7 @@ export function useGitCommitActions(): GitCommitActions {
         confirmLabel: 'Revert',
       })
       if (!isSure) return false
-      const result = await attempt(options => store.revertGitCommit(projectId, sha, options), {
+      const result = await attempt(options => store.revertGitCommit(projectId, sha, { branch, ...options }), {
         title: 'Revert failed',
         fallback: 'The commit could not be reverted.',
         projectId,
@@ -122,7 +127,10 @@ export function useGitCommitActions(): GitCommitActions {
         return false
       }
       const { sha, shortSha } = commit
-      const isDone = await attempt(options => store.resetGitBranch(projectId, sha, mode, options), {
+      const branch = branchOf(projectId)
+      const reset = (options: GitActionOptions) =>
+        store.resetGitBranch(projectId, sha, mode, { branch, ...options })
+      const isDone = await attempt(reset, {
         title: 'Reset failed',
         fallback: 'The branch could not be reset.',
         projectId,

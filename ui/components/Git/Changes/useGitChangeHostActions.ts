@@ -40,8 +40,8 @@ export function useGitChangeHostActions(options: {
     place: string,
     change: (host: GitChangeHost) => Promise<void>,
     what = '',
+    host = options.host(),
   ): Promise<void> {
-    const host = options.host()
     if (!host || options.isBusy() || waiting.has(what)) return
     running.value++
     waiting.add(what)
@@ -101,11 +101,13 @@ export function useGitChangeHostActions(options: {
       confirmLabel: question.confirmLabel,
       confirmColor: 'error',
     })
-    if (isSure === true)
-      await run(place, async now => {
-        const only = listed && (await keepChanged(now, listed))
-        if (!only || only.length) await send(now, only)
-      })
+    if (isSure !== true) return
+    const discardListed = async (asked: GitChangeHost) => {
+      const only = listed && (await keepChanged(asked, listed))
+      if (!only || only.length) await send(asked, only)
+    }
+    // The pane may have followed somebody to another folder by then.
+    await run(place, discardListed, '', host)
   }
 
   return {

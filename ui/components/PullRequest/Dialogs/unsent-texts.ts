@@ -1,4 +1,4 @@
-import type { PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
+import type { PullRequestEdit, PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 export interface UnsentText<T> {
@@ -19,6 +19,11 @@ export function unsentText<T>(dialog: string, ...about: readonly (string | numbe
       else drafts.delete('', path)
     },
   }
+}
+
+/** An edit, with the description over which it was written. */
+export interface WrittenEdit extends PullRequestEdit {
+  over?: string
 }
 
 /** A merge as it was asked for, with what goes here afterwards. */

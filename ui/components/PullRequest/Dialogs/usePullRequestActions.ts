@@ -2,7 +2,7 @@ import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type { PullRequestCommit, PullRequestEdit } from '@shared/pull-requests/records.ts'
+import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { untilHandsRest } from '@/platform/hand.ts'
 import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
@@ -19,7 +19,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
-import { unsentText, type WrittenMerge } from './unsent-texts.ts'
+import { unsentText, type WrittenEdit, type WrittenMerge } from './unsent-texts.ts'
 
 /** Answers whether it was done. What kept it from being done is told. */
 type Act<Extra extends unknown[] = []> = (
@@ -222,13 +222,17 @@ export function usePullRequestActions(): PullRequestActionCalls {
         const pullRequest = await getOrLoad(projectId, number)
         if (!pullRequest) return refuseUnreadable(projectId)
         await untilHandsRest()
-        const unsent = unsentText<PullRequestEdit>('edit', projectId, number)
+        const unsent = unsentText<WrittenEdit>('edit', projectId, number)
         const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
         const edit = await dialog.open({
           pullRequest,
           branches,
           written: unsent.read(),
           onKeep: unsent.keep,
+          async readBody() {
+            const now = await store.loadPullRequest(projectId, number, { forceRefresh: true })
+            return now && (now.body ?? '')
+          },
           async saveAction(changes) {
             const isSaved = await run('edit', projectId, number, () =>
               store.updatePullRequest(projectId, number, changes),
