@@ -105,8 +105,9 @@ export function createThreadHistory(
       icon: 'lucide:archive',
       async undo() {
         for (const id of archived) await archive(id, false)
-        reopen()
+        reopen?.()
       },
+      isLayoutStep: reopen !== null,
     })
   }
 
@@ -221,8 +222,9 @@ export function createThreadHistory(
         icon: 'lucide:archive',
         async undo() {
           await archive(threadId, false)
-          reopen()
+          reopen?.()
         },
+        isLayoutStep: reopen !== null,
       })
     },
     async unarchiveReturnedThreads(threadIds) {

@@ -404,12 +404,12 @@ test('a thread that comes back from the archive is shown again, unless its pane 
     return binding?.kind === 'ai' ? binding.threadId : null
   }
   store.reuseAiPaneForThread(tabId, paneId, 'claude', '/p', 'p', { threadId: 't1' })
-  const reopen = store.closeArchivedAiThreads(['t1'])
+  const reopen = store.closeArchivedAiThreads(['t1'])!
   expect(shown()).not.toBe('t1')
   reopen()
   expect(shown()).toBe('t1')
 
-  const reopenLate = store.closeArchivedAiThreads(['t1'])
+  const reopenLate = store.closeArchivedAiThreads(['t1'])!
   store.newAiThreadInPane(tabId, paneId)
   const later = shown()
   reopenLate()

@@ -52,9 +52,9 @@ export interface AiThreadTabs {
   leaveClosedThreads: (tabId: string, closed: readonly (PaneBinding | null)[]) => void
   /**
    * Takes archived threads out of every pane; one that showed nothing else gets a fresh thread.
-   * What it answers puts them back, except where the person has gone on with something else.
+   * What it answers puts them back, except where the person has gone on with something else; null where none was shown.
    */
-  closeArchivedAiThreads: (threadIds: readonly string[]) => () => void
+  closeArchivedAiThreads: (threadIds: readonly string[]) => (() => void) | null
   /** False when there is no other thread to show. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
   /** A fresh thread in place of the one on show. */
@@ -280,7 +280,7 @@ export function createAiThreadTabs(
         }),
       )
       const changes: { tabId: string; paneId: string; former: AiBinding; next: AiBinding }[] = []
-      if (!shown.length) return () => {}
+      if (!shown.length) return null
       commitHistoryMutation(() => {
         for (const { paneId, tabId } of shown) {
           const tab = getTab(state, tabId)
