@@ -4,6 +4,7 @@ import { defineComponent, h, ref, shallowRef } from 'vue'
 import { expect, test } from 'vitest'
 import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
+import { getPaneRevealRequests, requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
 import { useKeptTranscriptPlace } from './useKeptTranscriptPlace.ts'
 
 const TURN_PX = 1000
@@ -61,6 +62,13 @@ test('who had scrolled up in a thread comes back to the same place, and who was 
   const other = await visit('ai:2')
   expect(other.place()).toEqual([2500, true])
   other.leave()
+
+  requestPaneReveal(state, pane.id, 'lastTurn')
+  const news = await visit('ai:1')
+  expect(news.place()).toEqual([2500, true])
+  news.scrollToOffset(1300)
+  news.leave()
+  getPaneRevealRequests(state).clear()
 
   const again = await visit('ai:1')
   expect(again.place()).toEqual([1300, false])

@@ -1,6 +1,8 @@
 import { nextTick, onBeforeUnmount, onMounted } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { state } from '@/store/app/state.ts'
+import { getPaneRevealRequests } from '@/store/workspace/panes/pane-reveal.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 import type { IncrementalTurnRendering } from './useIncrementalTurnRendering.ts'
 import type { TranscriptScroll } from './useTranscriptScroll.ts'
@@ -40,7 +42,8 @@ export function useKeptTranscriptPlace(
   })
   onMounted(async () => {
     const [wanted, scroller] = [place.value.value, scrollRef.value]
-    if (!wanted || !scroller) return
+    // What the pane was opened for comes first.
+    if (!wanted || !scroller || getPaneRevealRequests(state).has(scope!.paneId)) return
     // From now on nothing leads to the end by itself.
     scrollToOffset(scroller.scrollTop, false)
     ensureTurnRendered(wanted.messageId)
