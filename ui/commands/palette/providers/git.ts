@@ -157,7 +157,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         description: author,
         suffix: name,
         path: `sha${shortSha} fullsha${sha}`,
-        context: `git diff history commit ${name} ${subject} ${author}`,
+        context: ['git diff history commit', `${name} ${subject} ${author}`],
       },
       onSelect: () =>
         store.openGitCommitDiffPaneInDedicatedTab(id, path, `Commit · ${name} · ${shortSha}`, sha),
