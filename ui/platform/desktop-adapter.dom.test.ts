@@ -66,8 +66,8 @@ test('an answer about a thread comes after what was told of the thread before', 
   const adapter = start()
   push(snapshot('ready', 1))
   const heard: unknown[] = []
-  adapter.events.subscribe('ai-session-view:patch', patch => heard.push(patch))
-  answers.update_ai_session_composer = () => void emit('ai-session-view:patch', 'the draft before')
+  void adapter.events.subscribe('ai-session-view:patch', patch => heard.push(patch))
+  answers.update_ai_session_composer = () => emit('ai-session-view:patch', 'the draft before')
   await adapter.backend.invoke('update_ai_session_composer', {} as never)
   expect(heard).toEqual(['the draft before'])
 })
