@@ -279,6 +279,8 @@ describe('changing', () => {
     expect((await backend.invoke('set_pull_request_ready', of())).summary.draft).toBe(false)
     expect((await backend.invoke('close_pull_request', of())).summary.state).toBe('closed')
     expect((await backend.invoke('reopen_pull_request', of())).summary.state).toBe('open')
+    const countComments = () => pull.events.filter(({ comment }) => comment).length
+    const before = countComments()
     await backend.invoke('comment_on_pull_request', { ...of(), body: 'Almost done' })
     const { entries } = (await backend.invoke('get_pull_request_timeline', fresh()))!
     const target = {
@@ -292,7 +294,7 @@ describe('changing', () => {
     )
     expect(said.some(({ body }) => body === 'Done')).toBe(true)
     await backend.invoke('delete_pull_request_comment', { ...of(), target })
-    expect(pull.events.filter(({ comment }) => comment)).toHaveLength(1)
+    expect(countComments()).toBe(before)
   })
 })
 
