@@ -75,6 +75,9 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     // Nothing was written that could replace it.
     await app.page.keyboard.press('Enter')
     await app.page.getByRole('heading', { name: 'First of all' }).waitFor()
+    await app.page.getByLabel('Edit parent').click()
+    await app.page.getByRole('option', { name: '#2 Second' }).click()
+    await app.page.getByLabel('Task properties').getByRole('button', { name: '#2 Second' }).waitFor()
     await app.page.getByRole('button', { name: 'Edit plan' }).click()
     await app.page.keyboard.type('Mine')
     await changeElsewhere('update_task_plan', { markdown: 'Theirs' })
