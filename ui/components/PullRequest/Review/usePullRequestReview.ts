@@ -33,13 +33,13 @@ export interface PullRequestReview
 }
 
 export function usePullRequestReview(
-  source: Omit<ReviewInputSource, 'addToReview' | 'captureDrop'> & { pane: () => LayoutLeaf },
+  source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop'> & { pane: () => LayoutLeaf },
 ): PullRequestReview {
   const { forgeName, headSha, number, pane, projectId } = source
   const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput({
     ...source,
-    addToReview: comment => pending.addDraft(comment, actions.corrected.value),
+    captureAdd: () => pending.captureAdd(),
     captureDrop: draft => pending.captureDrop(draft),
   })
   const pending = usePendingReviewDrafts({
@@ -74,7 +74,7 @@ export function usePullRequestReview(
     submitReview: submit,
     submitVerdict,
     addToReview(comment) {
-      pending.addDraft(comment, actions.corrected.value)
+      pending.captureAdd()(comment, actions.corrected.value)
       actions.clearAnchor()
       announce('The comment waits for your review.')
     },
