@@ -51,6 +51,7 @@ function open(paneId = pane.id) {
       headSha: () => headSha.value,
       diffRoot: () => null,
       forgeName: () => 'GitHub',
+      isShown: () => true,
     })
     return () => h('i')
   })
@@ -107,6 +108,22 @@ test('what was written while a review is sent waits for the next one, and the sa
   await requests[3]!.answer()
   clock.mockRestore()
   expect(drafts.value).toEqual([])
+})
+
+test('commits that came while somebody was reading are told before they are approved', async () => {
+  const clock = vi.spyOn(performance, 'now')
+  const { actions, submitReview } = open()
+  headSha.value = 'b2'
+  clock.mockReturnValue(performance.now() + 60_000)
+  headSha.value = 'c3'
+  vi.useFakeTimers()
+  expect([await submitReview('approve', ''), await submitReview('approve', '')]).toEqual([false, false])
+  expect(actions.submitError.value).toContain('New commits')
+  vi.runAllTimers()
+  vi.useRealTimers()
+  clock.mockRestore()
+  void submitReview('approve', '')
+  expect(requests[0]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
 })
 
 test('who begins another comment is asked about the one that they are writing', async () => {
