@@ -23,8 +23,8 @@ export function useUnreadCommits(source: {
   let read: string | null = null
   watch(
     () => [subject(), isShown(), headSha()] as const,
-    ([now, shown, head], [before, wasShown] = ['', false, null]) => {
-      if (now !== before || (shown && !wasShown)) openedAt = performance.now()
+    ([now, shown, head], before) => {
+      if (now !== before?.[0] || (shown && !before[1])) openedAt = performance.now()
       if (!read || !shown || performance.now() - openedAt < OPENING_MS) read = head
     },
     { immediate: true, flush: 'sync' },
