@@ -20,10 +20,12 @@ const SILENCE_MS = 8000
  * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
  * way is lost.
  */
+const DEEDS = [
+  'git|pull_request|task|automation|terminal_panes|tunnel|add_project|remove_project|project_script',
+  'session_(?:archived|generated_title|history_entry|pinned)|turn_files|library|data_write',
+]
 const isDeed = (name: string) =>
-  /git|pull_request|task|automation|terminal_panes|tunnel|add_project|project_script/.test(name) &&
-  !READS.test(name) &&
-  !/_(?:demand|interest)$/.test(name)
+  new RegExp(DEEDS.join('|')).test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
 const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refresh|watch|unwatch)_/
 
 export type Admission =
