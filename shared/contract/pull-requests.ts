@@ -219,7 +219,12 @@ export interface PullRequestsCommands {
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >
   force_push_git_pull_request_checkout: Command<
-    OfPullRequest & { checkoutPath: string; expectedHeadSha: string },
+    OfPullRequest & {
+      checkoutPath: string
+      expectedHeadSha: string
+      /** As many commits of the checkout as the person agreed to publish. */
+      localAhead?: number
+    },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >
 
