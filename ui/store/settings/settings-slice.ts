@@ -163,6 +163,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   )
   // No answer reaches a page that goes, so what waits for one is sent without it.
   function saveBeforeLeaving(): void {
+    // A number and the row for a new entry count once their field is left.
+    if (state.settingsOpen) (document.activeElement as HTMLElement | null)?.blur()
     if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     invokeBackend('save_settings', { settings: submitted.value }).catch(() => {})
   }
