@@ -304,6 +304,17 @@ test('what is typed while the shell gives way to another follows what was writte
   expect(composer.text.value).toBe('git status')
 })
 
+test('what is typed before a line that the shell already has begins to run follows the letters that went there', () => {
+  const { composer, end, leavePrompt, typedAhead } = open()
+  for (const keys of ['sleep 1', '\r', 'ech']) composer.notePassed(keys)
+  expect(composer.isArriving()).toBe(true)
+  composer.text.value = 'o hi'
+  leavePrompt()
+  typedAhead.value = { text: 'ech', at: 1 }
+  end()
+  expect(composer.text.value).toBe('echo hi')
+})
+
 test('who corrects the middle of a command goes on there when its shell gives way to another', () => {
   const { composer, leavePrompt, startShell, typedAhead } = open()
   vi.stubGlobal('requestAnimationFrame', () => 0)
