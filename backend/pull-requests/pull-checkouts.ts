@@ -117,10 +117,11 @@ export class PullCheckouts {
     checkoutPath: string
     kind: PullRequestCheckout['kind']
     mode: PullRequestSyncMode
+    localAhead?: number
   }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
-    const { cwd, number, checkoutPath: path, kind, mode } = wanted
+    const { cwd, number, checkoutPath: path, kind, mode, localAhead } = wanted
     const { pull } = await this.branch(cwd, number)
-    const result = await gitClient.run('syncPullCheckout', { cwd, pull, path, mode })
+    const result = await gitClient.run('syncPullCheckout', { cwd, pull, path, mode, localAhead })
     return { ...result, kind, path, ...(await this.withLists(cwd, kind)) }
   }
   async forcePush(wanted: {

@@ -213,6 +213,8 @@ export interface PullRequestsCommands {
       checkoutPath: string
       kind: PullRequestCheckout['kind']
       mode: PullRequestSyncMode
+      /** As many commits of the checkout as the person agreed to lose by a reset. */
+      localAhead?: number
     },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >

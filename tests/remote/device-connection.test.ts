@@ -94,6 +94,8 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   )
   expect(send).toHaveBeenCalled()
   sockets.at(-1)!.close()
+  await expect.poll(() => phone.health.status).toBe('restarting')
+  expect(await phone.invoke('commit_git_changes')).toBe('commit_git_changes')
   await expect.poll(() => phone.health).toMatchObject({ status: 'ready', generation: 2 })
   await Promise.all(lost)
   finishMerge({ result: 'merged' })

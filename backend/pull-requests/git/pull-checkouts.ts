@@ -172,6 +172,8 @@ export async function addPullWorktree({
 export interface SyncPullCheckout extends InPull {
   path: string
   mode: PullRequestSyncMode
+  /** Those that a reset may throw away; undefined for any. */
+  localAhead?: number
 }
 /** Looked at again right before: the person, or an agent, may have worked there since the page last asked. */
 async function requireCheckout({ cwd, pull }: InPull, path: string): Promise<PullRequestCheckout> {
@@ -213,6 +215,9 @@ export async function syncPullCheckout(
       }
       return tell({ kind: 'updated', commits: remoteAhead })
     case 'reset':
+      // One more was made since the person was asked.
+      if (localAhead !== (request.localAhead ?? localAhead))
+        return tell({ kind: 'notFastForward', localAhead, remoteAhead })
       await runGit(path, ['reset', '--quiet', '--hard', sha], FILES)
       return tell({ kind: 'reset', discarded: localAhead })
   }

@@ -20,10 +20,12 @@ const SILENCE_MS = 8000
  * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
  * way is lost.
  */
+const DEEDS = [
+  'git|pull_request|task|automation|terminal_panes|tunnel|add_project|remove_project|project_script',
+  'session_(?:archived|generated_title|history_entry|pinned)|turn_files|library|data_write',
+]
 const isDeed = (name: string) =>
-  /git|pull_request|task|automation|terminal_panes|tunnel|add_project|project_script/.test(name) &&
-  !READS.test(name) &&
-  !/_(?:demand|interest)$/.test(name)
+  new RegExp(DEEDS.join('|')).test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
 const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refresh|watch|unwatch)_/
 
 export type Admission =
@@ -54,6 +56,8 @@ interface EventMessage {
 export class RemoteConnection {
   private readonly identity = new DeviceIdentity()
   private readonly waiting = new Map<number, Waiting>()
+  /** What is sent once the computer is found, unless that takes too long. */
+  private readonly held = new Map<() => void, ReturnType<typeof setTimeout>>()
   private readonly listeners = new Set<(event: string, payload: unknown) => void>()
   private readonly healthListeners = new Set<(health: BackendHealthSnapshot) => void>()
   private socket: WebSocket | undefined
@@ -104,15 +108,22 @@ export class RemoteConnection {
     this.connect()
   }
   invoke(name: string, payload?: unknown): Promise<unknown> {
-    if (this.health.status !== 'ready')
-      return Promise.reject(new LostRequest('The computer was out of reach.', true))
     const id = ++this.lastId
     const receipt = isDeed(name) ? crypto.randomUUID() : undefined
     return new Promise((resolve, reject) => {
-      this.waiting.set(id, { resolve, reject, receipt })
-      this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
-      // Who waits should know soon that nothing comes.
-      this.beat()
+      const send = () => {
+        this.waiting.set(id, { resolve, reject, receipt })
+        this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
+        // Who waits should know soon that nothing comes.
+        this.beat()
+      }
+      if (this.health.status === 'ready') return send()
+      // Who unlocks a phone goes on at once, before it has found its way again.
+      const refuse = () => {
+        this.held.delete(send)
+        reject(new LostRequest('The computer was out of reach.', true))
+      }
+      this.held.set(send, setTimeout(refuse, SILENCE_MS))
     })
   }
   onEvent(listener: (event: string, payload: unknown) => void): () => void {
@@ -191,7 +202,13 @@ export class RemoteConnection {
     // Before anything else is asked: what is read from now on is newer than these answers.
     for (const [id, { receipt }] of this.waiting)
       this.socket?.send(JSON.stringify({ id, remind: receipt! } satisfies RemoteReminder))
+    for (const [send, timer] of this.held) {
+      clearTimeout(timer)
+      send()
+    }
+    this.held.clear()
     this.setHealth('ready')
+    this.beat()
     this.onAdmission('ready')
   }
   private drop(mayReturn = false): void {

@@ -130,11 +130,15 @@ export function createPromptComposerModel({
   let asked: string | null = null
   /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
   let sent: string | null = null
+  /** The last block by then. */
+  let sentAfter: string | undefined
   /** What was written before the command began: it is meant for the shell and for no program. */
   let standing = ''
 
   /** A line that was sent and has come back by itself: a hand that types on means the next one. */
   let returned: string | null = null
+  /** The same one: a phone that was out of reach may hear only later that it had begun. */
+  let doubted: string | null = null
   /** What the last window left here: who types before it can be read means another command, and finds it by the up arrow. */
   let leftover = known.has(paneId) ? '' : text.value
   let replaced: { text: string; after: string | undefined } | null = null
@@ -187,9 +191,10 @@ export function createPromptComposerModel({
     const data =
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
-    taken = asked = null
+    taken = asked = doubted = null
     passed.keys = ''
     sent = readPromptSubmission(data)
+    sentAfter = stream.blocks.value.at(-1)?.id
     writeInput(data)
     if (line === text.value) draft.clear()
     standing = text.value
@@ -274,6 +279,7 @@ export function createPromptComposerModel({
     stream.blocks,
     () => {
       awaitProgram()
+      dropBegun()
       // A short command may have come and gone at once.
       if (sent !== null && stream.atPrompt.value && !isRunning()) goOn()
     },
@@ -323,20 +329,34 @@ export function createPromptComposerModel({
     void askToSend(line).catch(onError)
     return false
   }
+  function hasBegun(line: string): boolean {
+    const blocks = stream.blocks.value
+    const at = blocks.findIndex(({ id }) => id === sentAfter)
+    // While they come anew, an earlier one isn't taken for it.
+    if (sentAfter && at < 0) return false
+    return blocks.slice(at + 1).some(({ command }) => command.trim() === line.trim())
+  }
+  function dropBegun(): void {
+    const line = doubted
+    if (line === null || !hasBegun(line)) return
+    doubted = null
+    if (text.value === line || text.value.startsWith(`${line}\n`))
+      text.value = text.value.slice(line.length + 1)
+  }
   /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
   function takeBack(): void {
     if (sent === null) {
       tornAt = performance.now()
       return
     }
-    const last = stream.blocks.value.findLast(({ command }) => command)
-    const hasBegun = last?.command.trim() === sent.trim()
+    const isDone = hasBegun(sent)
     const isWriting = text.value !== ''
-    text.value = [hasBegun ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
+    text.value = [isDone ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
     returned = isWriting ? null : text.value
+    doubted = isDone ? null : sent
     ahead = []
     sent = null
-    if (hasBegun) tornAt = performance.now()
+    if (isDone) tornAt = performance.now()
   }
   // What was typed since goes on with the line.
   watch(
