@@ -161,6 +161,24 @@ test('a press is left out on what has slid into the way of a hand, and on what f
   expect(press(first)).toEqual([])
 })
 
+test('a finger, whose way nobody sees, presses nothing that has just slid to where it comes down', async () => {
+  vi.spyOn(globalThis, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+  scope.stop()
+  scope = effectScope()
+  scope.run(usePressGuard)
+  const [first, second] = [add('First', 1), add('Second', 2)]
+  hand = 210
+  await wait(10_000)
+  document.body.prepend(document.createElement('p'))
+  put(first, 2)
+  put(second, 3)
+  await wait(100)
+  expect(press(first)).toEqual([])
+  await wait(600)
+  expect(press(first)).toEqual(['First'])
+  vi.restoreAllMocks()
+})
+
 /** A task on its board. */
 function addCard(name: string, place: number): HTMLElement {
   const card = document.createElement('div')
