@@ -404,4 +404,8 @@ test('a new task begins empty, and the one that was left half-written can be gon
   await creating
   expect(store.state.tasks.drafts[draftId]).toBeUndefined()
   expect(store.getPaneBinding(third.paneId)).toMatchObject({ draftId: third.id })
+
+  expect((await open()).id).toBe(third.id)
+  await store.openTaskBoardPane('id:/shop')
+  expect((await open()).id).not.toBe(third.id)
 })

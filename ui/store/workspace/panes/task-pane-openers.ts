@@ -7,11 +7,12 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
+import { isTaskDraftWritten, type TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { draftsBeingCreated } from '../../tasks/drafts-being-created.ts'
+import { shownPane } from '../base/shown-pane.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 
@@ -32,11 +33,16 @@ export interface TaskPaneOpeners {
 }
 
 export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): TaskPaneOpeners {
-  function findDraftId(projectId: string): string | undefined {
+  /** What was begun elsewhere isn't written on by who asks for a new one; only a quotation may belong there. */
+  function findDraftId(projectId: string, { body }: TaskSeed): string | undefined {
+    const isMeant = (paneId: string, draftId: string) => {
+      const draft = state.tasks.drafts[draftId]
+      return !draft || !isTaskDraftWritten(draft) || !!body || shownPane.value?.paneId === paneId
+    }
     for (const { root } of allTabs(state))
-      for (const { binding } of listLayoutPanes(root))
+      for (const { binding, id } of listLayoutPanes(root))
         if (binding?.kind === 'task' && binding.projectId === projectId && binding.draftId)
-          if (!draftsBeingCreated.has(binding.draftId)) return binding.draftId
+          if (!draftsBeingCreated.has(binding.draftId) && isMeant(id, binding.draftId)) return binding.draftId
     return undefined
   }
   const dedicated = { mode: 'dedicated' } as const
@@ -50,9 +56,9 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
         reuse: { anyOpenPane: true },
       })
     },
-    openNewTaskPane(projectId, taskSeed, { placement = dedicated, activation, source } = {}) {
+    openNewTaskPane(projectId, taskSeed = {}, { placement = dedicated, activation, source } = {}) {
       const wanted = activation ?? getCurrentPaneActivation() ?? undefined
-      const draftId = (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
+      const draftId = (wanted ? undefined : findDraftId(projectId, taskSeed)) ?? createThreadId()
       state.tasks.draftProjects[draftId] = projectId
       return openPane({
         binding: createDraftTaskBinding(projectId, draftId),
