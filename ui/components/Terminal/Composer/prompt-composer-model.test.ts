@@ -275,7 +275,7 @@ test('a command that had begun when the backend went is not there to be run once
 
 test('a command that turns out to have begun before the connection was lost leaves the line again', () => {
   const { blocks, composer } = open()
-  const held = (id: string, command: string) => ({ id, command, status: 'success' }) as HeldTerminalBlock
+  const held = (id: string, command: string) => ({ id, command }) as HeldTerminalBlock
   blocks.value = [held('1', 'deploy')]
   for (const [since, left] of [
     ['', ''],
@@ -302,6 +302,17 @@ test('what is typed while the shell gives way to another follows what was writte
   composer.text.value += 'status'
   for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
   expect(composer.text.value).toBe('git status')
+})
+
+test('what is typed before a line that the shell already has begins to run follows the letters that went there', () => {
+  const { composer, end, leavePrompt, typedAhead } = open()
+  for (const keys of ['sleep 1', '\r', 'ech']) composer.notePassed(keys)
+  expect(composer.isArriving()).toBe(true)
+  composer.text.value = 'o hi'
+  leavePrompt()
+  typedAhead.value = { text: 'ech', at: 1 }
+  end()
+  expect(composer.text.value).toBe('echo hi')
 })
 
 test('who corrects the middle of a command goes on there when its shell gives way to another', () => {

@@ -41,6 +41,8 @@ export interface PromptComposer {
   noteKey: (at: number) => void
   /** Of keys that the program is given. It may end before it reads them. */
   notePassed: (keys: string) => void
+  /** The shell has yet to tell of some of them: the next letters must not overtake those. */
+  isArriving: () => boolean
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
   /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
@@ -120,8 +122,11 @@ export function createPromptComposerModel({
 
   /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
-  /** What the program was given since its last whole line. Until the shell tells of that, the line here may lack letters. */
-  let passed = { keys: '', at: -Infinity }
+  /**
+   * What the program was given since its last whole line, and what stood here by then. Until the shell tells of that, the
+   * line here may lack letters.
+   */
+  let passed = { keys: '', at: -Infinity, draft: '' }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
   /** Where it stood when the editor went with that shell. */
@@ -213,10 +218,10 @@ export function createPromptComposerModel({
     editor.value?.focus()
   }
   function notePassed(keys: string): void {
-    const text = keys.replace(NO_TEXT, '')
-    if (!text && keys !== '\x7f') return
-    const line = text ? (passed.keys + text).split('\r').at(-1)! : passed.keys.slice(0, -1)
-    passed = { keys: line, at: performance.now() }
+    const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
+    if (!added && keys !== '\x7f') return
+    const line = added ? (passed.keys + added).split('\n').at(-1)! : passed.keys.slice(0, -1)
+    passed = { keys: line, at: performance.now(), draft: passed.keys ? passed.draft : text.value }
   }
   /** How long the shell may still take to tell of them. */
   const arrivalMs = () =>
@@ -268,7 +273,7 @@ export function createPromptComposerModel({
     stream.atPrompt,
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
-      if (!isReady && sent === null) standing = text.value
+      if (!isReady && sent === null) standing = passed.keys ? passed.draft : text.value
       if (!isReady) passed.keys = ''
       awaitProgram()
       if (isReady) goOn()
@@ -439,6 +444,7 @@ export function createPromptComposerModel({
       if (isTorn(at)) tornAt = performance.now()
     },
     notePassed,
+    isArriving: () => arrivalMs() > 0,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()
