@@ -21,8 +21,9 @@ export type SessionStart = NewSessionResponse & { models?: SessionModels | null 
 /** What an agent lets us choose for its session, and what is chosen. */
 export class SessionOptions {
   list: AgentConfigOption[] = []
-  /** For which way of working they were set last. */
+  /** For which way of working they were set last, and with how much access. */
   mode: AgentSettings['mode'] | undefined
+  level: string | null = null
   private sessionId = ''
   /** What we changed: to what, and what the agent had chosen itself. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
@@ -78,6 +79,7 @@ export class SessionOptions {
    */
   async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
     this.mode = settings.mode
+    this.level = settings.permissionMode
     for (const { option, value } of findOptionChanges(this.list, settings, this.beforePlan))
       try {
         await this.choose(option.id, value)

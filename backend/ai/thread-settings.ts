@@ -1,5 +1,7 @@
 import type { AiSessionView, PendingSettings } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -11,6 +13,13 @@ export function dropReachedSettings(view: AiSessionView): void {
   const open = Object.entries(wanted).filter(([key, value]) => view[key as keyof typeof wanted] !== value)
   if (open.length === Object.keys(wanted).length) return
   view.pendingSettings = open.length ? { ...Object.fromEntries(open), ...(appliesAt && { appliesAt }) } : null
+}
+
+/** Whether an agent that is set so does everything without asking. */
+function asksNothing({ configOptions }: AiSessionView, mode: string | null): boolean {
+  const levels = listSelectOptions(configOptions.find(({ category }) => category === 'mode'))
+  const level = levels.find(({ value }) => value === mode)
+  return level?.autoAcceptPermissionMode ?? isFullAccessModeValue(mode)
 }
 
 /** What the person chose for a thread's agent: it holds at once, or from the next turn on. */
@@ -26,6 +35,10 @@ export class ThreadSettings {
     const { error: _, ...waiting } = record.view.pendingSettings ?? {}
     const wanted = { ...waiting, ...update }
     if (!isWorking) return await this.apply(wanted)
+    const { permissionMode } = update
+    const isLess = permissionMode !== undefined && !asksNothing(record.view, permissionMode)
+    // The agent that comes next has words of its own.
+    if (isLess && !update.provider) this.takeBackFullAccess(wanted.provider ? null : permissionMode)
     const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
     record.change(view => {
       view.pendingSettings = { ...wanted, appliesAt }
@@ -33,6 +46,19 @@ export class ThreadSettings {
       const { mode } = update
       if (mode) view.queuedPrompts = view.queuedPrompts.map(prompt => ({ ...prompt, mode }))
       dropReachedSettings(view)
+    })
+  }
+  /** Who takes it back while the agent works wants to be asked about what comes next, not only in the next turn. */
+  private takeBackFullAccess(wanted: string | null): void {
+    const { agent, record } = this
+    if (!asksNothing(record.view, record.view.permissionMode)) return
+    const permissionMode = wanted === 'agent-default' ? null : wanted
+    record.change(view => (view.permissionMode = permissionMode))
+    // One that is still starting is set before it begins.
+    const { session } = agent
+    session?.apply({ ...record.view, mode: session.options.mode! }).catch(({ message: error }: Error) => {
+      const refused = { permissionMode, appliesAt: 'restart' as const, error }
+      record.change(view => (view.pendingSettings = { ...view.pendingSettings, ...refused }))
     })
   }
   /** What waited for the end of a turn. What the agent refused waits for it to start anew. */

@@ -288,8 +288,9 @@ export class Thread {
     const { isBriefed } = this.agent
     const { turns } = this.view
     this.turnMode = prompt.mode ?? this.view.mode
-    const { list, mode: setFor } = session.options
-    if (setFor !== this.turnMode || isPlanning(list) !== (this.turnMode === 'plan'))
+    const { level, list, mode: setFor } = session.options
+    const isSet = setFor === this.turnMode && level === this.view.permissionMode
+    if (!isSet || isPlanning(list) !== (this.turnMode === 'plan'))
       await session.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
         this.agent.noteLevel(message),
       )

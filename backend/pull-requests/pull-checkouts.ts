@@ -117,10 +117,11 @@ export class PullCheckouts {
     checkoutPath: string
     kind: PullRequestCheckout['kind']
     mode: PullRequestSyncMode
+    localAhead?: number
   }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
-    const { cwd, number, checkoutPath: path, kind, mode } = wanted
+    const { cwd, number, checkoutPath: path, kind, mode, localAhead } = wanted
     const { pull } = await this.branch(cwd, number)
-    const result = await gitClient.run('syncPullCheckout', { cwd, pull, path, mode })
+    const result = await gitClient.run('syncPullCheckout', { cwd, pull, path, mode, localAhead })
     return { ...result, kind, path, ...(await this.withLists(cwd, kind)) }
   }
   async forcePush(wanted: {
@@ -128,11 +129,13 @@ export class PullCheckouts {
     number: number
     checkoutPath: string
     expectedHeadSha: string
+    localAhead?: number
   }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
-    const { cwd, number, checkoutPath: path, expectedHeadSha } = wanted
+    const { cwd, number, checkoutPath: path, expectedHeadSha, localAhead } = wanted
     const { place, pull } = await this.branch(cwd, number)
     const login = await this.accounts.gitLogin(place.repo)
-    const { pushedSha } = await gitClient.run('forcePushPull', { cwd, pull, path, expectedHeadSha, login })
+    const push = { cwd, pull, path, expectedHeadSha, localAhead, login }
+    const { pushedSha } = await gitClient.run('forcePushPull', push)
     void this.reader.factsAnew(place, number).catch(() => {})
     const kind = path === place.repo.root ? 'project' : 'environment'
     const outcome = { kind: 'upToDate' } as const

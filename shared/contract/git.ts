@@ -270,6 +270,8 @@ export interface GitCommands {
       targetBranch: string
       message: string
       autoStageAll: boolean
+      /** What else isn't committed refuses the merge. */
+      only?: readonly string[]
       keepWorktree: boolean
     },
     {

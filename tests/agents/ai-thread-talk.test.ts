@@ -230,6 +230,20 @@ test('settings reach the agent at once, or with the next turn while it works', a
   await update({ mode: 'agent', permissionMode: null })
   expect(current('mode')).toBe('ask')
 
+  // Full access that is taken back holds no longer for the running turn either; given, it waits for the next one.
+  await update({ permissionMode: 'fullAccess' })
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+  await update({ permissionMode: 'ask' })
+  await thread.until(() => current('mode') === 'ask')
+  expect(await update({ permissionMode: 'fullAccess' })).toMatchObject({
+    permissionMode: 'ask',
+    pendingSettings: { permissionMode: 'fullAccess' },
+  })
+  await update({ permissionMode: null })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.idle()
+
   // What waits already begins the next turn; and without any, nothing has to wait for one.
   await thread.send('long')
   await thread.until(({ status }) => status === 'streaming')

@@ -90,8 +90,14 @@ test('a checkout follows its pull request, and one with work of its own is asked
     .toMatchObject([
       { path: cwd, kind: 'project', branch: 'feature', localAhead: 0, remoteAhead: 1, push: 'upstream' },
     ])
-  const sync = (mode: 'fastForward' | 'rebase') =>
-    backend.invoke('sync_git_pull_request_checkout', { ...of, checkoutPath: cwd, kind: 'project', mode })
+  const sync = (mode: 'fastForward' | 'rebase' | 'reset', localAhead?: number) =>
+    backend.invoke('sync_git_pull_request_checkout', {
+      ...of,
+      checkoutPath: cwd,
+      kind: 'project',
+      mode,
+      localAhead,
+    })
   expect((await sync('fastForward')).outcome).toEqual({ kind: 'updated', commits: 1 })
   // Ann's commits aren't for the person to push.
   expect(git(cwd, 'status', '--short', '--branch')).toBe('## feature...origin/feature')
@@ -106,12 +112,20 @@ test('a checkout follows its pull request, and one with work of its own is asked
     localAhead: 1,
     remoteAhead: 1,
   })
+  // Asked about before that commit was made.
+  expect((await sync('reset', 0)).outcome.kind).toBe('notFastForward')
   const before = (await read()).headSha!
   expect((await sync('rebase')).outcome).toEqual({ kind: 'updated', commits: 1 })
   expect(git(cwd, 'log', '-2', '--format=%s')).toBe('Mine\nAdd third.txt')
 
-  const force = (expectedHeadSha: string) =>
-    backend.invoke('force_push_git_pull_request_checkout', { ...of, checkoutPath: cwd, expectedHeadSha })
+  const force = (expectedHeadSha: string, localAhead?: number) =>
+    backend.invoke('force_push_git_pull_request_checkout', {
+      ...of,
+      checkoutPath: cwd,
+      expectedHeadSha,
+      localAhead,
+    })
+  await expect(force(before, 0)).rejects.toThrow('nothing was pushed')
   await expect(force('1'.repeat(40))).rejects.toThrow('nothing was overwritten')
   const { pushedSha } = await force(before)
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)

@@ -94,10 +94,18 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   )
   expect(send).toHaveBeenCalled()
   sockets.at(-1)!.close()
+  await expect.poll(() => phone.health.status).toBe('restarting')
+  expect(await phone.invoke('commit_git_changes')).toBe('commit_git_changes')
   await expect.poll(() => phone.health).toMatchObject({ status: 'ready', generation: 2 })
   await Promise.all(lost)
   finishMerge({ result: 'merged' })
   expect(await merge).toBe('merged')
+
+  // A phone that was locked gives nothing to a way that has gone silently meanwhile.
+  vi.spyOn(sockets.at(-1)!, 'send').mockImplementation(() => {})
+  Object.assign(document, { visibilityState: 'visible' })
+  document.dispatchEvent(new Event('visibilitychange'))
+  expect(await phone.invoke('commit_git_changes')).toBe('commit_git_changes')
 
   const [device] = await run('list_remote_devices', null)
   expect(device).toMatchObject({ client: { browser: 'Chrome', os: 'Android' }, isConnected: true })

@@ -57,16 +57,30 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     // Another task, and no order to an agent.
     await app.page.getByRole('textbox', { name: /Leave a comment/ }).press('Control+n')
     await app.page.getByPlaceholder('Title').press('Escape')
-    // An agent writes the plan while the person does.
+    // An agent changes the task while the person does.
+    const changeElsewhere = (command: string, change: object) =>
+      app.page.evaluate(
+        async ([name, payload]) => {
+          const invoke = (command: string, payload?: object) => window.sidecar!.invoke(command, payload)
+          const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+          const tasks = await invoke('list_tasks', { projectId: data.projects[0]!.id })
+          const { id } = (tasks as { id: string; number: number }[]).find(({ number }) => number === 1)!
+          await invoke(name, { taskId: id, ...payload })
+        },
+        [command, change] as const,
+      )
+    await app.page.getByRole('button', { name: 'Edit title' }).click()
+    await changeElsewhere('update_task', { patch: { title: 'First of all' } })
+    await app.page.getByText('#1 First of all').first().waitFor()
+    // Nothing was written that could replace it.
+    await app.page.keyboard.press('Enter')
+    await app.page.getByRole('heading', { name: 'First of all' }).waitFor()
+    await app.page.getByLabel('Edit parent').click()
+    await app.page.getByRole('option', { name: '#2 Second' }).click()
+    await app.page.getByLabel('Task properties').getByRole('button', { name: '#2 Second' }).waitFor()
     await app.page.getByRole('button', { name: 'Edit plan' }).click()
     await app.page.keyboard.type('Mine')
-    await app.page.evaluate(async () => {
-      const invoke = (name: string, payload?: object) => window.sidecar!.invoke(name, payload)
-      const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
-      const tasks = await invoke('list_tasks', { projectId: data.projects[0]!.id })
-      const { id } = (tasks as { id: string; title: string }[]).find(({ title }) => title === 'First')!
-      await invoke('update_task_plan', { taskId: id, markdown: 'Theirs' })
-    })
+    await changeElsewhere('update_task_plan', { markdown: 'Theirs' })
     await app.page.keyboard.press('Control+Enter')
     await app.page.getByRole('button', { name: 'Show both' }).click()
     await app.page.getByRole('button', { name: 'Save', exact: true }).click()

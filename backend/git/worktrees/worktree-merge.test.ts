@@ -128,3 +128,21 @@ test.each([
     expect(repo.git('log', '-1', '--format=%s', target)).toBe(`${subject.replace('main', target)}\n`)
   }
 })
+
+test('with a file that the person has not seen nothing is committed or merged', async () => {
+  for (const name of ['seen', 'late']) writeFileSync(join(tree, name), 'x\n')
+  const before = [repo.git('rev-parse', 'main'), inTree('log', '--oneline')]
+  const mergeSeen = (...only: string[]) =>
+    mergeWorktree({
+      projectCwd: cwd,
+      worktreePath: tree,
+      targetBranch: 'main',
+      message: 'add seen',
+      autoStageAll: true,
+      only,
+    })
+  await expect(mergeSeen('seen')).rejects.toThrow('Commit or discard them first')
+  expect([repo.git('rev-parse', 'main'), inTree('log', '--oneline')]).toEqual(before)
+  await mergeSeen('seen', 'late')
+  expect(existsSync(join(cwd, 'late'))).toBe(true)
+})

@@ -129,17 +129,19 @@ export async function mergeWorktree(
   request: WorktreeMerge & {
     message: string
     autoStageAll: boolean
+    /** The files that the person saw when they asked for it. With others beside them nothing is merged. */
+    only?: readonly string[]
     /** The person wrote it: it is kept in a commit also where the branch could just move on. */
     isWritten?: boolean
   },
 ): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll, isWritten = false } = request
+  const { projectCwd, worktreePath, message, autoStageAll, only, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const targetRef = `refs/heads/${target}`
   const before = await requireCommit(projectCwd, targetRef)
-  const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
+  const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, {
     path: worktreePath,
@@ -162,7 +164,8 @@ export async function mergeWorktree(
     // With something staged only that would be committed.
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left)
-    await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll })
+    if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left)
+    await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll, only })
     // A hook may have written more.
     if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length) throw new GitError(left)
   }

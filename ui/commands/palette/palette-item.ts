@@ -52,6 +52,8 @@ export interface CommandPaletteItem {
   kbds?: string[]
   disabled?: boolean
   pinned?: boolean
+  /** For what isn't found otherwise: it isn't meant as long as more may be found. */
+  isLastResort?: boolean
   /** The list stays, and shows what came of it. */
   keepsOpen?: boolean
   /** A middle click opens it in a new tab. */

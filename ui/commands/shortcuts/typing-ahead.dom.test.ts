@@ -219,3 +219,21 @@ test('a blank that a list hands to the field beside it is written there', () => 
   expect(type(' ')).toBe(true)
   expect(written).toHaveBeenCalledOnce()
 })
+
+test('what is looked for before the search is there is chosen by its Enter, and the rest is for what that opens', () => {
+  const search = find('input')
+  search.dataset.choosesByEnter = ''
+  const chosen = vi.fn<() => void>(() => void expectOpening(() => new Promise(() => {})))
+  search.addEventListener('keydown', chosen, { once: true })
+  expectDialog({ isWrittenIn: true })
+  for (const key of ['t', 'o', 'Enter', 'B', 'u', 'y']) type(key)
+  search.focus()
+  vi.advanceTimersByTime(200)
+  expect(chosen).toHaveBeenCalledOnce()
+  typeAll(' it')
+  document.body.insertAdjacentHTML('beforeend', '<div role="dialog"><input id="title" /></div>')
+  expectDialog({ isWrittenIn: true })
+  find('#title').focus()
+  vi.advanceTimersByTime(200)
+  expect(given()).toEqual(['to', 'Buy it'])
+})

@@ -49,6 +49,8 @@ const RESTING_PLACES = 'form, [data-shortcut-pane], [data-shortcut-scope="taskPa
 const MENU = '[role="menu"]'
 const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+/** Enter chooses there what was looked for, also when it is typed before the search is there. */
+const SEARCH = '[data-chooses-by-enter]'
 /** What stays in front of the workspace. Panes may lie in such a layer as well. */
 const LAYERS =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type])'
@@ -89,9 +91,17 @@ const isInOtherField = (holder: Element) =>
 function give(): void {
   const holder = findHolder()
   if (!typed || !isEditableElement(holder) || !isForField(holder)) return
-  const text = typed
+  const [text = '', ...next] = typed.split('\n')
+  const insert = (words: string) => document.execCommand('insertText', false, words)
   typed = ''
-  document.execCommand('insertText', false, text)
+  if (!next.length || !holder.matches(SEARCH)) return void insert(text + next.join(''))
+  insert(text)
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+  passedOn.add(enter)
+  holder.dispatchEvent(enter)
+  // What follows is for what opens then.
+  if (awaited) typed = next.join('\n')
+  else if (findHolder() === holder) insert(next.join(''))
 }
 function endWaiting(): void {
   awaited = null
@@ -190,7 +200,10 @@ export function expectFieldIn(selector: string): void {
  * was typed belongs to where the person still is; if it fails, to nothing. `mayFillPane`: the pane in which the person was
  * may show it.
  */
-export async function expectOpening(open: () => unknown, { mayFillPane = false } = {}): Promise<void> {
+export async function expectOpening(
+  open: () => unknown,
+  { mayFillPane = false, patienceMs = PANE_PATIENCE_MS } = {},
+): Promise<void> {
   if (!isListening) {
     await open()
     return
@@ -203,8 +216,8 @@ export async function expectOpening(open: () => unknown, { mayFillPane = false }
     isForField = place.contains = () => true
     settleSoon()
   }
-  if (isStarting) void areDialogsWatched.then(() => setTimeout(stay, PANE_PATIENCE_MS))
-  else setTimeout(stay, PANE_PATIENCE_MS)
+  if (isStarting) void areDialogsWatched.then(() => setTimeout(stay, patienceMs))
+  else setTimeout(stay, patienceMs)
   try {
     if ((await open()) === false) return callOff()
   } catch (error) {
@@ -244,7 +257,7 @@ export function keepForField(field: Element, text: string): void {
 }
 /** What was typed before there was a field, for those who have another use for it. */
 export function takeTypedAhead(): string {
-  const text = performance.now() - typedAt > PATIENCE_MS ? '' : typed
+  const text = performance.now() - typedAt > PATIENCE_MS ? '' : typed.replaceAll('\n', '')
   typed = ''
   return text
 }
@@ -295,7 +308,10 @@ function holds(event: KeyboardEvent): boolean {
   if (isCommand(event) || (!typed && isInOtherField(holder))) return false
   const isText = key.length === 1 || key === 'Backspace' || key === 'Enter'
   if (awaited.contains(holder)) {
+    const place = awaited
     give()
+    // What was chosen by that opens something itself.
+    if (awaited !== place) return holds(event)
     // Until the field comes, only who is in the middle of a sentence doesn't mean a button.
     const isForField = !isInField && isText && (typed || (awaited.needsField && key.length === 1 && !isPress))
     if (!isForField) {
@@ -316,6 +332,7 @@ function holds(event: KeyboardEvent): boolean {
   if (awaited) wait()
   if (key.length === 1) typed += key
   else if (key === 'Backspace') typed = typed.slice(0, -1)
+  else if (key === 'Enter' && typed) typed += '\n'
   else if (key === 'Escape') typed = ''
   return true
 }

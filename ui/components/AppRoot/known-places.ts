@@ -25,7 +25,7 @@ export function isGoneFrom(control: Element, { x, y }: { x: number; y: number })
 
 /**
  * Where everything stood of late that can be pressed. It is looked at a few times a second at most, right after a picture, when
- * nothing has to be laid out for it, and only while something changes and somebody uses the pointer.
+ * nothing has to be laid out for it, and only while something changes and somebody may be about to press.
  */
 export function createKnownPlaces(): {
   noteChange: () => void
@@ -41,6 +41,8 @@ export function createKnownPlaces(): {
   let looks: Look[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
   let [changedAt, movedAt, nextAt, ownUntil] = [-Infinity, -Infinity, 0, -Infinity]
+  /** A finger tells nothing of its way: there it may be on it at any moment. */
+  const isTouchscreen = matchMedia('(pointer: coarse)').matches
 
   function look(): void {
     const at = performance.now()
@@ -60,7 +62,7 @@ export function createKnownPlaces(): {
   }
   function lookSoon(): void {
     const now = performance.now()
-    if (timer !== undefined || now - movedAt > HAND_MS) return
+    if (timer !== undefined || (now - movedAt > HAND_MS && !isTouchscreen)) return
     const start = Math.max(nextAt, ownUntil) - now
     timer = setTimeout(() => requestAnimationFrame(() => setTimeout(look)), start)
   }

@@ -161,9 +161,37 @@ test('a press is left out on what has slid into the way of a hand, and on what f
   expect(press(first)).toEqual([])
 })
 
-test('no menu opens for what has just slid under the hand', async () => {
-  const opened = vi.fn()
+test('a finger, whose way nobody sees, presses nothing that has just slid to where it comes down', async () => {
+  vi.spyOn(globalThis, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+  scope.stop()
+  scope = effectScope()
+  scope.run(usePressGuard)
   const [first, second] = [add('First', 1), add('Second', 2)]
+  hand = 210
+  await wait(10_000)
+  document.body.prepend(document.createElement('p'))
+  put(first, 2)
+  put(second, 3)
+  await wait(100)
+  expect(press(first)).toEqual([])
+  await wait(600)
+  expect(press(first)).toEqual(['First'])
+  vi.restoreAllMocks()
+})
+
+/** A task on its board. */
+function addCard(name: string, place: number): HTMLElement {
+  const card = document.createElement('div')
+  card.innerHTML = `<div role="group" tabindex="0" data-task-card="${name}">${name}</div>`
+  put(card.firstElementChild!, place)
+  return document.body.appendChild(card).firstElementChild as HTMLElement
+}
+test.each([
+  ['row', add],
+  ['card', addCard],
+])('no menu opens for a %s that has just slid under the hand', async (_, make) => {
+  const opened = vi.fn()
+  const [first, second] = [make('First', 1), make('Second', 2)]
   for (const row of [first, second]) row.addEventListener('contextmenu', opened)
   const openMenu = (row: Element) => {
     tell(row, 'pointerdown')

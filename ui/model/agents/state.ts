@@ -11,9 +11,9 @@ export interface AgentsAreaState {
   agentAuthStatuses: Record<string, AgentAuthStatus>
 }
 
-export function defaultAgentsAreaState(): AgentsAreaState {
+export function defaultAgentsAreaState(availableAgents: AgentInfo[] = []): AgentsAreaState {
   return {
-    availableAgents: [],
+    availableAgents,
     registryAgents: [],
     agentRegistryStatus: { state: 'fresh' },
     agentAuthStatuses: {},

@@ -14,12 +14,14 @@ let replies: TerminalInputResult[]
 let sizes: string[]
 let confirmed: number[]
 let errors: string[]
+let claim: ((text: string) => string) | undefined
 let client: TerminalAttachClient
 
 beforeEach(() => {
   vi.useFakeTimers()
   ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
   confirmed = []
+  claim = undefined
   stream = { epoch: 1, text: 'seed;' }
   client = new TerminalAttachClient(
     {
@@ -51,6 +53,7 @@ beforeEach(() => {
       },
       onError: error => errors.push(String(error)),
       onInputRejected: reason => errors.push(reason),
+      claimInput: text => claim?.(text) ?? text,
     },
   )
 })
@@ -118,6 +121,17 @@ test('what is typed arrives in its order, also when it is refused once', async (
   client.input('x')
   await settle()
   expect(errors).toEqual(['notRunning'])
+})
+
+test('what is typed before a shell is shown may be claimed, but nothing that is typed later', async () => {
+  claim = text => text.replace('draft', '')
+  client.input('draft')
+  client.input('rest')
+  await open()
+  client.resync()
+  client.input('draft')
+  await settle()
+  expect(written).toEqual(['rest', 'draft'])
 })
 
 test('a stalled renderer is replaced, and a failed attach tried again', async () => {

@@ -44,6 +44,8 @@ export interface TerminalAttachSinks {
   onInputRejected?: (reason: NonNullable<TerminalInputResult['reason']>) => void
   /** What was sent last never got there, as the backend had just gone. */
   onInputLost?: () => void
+  /** Takes what was typed before anything was shown, as far as it isn't for the program; answers the rest. */
+  claimInput?: (text: string) => string
 }
 
 const DEFAULTS = {
@@ -238,6 +240,7 @@ export class TerminalAttachClient {
 
   private seed(attachment: TerminalAttachResult): void {
     this.sinks.onAttached?.(attachment)
+    const isFirst = this.epoch === null
     this.epoch = attachment.epoch
     this.sessionId = attachment.sessionId
     this.cursor = attachment.seedEndOffset
@@ -253,6 +256,7 @@ export class TerminalAttachClient {
     const seed = decodeBase64(attachment.seedBase64)
     const { epoch, seedEndOffset, blocks } = attachment
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
+    if (isFirst && this.typed) this.typed = this.sinks.claimInput?.(this.typed) ?? this.typed
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)

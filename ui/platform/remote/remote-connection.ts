@@ -16,14 +16,18 @@ const LONGEST_PAUSE_MS = 10_000
 /** A network that went away tells nobody: so often the computer is asked for a sign of life, and has so long for it. */
 const BEAT_MS = 10_000
 const SILENCE_MS = 8000
+/** A phone that was locked has probably lost its way. */
+const DOUBT_MS = 3000
 /**
  * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
  * way is lost.
  */
+const DEEDS = [
+  'git|pull_request|task|automation|terminal_panes|tunnel|add_project|remove_project|project_script',
+  'session_(?:archived|generated_title|history_entry|pinned)|turn_files|library|data_write',
+]
 const isDeed = (name: string) =>
-  /git|pull_request|task|automation|terminal_panes|tunnel|add_project|project_script/.test(name) &&
-  !READS.test(name) &&
-  !/_(?:demand|interest)$/.test(name)
+  new RegExp(DEEDS.join('|')).test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
 const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refresh|watch|unwatch)_/
 
 export type Admission =
@@ -54,6 +58,8 @@ interface EventMessage {
 export class RemoteConnection {
   private readonly identity = new DeviceIdentity()
   private readonly waiting = new Map<number, Waiting>()
+  /** What is sent once the computer is found, unless that takes too long. */
+  private readonly held = new Map<() => void, ReturnType<typeof setTimeout>>()
   private readonly listeners = new Set<(event: string, payload: unknown) => void>()
   private readonly healthListeners = new Set<(health: BackendHealthSnapshot) => void>()
   private socket: WebSocket | undefined
@@ -64,6 +70,8 @@ export class RemoteConnection {
   private pause = FIRST_PAUSE_MS
   private timer: ReturnType<typeof setTimeout> | undefined
   private silence: ReturnType<typeof setTimeout> | undefined
+  /** Nothing is given to a way that was left alone before it has answered: it would be lost there. */
+  private isDoubted = false
   health = createInitialBackendHealthSnapshot()
 
   constructor(private readonly onAdmission: (admission: Admission) => void) {
@@ -76,25 +84,28 @@ export class RemoteConnection {
       if (this.timer) this.connect()
       else this.beat()
     }
-    document.addEventListener('visibilitychange', look)
+    document.addEventListener('visibilitychange', () => {
+      this.isDoubted ||= document.visibilityState === 'visible' && this.health.status === 'ready'
+      look()
+    })
     window.addEventListener('online', look)
     setInterval(look, BEAT_MS)
     this.connect()
   }
   private beat(): void {
-    if (this.health.status !== 'ready' || this.silence) return
+    if (this.health.status !== 'ready' || (this.silence && !this.isDoubted)) return
     this.socket?.send(BEAT)
-    this.expectSign()
+    this.expectSign(this.isDoubted ? DOUBT_MS : SILENCE_MS)
   }
   /** Gives the way up when nothing comes over it. */
-  private expectSign(): void {
+  private expectSign(ms = SILENCE_MS): void {
     const { socket } = this
     clearTimeout(this.silence)
     this.silence = setTimeout(() => {
       if (socket !== this.socket) return
       this.lose()
       socket?.close()
-    }, SILENCE_MS)
+    }, ms)
   }
 
   /** Has the person at the computer asked whether this device may come in. */
@@ -104,15 +115,22 @@ export class RemoteConnection {
     this.connect()
   }
   invoke(name: string, payload?: unknown): Promise<unknown> {
-    if (this.health.status !== 'ready')
-      return Promise.reject(new LostRequest('The computer was out of reach.', true))
     const id = ++this.lastId
     const receipt = isDeed(name) ? crypto.randomUUID() : undefined
     return new Promise((resolve, reject) => {
-      this.waiting.set(id, { resolve, reject, receipt })
-      this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
-      // Who waits should know soon that nothing comes.
-      this.beat()
+      const send = () => {
+        this.waiting.set(id, { resolve, reject, receipt })
+        this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
+        // Who waits should know soon that nothing comes.
+        this.beat()
+      }
+      if (this.health.status === 'ready' && !this.isDoubted) return send()
+      // Who unlocks a phone goes on at once, before it has found its way again.
+      const refuse = () => {
+        this.held.delete(send)
+        reject(new LostRequest('The computer was out of reach.', true))
+      }
+      this.held.set(send, setTimeout(refuse, SILENCE_MS))
     })
   }
   onEvent(listener: (event: string, payload: unknown) => void): () => void {
@@ -139,8 +157,12 @@ export class RemoteConnection {
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (socket !== this.socket) return
-      clearTimeout(this.silence)
-      this.silence = undefined
+      // What came before the phone was locked is read only now.
+      if (!this.isDoubted || data === BEAT) {
+        clearTimeout(this.silence)
+        this.silence = undefined
+        if (this.isDoubted) this.sendHeld()
+      }
       this.take(data)
     })
     socket.addEventListener('close', ({ code }) => {
@@ -191,11 +213,22 @@ export class RemoteConnection {
     // Before anything else is asked: what is read from now on is newer than these answers.
     for (const [id, { receipt }] of this.waiting)
       this.socket?.send(JSON.stringify({ id, remind: receipt! } satisfies RemoteReminder))
+    this.sendHeld()
     this.setHealth('ready')
+    this.beat()
     this.onAdmission('ready')
+  }
+  private sendHeld(): void {
+    this.isDoubted = false
+    for (const [send, timer] of this.held) {
+      clearTimeout(timer)
+      send()
+    }
+    this.held.clear()
   }
   private drop(mayReturn = false): void {
     this.socket = undefined
+    this.isDoubted = false
     clearTimeout(this.silence)
     this.silence = undefined
     const lost = [...this.waiting].filter(([, { receipt }]) => !receipt || !mayReturn)

@@ -4,7 +4,7 @@ import { isAgentAvailable } from '@/model/agents/agents.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
-import { saveAgentAvailableCommands, saveAgentConfigOptions } from '../ai/ai-storage.ts'
+import { saveAgentAvailableCommands, saveAgentConfigOptions, saveListedAgents } from '../ai/ai-storage.ts'
 import type { AgentProbe } from '../ai/agent-probe.ts'
 
 export interface AgentRegistrySlice {
@@ -42,7 +42,9 @@ export function createAgentRegistrySlice(
     const isCurrent = createStaleResultGuard(state)
     try {
       const { agents, registry } = await invokeBackend(command)
-      if (isCurrent()) Object.assign(state, { [list]: agents, agentRegistryStatus: registry })
+      if (!isCurrent()) return
+      Object.assign(state, { [list]: agents, agentRegistryStatus: registry })
+      if (list === 'availableAgents') saveListedAgents(agents)
     } catch (error) {
       console.warn(failure, error)
     }

@@ -1,6 +1,8 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
+import type { AgentInfo } from '@shared/contract/agents.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
+import { isAgentAvailable } from '@/model/agents/agents.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import {
@@ -25,6 +27,7 @@ export interface AiPaneLastSettings {
 
 const LAST_SETTINGS = 'velmora:aiPaneLastSettings'
 const CONFIG_OPTIONS = 'velmora:agentConfigOptions'
+const AGENTS = 'velmora:listedAgents'
 const COMMANDS = 'velmora:agentAvailableCommands'
 const MAX_PROMPTS = 100
 
@@ -104,6 +107,16 @@ export const saveAgentConfigOptions = ({ agentConfigOptions }: AiAreaState): voi
   write(CONFIG_OPTIONS, agentConfigOptions)
 export const saveAgentAvailableCommands = ({ agentAvailableCommands }: AiAreaState): void =>
   write(COMMANDS, agentAvailableCommands)
+
+/** The agents that could run when they were last listed: until that is done anew, their threads name them. */
+export function loadListedAgents(): AgentInfo[] {
+  const stored = read(AGENTS)
+  const isAgent = (one: unknown): one is AgentInfo =>
+    isPlainRecord(one) && typeof one.id === 'string' && typeof one.name === 'string'
+  return Array.isArray(stored) ? stored.filter(isAgent) : []
+}
+export const saveListedAgents = (agents: readonly AgentInfo[]): void =>
+  write(AGENTS, agents.filter(isAgentAvailable))
 
 export type PromptHistoryKind = 'aiPane' | 'appAiPrompt'
 const historyKey = (kind: PromptHistoryKind) => `velmora:${kind}${kind === 'aiPane' ? 'Prompt' : ''}History`

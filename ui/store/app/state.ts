@@ -25,7 +25,7 @@ import { defaultTerminalsAreaState } from '@/model/terminals/state.ts'
 import { defaultWorkspaceAreaState } from '@/model/workspace/state.ts'
 import { createSettingsDefaults } from '@/settings/schema-engine.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
-import { loadAgentCaches } from '../ai/ai-storage.ts'
+import { loadAgentCaches, loadListedAgents } from '../ai/ai-storage.ts'
 import { loadLastKillPort } from '../terminals/last-kill-port.ts'
 
 export function createWorkspaceTab(): WorkspaceTab {
@@ -52,7 +52,7 @@ export function createAppState(): AppState {
     ...defaultExplorerAreaState(defaultExplorerPaneState()),
     ...defaultOnboardingAreaState(),
     ...defaultAiAreaState(loadAgentCaches()),
-    ...defaultAgentsAreaState(),
+    ...defaultAgentsAreaState(loadListedAgents()),
     ...defaultGitAreaState(),
     ...defaultTasksAreaState(),
     ...defaultAutomationsAreaState(),

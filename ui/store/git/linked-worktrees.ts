@@ -10,6 +10,11 @@ import type { RepositoryReads } from './repository-reads.ts'
 
 type MergePlace = [projectId: string, worktreePath: string, targetBranch: string]
 
+interface MergeOptions {
+  keepWorktree?: boolean
+  /** Of what isn't committed only these files: with others beside them nothing is merged. */
+  only?: readonly string[]
+}
 export interface WorktreeMergeResult {
   /** The worktree is still there. */
   kept: boolean
@@ -22,7 +27,7 @@ export interface LinkedWorktrees {
   refreshGitWorktreeMergePreview: (...place: MergePlace) => Promise<GitWorktreeMergePreview | null>
   /** Brings the work of a worktree into a branch. A failure goes to the caller. */
   mergeGitWorktree: (
-    ...merge: [...MergePlace, message: string, options?: { keepWorktree?: boolean }]
+    ...merge: [...MergePlace, message: string, options?: MergeOptions]
   ) => Promise<WorktreeMergeResult>
 }
 
@@ -73,10 +78,11 @@ export function createLinkedWorktrees(
       if (scope.isSamePlace()) git.linkedWorktreeMergePreviews[key] = preview && markRaw(preview)
       return preview
     },
-    async mergeGitWorktree(projectId, worktreePath, targetBranch, message, { keepWorktree = false } = {}) {
+    async mergeGitWorktree(projectId, worktreePath, targetBranch, message, options = {}) {
+      const { keepWorktree = false, only } = options
       const scope = captureScope(projectId)
       if (!scope) throw new Error('The project is not available now.')
-      const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree }
+      const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree, only }
       tellCommitFirst(scope.path)
       try {
         const place = linkedWorktreeKey(projectId, worktreePath)

@@ -27,7 +27,7 @@ export interface GitActions {
   undoLastCommit: (projectId: string) => Promise<void>
   amendLastCommit: (projectId: string) => Promise<void>
   /** True when it was applied without conflicts. */
-  cherryPickCommit: (projectId: string, sha: string) => Promise<boolean>
+  cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
   /** Tells when there is no commit whose message could change. */
   openAmendMessageDialog: (projectId: string) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
@@ -260,8 +260,12 @@ export function useGitActions(): GitActions {
           `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`,
         )
     },
-    async cherryPickCommit(projectId: string, sha: string): Promise<boolean> {
-      const { branch, headSha } = summaryOf(projectId) ?? {}
+    async cherryPickCommit(
+      projectId: string,
+      sha: string,
+      branch = summaryOf(projectId)?.branch,
+    ): Promise<boolean> {
+      const { headSha } = summaryOf(projectId) ?? {}
       if (headSha === sha) {
         const text = 'The selected commit is already checked out at the branch tip.'
         tell('neutral', 'git-merge', 'Already at HEAD', text)

@@ -20,7 +20,12 @@ export interface GitCommitActions {
   abortOperation: ControlOperation
   revertCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
   /** A hard reset only opens its dialog, which asks whether to keep what isn't committed. */
-  resetToCommit: (projectId: string, commit: NamedCommit, mode: 'soft' | 'mixed' | 'hard') => Promise<boolean>
+  resetToCommit: (
+    projectId: string,
+    commit: NamedCommit,
+    mode: 'soft' | 'mixed' | 'hard',
+    branch?: string | null,
+  ) => Promise<boolean>
   /** The label is told in place of the commit's id. */
   checkoutCommit: (
     projectId: string,
@@ -121,13 +126,12 @@ export function useGitCommitActions(): GitCommitActions {
       tell('success', 'undo-2', 'Reverted commit', `${shortSha} was reverted.`)
       return true
     },
-    async resetToCommit(projectId, commit, mode) {
+    async resetToCommit(projectId, commit, mode, branch = branchOf(projectId)) {
       if (mode === 'hard') {
         store.openGitResetConfirm(projectId, commit)
         return false
       }
       const { sha, shortSha } = commit
-      const branch = branchOf(projectId)
       const reset = (options: GitActionOptions) =>
         store.resetGitBranch(projectId, sha, mode, { branch, ...options })
       const isDone = await attempt(reset, {

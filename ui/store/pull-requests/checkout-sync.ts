@@ -30,8 +30,20 @@ export interface PullRequestCheckoutSync {
   /** Null when they can't be read; that is in the log. */
   readCheckouts: (projectId: string, number: number) => Promise<PullRequestCheckoutStatus | null>
   /** Null after a failure, which `onError` heard. */
-  updateCheckout: (of: OfCheckout & { mode: PullRequestSyncMode }) => Promise<CheckoutResult | null>
-  forcePushCheckout: (of: OfCheckout & { expectedHeadSha: string }) => Promise<CheckoutResult | null>
+  updateCheckout: (
+    of: OfCheckout & {
+      mode: PullRequestSyncMode
+      /** A reset throws away no more than these. */
+      localAhead?: number
+    },
+  ) => Promise<CheckoutResult | null>
+  forcePushCheckout: (
+    of: OfCheckout & {
+      expectedHeadSha: string
+      /** It publishes no more than these. */
+      localAhead?: number
+    },
+  ) => Promise<CheckoutResult | null>
   /** As a sentence begins with it. */
   describePullRequest: (projectId: string, number: number) => string
   pullRequestAuthor: (projectId: string, number: number) => string | null
@@ -92,14 +104,15 @@ export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
     },
     updateCheckout: of =>
       change(of, cwd => {
-        const { number, checkout, mode } = of
+        const { number, checkout, mode, localAhead } = of
         const { path: checkoutPath, kind } = checkout
-        return invokeBackend('sync_git_pull_request_checkout', { cwd, number, checkoutPath, kind, mode })
+        const payload = { cwd, number, checkoutPath, kind, mode, localAhead }
+        return invokeBackend('sync_git_pull_request_checkout', payload)
       }),
     forcePushCheckout: of =>
       change(of, cwd => {
-        const { number, checkout, expectedHeadSha } = of
-        const payload = { cwd, number, checkoutPath: checkout.path, expectedHeadSha }
+        const { number, checkout, expectedHeadSha, localAhead } = of
+        const payload = { cwd, number, checkoutPath: checkout.path, expectedHeadSha, localAhead }
         return invokeBackend('force_push_git_pull_request_checkout', payload)
       }),
     describePullRequest(projectId, number) {

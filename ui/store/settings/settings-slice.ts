@@ -93,6 +93,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     if (!changed.length) return
     if (options.recordHistory !== false && savingFor !== null)
       history.recordTransition(before, next, options.source ?? savingFor ?? 'user')
+    else history.keep(pickSettings(next, changed))
     const untouched = changed.filter(key => settingValuesEqual(state.settingsDraft[key], before[key]))
     Object.assign(state.settingsDraft, pickSettings(next, untouched))
     commit(next)

@@ -3,6 +3,7 @@ import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { deleteTaskDraft } from '@/model/tasks/task-drafts.ts'
 import { findPaneNode, isPaneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { draftsBeingCreated } from './drafts-being-created.ts'
 import type { TaskCommands } from './task-commands.ts'
 import type { PaneOverlays } from '../workspace/panes/pane-overlays.ts'
 import type { TaskPaneOpeners } from '../workspace/panes/task-pane-openers.ts'
@@ -23,11 +24,14 @@ export async function createTaskFromDraft(
   const draft = tasks.drafts[draftId]
   if (!draft) return false
   const overlay = store.state.paneOverlays.find(({ tab }) => tab.root?.id === paneId)
-  const task = await store.createTask(projectId, {
-    ...draft,
-    title: draft.title.trim(),
-    attachments: [...draft.attachments],
-  })
+  draftsBeingCreated.add(draftId)
+  const task = await store
+    .createTask(projectId, {
+      ...draft,
+      title: draft.title.trim(),
+      attachments: [...draft.attachments],
+    })
+    .finally(() => draftsBeingCreated.delete(draftId))
   const pane = findPaneNode(store.state, paneId)
   const binding = pane?.leaf.binding
   // It may show something else by now.

@@ -2,6 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isTaskDraftWritten } from '@/model/tasks/task-drafts.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { draftsBeingCreated } from './drafts-being-created.ts'
 
 /** The last task of the project that was left half-written: no pane shows it any more. */
 export function findLeftTaskDraft(state: AppState, projectId: string): string | undefined {
@@ -11,6 +12,10 @@ export function findLeftTaskDraft(state: AppState, projectId: string): string | 
   const { drafts, draftProjects } = state.tasks
   return Object.keys(draftProjects).findLast(
     id =>
-      draftProjects[id] === projectId && !shown.includes(id) && drafts[id] && isTaskDraftWritten(drafts[id]),
+      draftProjects[id] === projectId &&
+      !shown.includes(id) &&
+      drafts[id] &&
+      isTaskDraftWritten(drafts[id]) &&
+      !draftsBeingCreated.has(id),
   )
 }

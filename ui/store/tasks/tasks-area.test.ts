@@ -390,4 +390,18 @@ test('a new task begins empty, and the one that was left half-written can be gon
   const second = await open()
   expect(second.draft.body).toBe('')
   expect(findLeftTaskDraft(store.state, 'id:/shop')).toBe(first.id)
+
+  // The next one is begun before the answer.
+  second.draft.title = 'Gifts'
+  backend.answers.create_task = () => ({ id: 'new', number: 9, title: 'Gifts', projectId: 'id:/shop' })
+  const release = backend.hold('create_task')
+  const { id: draftId, paneId } = second
+  const { createTaskFromDraft } = await import('./create-task-from-draft.ts')
+  const creating = createTaskFromDraft(store, { paneId, projectId: 'id:/shop', draftId })
+  const third = await open()
+  third.draft.title = 'Vouchers'
+  release()
+  await creating
+  expect(store.state.tasks.drafts[draftId]).toBeUndefined()
+  expect(store.getPaneBinding(third.paneId)).toMatchObject({ draftId: third.id })
 })

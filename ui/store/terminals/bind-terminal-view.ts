@@ -28,6 +28,7 @@ interface TerminalViewOptions {
   onPhase: (phase: TerminalAttachPhase) => void
   onBytes?: TerminalAttachSinks['onBytes']
   onInputLost?: () => void
+  claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
 }
 export interface TerminalViewBinding {
@@ -84,6 +85,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onPhase: options.onPhase,
       onBytes: options.onBytes,
       onInputLost: options.onInputLost,
+      claimInput: options.claimInput,
       onError,
       onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),
     })

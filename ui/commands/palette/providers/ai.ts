@@ -218,6 +218,7 @@ export function buildAskAppAiFallback(
     kind: 'ai',
     label: `Ask Orvo: “${text}”`,
     icon: 'i-lucide-sparkles',
+    isLastResort: true,
     onSelect: () => askAppAiAboutSettings(text, null),
   }
   return { id: 'settings:ask', label: 'Settings', items: [item] }

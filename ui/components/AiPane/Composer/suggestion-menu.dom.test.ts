@@ -87,3 +87,28 @@ test.each([
   editor.destroy()
   scope.stop()
 })
+
+test('a thread chosen by arrow stays chosen when the news of another puts that one first', async () => {
+  const threads = ref(['prices', 'cart', 'docs'])
+  const scope = effectScope()
+  const { extension, menu } = scope.run(() =>
+    createSuggestionExtension({
+      name: 'threads',
+      char: '@',
+      label: 'Threads',
+      rows: () => threads.value.map(label => ({ key: label, label, pick: () => {} })),
+    }),
+  )!
+  const element = document.body.appendChild(document.createElement('div'))
+  const editor = new Editor({ element, extensions: [Document, Paragraph, Text, extension] })
+  editor.view.dom.dispatchEvent(new FocusEvent('focus'))
+  editor.commands.insertContent('@')
+  await nextTick()
+  editor.view.dom.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true, cancelable: true }),
+  )
+  threads.value = ['docs', 'prices', 'cart']
+  expect(menu.rows[menu.active]?.label).toBe('cart')
+  editor.destroy()
+  scope.stop()
+})

@@ -73,15 +73,20 @@ export function createSuggestionExtension(options: {
   const match = shallowRef<Match | null>(null)
   const hasFocus = ref(false)
   const caret = shallowRef<DOMRect | null>(null)
-  const chosen = ref<number | null>(null)
+  const chosen = shallowRef<{ index: number; key: string } | null>(null)
 
   const rows = computed(() => (match.value ? options.rows(match.value.query) : []))
   const emptyText = computed(() => (match.value && options.emptyText?.(match.value.query)) || '')
   const open = computed(() => !!match.value && hasFocus.value && (rows.value.length > 0 || !!emptyText.value))
   const isFree = (index: number) => !!rows.value[index] && !rows.value[index].disabled
   const active = computed(() => {
-    if (chosen.value !== null && isFree(chosen.value)) return chosen.value
-    if (options.requiresNavigation && chosen.value !== null) return rows.value.length - 1
+    if (chosen.value) {
+      // Others may come before it: threads stand in the order of their news.
+      const { index, key } = chosen.value
+      const now = rows.value.findIndex(row => row.key === key)
+      if (isFree(now < 0 ? index : now)) return now < 0 ? index : now
+      if (options.requiresNavigation) return rows.value.length - 1
+    }
     const best = rows.value.findIndex(({ disabled, isBestMatch }) => !disabled && isBestMatch)
     if (best >= 0 || options.requiresNavigation) return best
     return rows.value.findIndex(({ disabled, isLastResort }) => !disabled && !isLastResort)
@@ -91,13 +96,16 @@ export function createSuggestionExtension(options: {
     if (query === undefined || !hasRows || !options.requiresNavigation) chosen.value = null
   })
 
+  function choose(index: number): void {
+    chosen.value = { index, key: rows.value[index]!.key }
+  }
   function move(step: 1 | -1): void {
     const count = rows.value.length
     const from = active.value < 0 ? (step > 0 ? -1 : count) : active.value
     for (let i = 1; i <= count; i++) {
       const next = (from + step * i + count * 2) % count
       if (!isFree(next)) continue
-      chosen.value = next
+      choose(next)
       return
     }
   }
@@ -160,7 +168,7 @@ export function createSuggestionExtension(options: {
       if (editor && range && isFree(index)) rows.value[index]!.pick(editor, range, how)
     },
     highlight(index: number) {
-      if (!options.requiresNavigation && isFree(index)) chosen.value = index
+      if (!options.requiresNavigation && isFree(index)) choose(index)
     },
   }
 

@@ -14,6 +14,8 @@ export function usePromptHistoryRecall(options: {
   editor: () => Editor | undefined
   history: () => readonly (string | JSONContent)[]
   isDisabled: () => boolean
+  /** What was sent last may still wait for its turn: true when it was opened there instead. */
+  correctQueued?: () => boolean
   files?: {
     /** Those that were sent with an entry. */
     ofEntry: (index: number) => readonly AiAttachment[]
@@ -62,6 +64,7 @@ export function usePromptHistoryRecall(options: {
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
       if (event.key === 'ArrowUp' && selection.empty && isAtStart && history.length) {
         if (recalled === null) {
+          if (!left && options.correctQueued?.()) return (event.preventDefault(), true)
           // Mentions and pills are part of it.
           draft = editor.getJSON()
           ownFiles = files?.waiting() ?? []

@@ -4,7 +4,7 @@ import type {
   PendingPlan,
   PendingQuestion,
 } from '@shared/ai/session-records.ts'
-import { computed, type ComputedRef, ref, type Ref, shallowRef } from 'vue'
+import { computed, type ComputedRef, ref, type Ref, shallowRef, watch } from 'vue'
 import {
   type AttentionItem,
   attentionRequestIds,
@@ -28,12 +28,17 @@ export interface AttentionItems {
   focusRequest: (requestId: string) => boolean
 }
 
+const identify = (item: AttentionItem) =>
+  item.kind === 'question' ? item.kind : attentionRequestIds(item)[0]
+
 /** Steps through all that an agent waits for, one item at a time. */
 export function useAttentionItems(pending: {
   permissions: () => readonly PendingPermission[]
   plan: () => PendingPlan | null
   questions: () => readonly PendingQuestion[]
   agentCalls?: () => readonly PendingAgentCall[]
+  /** The person is in what is shown, and may be writing there. */
+  isTaken?: () => boolean
 }): AttentionItems {
   const wanted = ref(0)
   const shownQuestion = ref<string | null>(null)
@@ -51,6 +56,16 @@ export function useAttentionItems(pending: {
   // What follows an answered item takes its place.
   const place = computed(() => clamp(wanted.value))
   const item = computed(() => items.value[place.value] ?? null)
+  // What the person has gone to, or answers just now, stays before them, whatever comes or goes before it.
+  watch(
+    items,
+    (now, before) => {
+      const shown = before[Math.min(wanted.value, before.length - 1)]
+      const at = shown ? now.findIndex(other => identify(other) === identify(shown)) : -1
+      if (at >= 0 && (wanted.value > 0 || pending.isTaken?.())) wanted.value = at
+    },
+    { flush: 'sync' },
+  )
   const step = (by: number) => {
     wanted.value = clamp(place.value + by)
   }

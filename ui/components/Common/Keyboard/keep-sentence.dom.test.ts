@@ -32,8 +32,24 @@ test('what is written on when a question comes is no answer to it, and stands in
   field.focus()
   press('a')
   press('Enter')
-  // Asked for: it finds its own place for the keyboard.
-  expect([tell(sentence.onOpenAutoFocus), tell(sentence.onCloseAutoFocus)]).toEqual([true, true])
+  // Asked for: it finds its own place for the keyboard, and nobody writes.
+  const isLeftAlone = [tell(sentence.onOpenAutoFocus)]
+  dialog.querySelector('button')!.focus()
+  press('Enter')
+  isLeftAlone.push(tell(sentence.onCloseAutoFocus))
+  expect([isLeftAlone, heard.splice(0)]).toEqual([[true, true], ['Enter']])
+
+  // The next sentence begins just as it stands there.
+  field.focus()
+  press('Enter')
+  tell(sentence.onOpenAutoFocus)
+  dialog.querySelector('button')!.focus()
+  for (const key of 'We ') press(key)
+  expect([heard, document.activeElement]).toEqual([[], dialog])
+  dialog.blur()
+  tell(sentence.onCloseAutoFocus)
+  await expect.poll(() => insertText.mock.calls.splice(0).map(([, , text]) => text)).toEqual(['We '])
+
   press('a')
   expect(tell(sentence.onOpenAutoFocus)).toBe(false)
   expect(document.activeElement).toBe(dialog)

@@ -11,6 +11,7 @@ vi.mock('@/store/useVelmora.ts', () => ({
       staged.push(path)
       return new Promise<void>(done => answers.push(done))
     },
+    stageAllGitChanges: async (_: string, only: string[]) => void staged.push(only.join()),
     state: { aiThreadSummaries: {} },
     getProjectById() {},
     getGitRepoSnapshot() {},
@@ -26,7 +27,7 @@ test('who stages file after file is quicker than git, and loses none', async () 
     host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
     isBusy: () => false,
     hasConflicts: () => false,
-    unstaged: () => [],
+    changes: () => null,
   })
   const all = ['a', 'b', 'b', 'c'].map(path => actions.stagePath(path))
   for (const count of [1, 2, 3]) {
@@ -38,13 +39,31 @@ test('who stages file after file is quicker than git, and loses none', async () 
   expect(isActing.value).toBe(false)
 })
 
+test('what an agent writes while “Stage all” waits for its turn is left out, what is just being unstaged is not', async () => {
+  const list = (...paths: string[]) => paths.map(path => ({ path }) as never)
+  let changes = { staged: list('a'), unstaged: list('b') }
+  const { actions } = useGitChangeHostActions({
+    host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
+    isBusy: () => false,
+    hasConflicts: () => false,
+    changes: () => changes,
+  })
+  const first = actions.stagePath('b')
+  await expect.poll(() => staged.at(-1)).toBe('b')
+  const all = actions.stageAll()
+  changes = { staged: [], unstaged: list('a', 'b', 'late') }
+  answers.at(-1)!()
+  await Promise.all([first, all])
+  expect(staged.at(-1)).toBe('a,b')
+})
+
 test('changes are discarded where the person was asked, also when the pane has followed them elsewhere', async () => {
   let projectId = 'shop'
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId, worktreePath: null, cwd: `/${projectId}` }),
     isBusy: () => false,
     hasConflicts: () => false,
-    unstaged: () => [{ path: 'a', contentKey: '1' } as never],
+    changes: () => ({ staged: [], unstaged: [{ path: 'a', contentKey: '1' } as never] }),
   })
   setConfirmationPresenter(async () => {
     projectId = 'blog'

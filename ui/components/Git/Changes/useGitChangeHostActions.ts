@@ -1,5 +1,5 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import type { GitWorktreeChange, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
@@ -25,14 +25,20 @@ export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
   isBusy: () => boolean
   hasConflicts: () => boolean
-  /** Null while that isn't known. */
-  unstaged: () => readonly GitWorktreeChange[] | null
+  /** Null while they aren't known. */
+  changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
 }) {
   const store = useVelmora()
   const { tell } = useGitOutcomeToasts()
   const running = ref(0)
   let last: Promise<void> = Promise.resolve()
   const waiting = new Set<string>()
+  const listUnstaged = () => options.changes()?.unstaged
+  /** What an agent writes before git has its turn isn't staged unseen. What is on its way between the two lists is. */
+  function listSeen(): string[] | undefined {
+    const { staged, unstaged } = options.changes() ?? {}
+    return staged && unstaged && [...new Set([...staged, ...unstaged].map(({ path }) => path))]
+  }
 
   /** Who goes down a list is quicker than git: each press has its turn, one that only repeats another has none. */
   async function run(
@@ -85,7 +91,7 @@ export function useGitChangeHostActions(options: {
     send: (host: GitChangeHost, only: string[] | undefined) => Promise<void>,
   ): Promise<void> {
     const host = options.host()
-    const listed = options.unstaged()?.filter(({ path }) => isMeant(path))
+    const listed = listUnstaged()?.filter(({ path }) => isMeant(path))
     const { length } = listed?.filter(({ unstagedKind }) => unstagedKind === 'untracked') ?? []
     const isSure = await askConfirmation({
       title: question.title,
@@ -119,15 +125,17 @@ export function useGitChangeHostActions(options: {
           ({ projectId, worktreePath }) => store.toggleGitHunkStaged(projectId, worktreePath, change),
           JSON.stringify(change),
         ),
-      stagePath: (path: string) =>
-        run(
+      stagePath(path: string) {
+        const seen = listSeen()
+        return run(
           path,
           ({ projectId, worktreePath }) =>
             worktreePath
-              ? store.stageGitPathByCwd(projectId, worktreePath, path)
-              : store.stageGitPath(projectId, path),
+              ? store.stageGitPathByCwd(projectId, worktreePath, path, seen)
+              : store.stageGitPath(projectId, path, seen),
           `stage ${path}`,
-        ),
+        )
+      },
       unstagePath: (path: string) =>
         run(
           path,
@@ -139,10 +147,11 @@ export function useGitChangeHostActions(options: {
         ),
       async stageAll() {
         if (options.hasConflicts()) return
+        const seen = listSeen()
         await run(sectionPlace('unstaged'), ({ projectId, worktreePath }) =>
           worktreePath
-            ? store.stageAllGitChangesByCwd(projectId, worktreePath)
-            : store.stageAllGitChanges(projectId),
+            ? store.stageAllGitChangesByCwd(projectId, worktreePath, seen)
+            : store.stageAllGitChanges(projectId, seen),
         )
       },
       async unstageAll() {
@@ -172,7 +181,7 @@ export function useGitChangeHostActions(options: {
           sectionPlace('unstaged'),
           {
             title: 'Discard all changes?',
-            loss: `This will discard all ${options.unstaged()?.length ?? 'listed'} unstaged changes shown in this pane.`,
+            loss: `This will discard all ${listUnstaged()?.length ?? 'listed'} unstaged changes shown in this pane.`,
             confirmLabel: 'Discard all',
           },
           () => true,

@@ -47,12 +47,18 @@ export function useCommitActionItems(options: {
   const kbdsOf = useShortcutKbds()
   const { copyText } = useGitFileActions(() => null)
 
-  async function runAt(projectId: string | null, action: CommitAction, commit: MenuCommit): Promise<void> {
+  const readBranch = () => store.getGitRepoSnapshot(options.projectId() ?? '')?.summary.branch
+  async function runAt(
+    projectId: string | null,
+    action: CommitAction,
+    commit: MenuCommit,
+    branch?: string | null,
+  ): Promise<void> {
     if (action.type === 'copyHash') return copyText(commit.sha)
     if (!projectId) return
     switch (action.type) {
       case 'cherryPick':
-        if (await git.cherryPickCommit(projectId, commit.sha)) await options.onCherryPicked?.()
+        if (await git.cherryPickCommit(projectId, commit.sha, branch)) await options.onCherryPicked?.()
         break
       case 'createBranch':
         await store.openGitBranchPicker(projectId, { startPoint: commit })
@@ -70,15 +76,15 @@ export function useCommitActionItems(options: {
         await commits.revertCommit(projectId, commit)
         break
       case 'reset':
-        await commits.resetToCommit(projectId, commit, action.mode)
+        await commits.resetToCommit(projectId, commit, action.mode, branch)
         break
       default:
         await options.onHostAction?.(action, commit)
     }
   }
-  async function run(action: CommitAction, commit: MenuCommit): Promise<void> {
+  async function run(action: CommitAction, commit: MenuCommit, branch = readBranch()): Promise<void> {
     const projectId = options.projectId()
-    await onceAtRef(projectId ?? '', commit.sha, () => runAt(projectId, action, commit))
+    await onceAtRef(projectId ?? '', commit.sha, () => runAt(projectId, action, commit, branch))
   }
   function contextOf(commit: MenuCommit): CommitActionContext {
     const projectId = options.projectId()
@@ -98,11 +104,13 @@ export function useCommitActionItems(options: {
   }
   return {
     itemsOf(commit, details) {
+      // The menu names it, and another may be checked out while it is read.
+      const branch = readBranch()
       const show = ({ action, opensPane, children, ...shown }: CommitMenuItem): DropdownMenuItem => ({
         ...shown,
         ...(opensPane && { class: 'pane-open-target' }),
         ...(children && { children: children.map(show) }),
-        ...(action && { onSelect: () => void run(action, commit) }),
+        ...(action && { onSelect: () => void run(action, commit, branch) }),
       })
       return buildCommitActionMenu({ ...contextOf(commit), ...details }, keysOf).map(group => group.map(show))
     },

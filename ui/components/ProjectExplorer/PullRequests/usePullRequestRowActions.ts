@@ -42,9 +42,10 @@ export interface PullRequestRowActions {
   markRead: (rows: readonly PullRequestNode[]) => void
   verbsOf: (node: PullRequestNode) => ExplorerRowVerbs
   menuOf: (node: PullRequestNode) => DropdownMenuItem[][]
-  /** The person has come to a row: only its menu is built. */
+  /** The person has come to a row. */
   approach: (node: PullRequestNode) => void
-  prepareMenu: () => void
+  /** Only the menu of this row is built, until the next one is wanted. */
+  prepareMenu: (node: PullRequestNode) => void
   /** A group or a project with rows that changed since. */
   markAllItem: (node: PullRequestTreeNode) => DropdownMenuItem
 }
@@ -78,9 +79,9 @@ export function usePullRequestRowActions(): PullRequestRowActions {
       rows.map(({ projectId, pullRequest: { number, updatedAt } }) => ({ projectId, number, updatedAt })),
     )
 
-  const near = shallowRef<PullRequestNode | null>(null)
+  const opened = shallowRef<PullRequestNode | null>(null)
   const target = computed((): PullRequestMenuTarget | null => {
-    const node = near.value
+    const node = opened.value
     if (!node) return null
     const { headRef, htmlUrl, number } = node.pullRequest
     return {
@@ -96,19 +97,18 @@ export function usePullRequestRowActions(): PullRequestRowActions {
   let rest: ReturnType<typeof setTimeout> | undefined
   /** Who rests on a row will open it. */
   function approach(node: PullRequestNode): void {
-    near.value = node
     clearTimeout(rest)
     rest = setTimeout(() => bringPullRequest(node.projectId, numberOf(node)), REST_MS)
   }
   onScopeDispose(() => clearTimeout(rest))
-  const onNear = (act: (node: PullRequestNode) => unknown) => () => near.value && act(near.value)
+  const onOpened = (act: (node: PullRequestNode) => unknown) => () => opened.value && act(opened.value)
   const { items, prepare } = usePullRequestMenu(
     () => target.value,
     {
-      openDiff: onNear(openChanges),
-      checkout: onNear(checkoutHere),
-      checkoutEnv: onNear(checkoutEnv),
-      markRead: onNear(node => markRead([node])),
+      openDiff: onOpened(openChanges),
+      checkout: onOpened(checkoutHere),
+      checkoutEnv: onOpened(checkoutEnv),
+      markRead: onOpened(node => markRead([node])),
     },
     { rowShortcuts: () => true },
   )
@@ -123,8 +123,11 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     rowsOf,
     markRead,
     approach,
-    prepareMenu: prepare,
-    menuOf: node => (near.value?.id === node.id ? items.value : []),
+    prepareMenu(node) {
+      opened.value = node
+      prepare()
+    },
+    menuOf: node => (opened.value?.id === node.id ? items.value : []),
     markAllItem(node) {
       const rows = rowsOf(node)
       return {

@@ -74,6 +74,7 @@ export function usePullRequestReviewState(source: {
       headSha,
       diffRoot: () => diffRoot.value,
       forgeName: () => forgeName.value,
+      isShown: () => enabled.value,
     }),
     viewedFiles: usePullRequestViewedMarks({
       pane,

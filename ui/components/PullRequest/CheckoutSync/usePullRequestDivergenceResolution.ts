@@ -1,6 +1,7 @@
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   checkoutIdentity,
+  countChangedMessage,
   describeCheckoutLocation,
   forcePushedHeadSha,
   formatCommitCount,
@@ -36,14 +37,14 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
     projectId: string,
     number: number,
     path: string,
-    localAhead: number,
+    { localAhead, remoteAhead = 0 }: { localAhead: number; remoteAhead?: number },
     forcePush?: { headSha: string | null },
   ): void {
     const known = sync.get(projectId, number)?.checkouts ?? []
     const checkouts = known.map((checkout): PullRequestCheckout => {
       if (checkout.path !== path) return forcePush ? { ...checkout, headReplaced: true } : checkout
       const { fastForward: _, headReplaced: __, ...rest } = checkout
-      return { ...rest, localAhead, remoteAhead: 0 }
+      return { ...rest, localAhead, remoteAhead }
     })
     const others = checkouts.flatMap(checkout => (checkout.path === path ? [] : checkout.path))
     sync.set(projectId, number, {
@@ -57,11 +58,12 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
       const choice = await chooseAndConfirm(projectId, number, shown)
       if (!choice) return null
       const { checkout, kind } = choice
-      const { path } = checkout
+      const { localAhead, path } = checkout
       const location = describeCheckoutLocation(checkout)
       const of = { projectId, number, checkout: checkoutIdentity(checkout), onError }
       if (kind === 'forcePush') {
-        const result = await client.forcePushCheckout({ ...of, expectedHeadSha: choice.expectedHeadSha })
+        const { expectedHeadSha } = choice
+        const result = await client.forcePushCheckout({ ...of, expectedHeadSha, localAhead })
         if (!result) return null
         tell({
           title: 'Force-pushed over the pull request',
@@ -71,24 +73,28 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
             replacedHint(result.previousSha),
           ],
         })
-        settle(projectId, number, path, 0, { headSha: forcePushedHeadSha(result) })
+        settle(projectId, number, path, { localAhead: 0 }, { headSha: forcePushedHeadSha(result) })
         return kind
       }
 
-      const result = await client.updateCheckout({ ...of, mode: kind })
+      const result = await client.updateCheckout({ ...of, mode: kind, localAhead })
       if (!result) return null
       const { outcome, previousSha } = result
+      if (outcome.kind === 'notFastForward') {
+        settle(projectId, number, path, outcome)
+        return flow.refuse(countChangedMessage(checkout, localAhead, outcome.localAhead)) || null
+      }
       if (outcome.kind === 'reset') {
         tell({
           title: 'Reset to the pull request head',
           color: 'success',
           text: [`Discarded ${formatCommitCount(outcome.discarded)} in ${location}.`, undoHint(previousSha)],
         })
-        settle(projectId, number, path, 0)
+        settle(projectId, number, path, { localAhead: 0 })
         return kind
       }
       if (outcome.kind === 'updated') {
-        const replayed = formatCommitCount(checkout.localAhead)
+        const replayed = formatCommitCount(localAhead)
         tell({
           title: 'Rebased onto the pull request',
           color: 'success',
@@ -97,7 +103,7 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
             undoHint(previousSha),
           ],
         })
-        settle(projectId, number, path, checkout.localAhead)
+        settle(projectId, number, path, { localAhead })
         return kind
       }
       flow.refuse(

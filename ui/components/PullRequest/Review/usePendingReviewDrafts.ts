@@ -30,7 +30,8 @@ export interface PendingReviewDrafts {
   /** Written at another commit than the one that is shown. */
   staleDrafts: ComputedRef<Drafts>
   submittedFingerprint: ComputedRef<string | null>
-  addDraft: (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
+  /** To this pull request, whatever the pane shows by then. */
+  captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
   /** For when it was posted by itself: takes away just that one, whatever the pane shows then. */
   captureDrop: (draft: ReviewDraftComment) => () => void
   discardDraft: (comment: ReviewLineComment) => void
@@ -91,16 +92,19 @@ export function usePendingReviewDrafts(source: {
     }),
     submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
     // One comment waits at a line; what is added there joins it.
-    addDraft: (comment, corrected) =>
-      captureChange()(before => {
-        const now = corrected ? before.filter(isOther(corrected)) : before
-        const texts = now.flatMap(draft => (isSameDraftLine(draft, comment) ? draft.body : []))
-        const body = [...new Set([...texts, comment.body])].join('\n\n')
-        return [
-          ...now.filter(draft => !isSameDraftLine(draft, comment)),
-          { ...comment, body, headSha: headSha() ?? comment.headSha ?? null },
-        ]
-      }),
+    captureAdd() {
+      const [change, head] = [captureChange(), headSha()]
+      return (comment, corrected) =>
+        change(before => {
+          const now = corrected ? before.filter(isOther(corrected)) : before
+          const texts = now.flatMap(draft => (isSameDraftLine(draft, comment) ? draft.body : []))
+          const body = [...new Set([...texts, comment.body])].join('\n\n')
+          return [
+            ...now.filter(draft => !isSameDraftLine(draft, comment)),
+            { ...comment, body, headSha: head ?? comment.headSha ?? null },
+          ]
+        })
+    },
     captureDrop(dropped) {
       const change = captureChange()
       return () => change(now => now.filter(isOther(dropped)))

@@ -25,6 +25,7 @@ const request = (...sent: unknown[]) =>
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
+    findPullRequestLines: async (_: string, { lines }: { lines: number[] }) => lines.map(line => line + 5),
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -51,6 +52,7 @@ function open(paneId = pane.id) {
       headSha: () => headSha.value,
       diffRoot: () => null,
       forgeName: () => 'GitHub',
+      isShown: () => true,
     })
     return () => h('i')
   })
@@ -107,6 +109,36 @@ test('what was written while a review is sent waits for the next one, and the sa
   await requests[3]!.answer()
   clock.mockRestore()
   expect(drafts.value).toEqual([])
+})
+
+test('commits that came while somebody was reading are told before they are approved', async () => {
+  const clock = vi.spyOn(performance, 'now')
+  const { actions, submitReview } = open()
+  headSha.value = 'b2'
+  clock.mockReturnValue(performance.now() + 60_000)
+  headSha.value = 'c3'
+  vi.useFakeTimers()
+  expect([await submitReview('approve', ''), await submitReview('approve', '')]).toEqual([false, false])
+  expect(actions.submitError.value).toContain('New commits')
+  vi.runAllTimers()
+  vi.useRealTimers()
+  clock.mockRestore()
+  void submitReview('approve', '')
+  expect(requests[0]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
+})
+
+test('a half-written comment moves along with its line', async () => {
+  const { actions, addToReview, drafts, editDraft } = open()
+  addToReview(comment(8, 'Before'))
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'Why'
+  headSha.value = 'b2'
+  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
+  expect(actions.composerBody.value).toBe('Why')
+  actions.clearAnchor()
+  // What waits is asked about at its old line, and corrected at the new one.
+  await editDraft(drafts.value[0]!)
+  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(13))
 })
 
 test('who begins another comment is asked about the one that they are writing', async () => {
@@ -224,6 +256,25 @@ test('a review in progress is the same in every pane, and stays when one is clos
   expect(drafts.value).toEqual([])
 })
 
+test('the next comment is begun while the last one is posted; one that is refused then waits for the review', async () => {
+  const { actions, drafts } = open()
+  for (const [line, error] of [
+    [3, undefined],
+    [4, 'offline'],
+  ] as const) {
+    actions.anchorAtLine({ ...click, line })
+    actions.composerBody.value = 'Why?'
+    void actions.addSingleComment(comment(line, 'Why?'))
+    actions.anchorAtLine({ ...click, line: 9 })
+    actions.composerBody.value = 'Next'
+    await requests.at(-1)!.answer(error)
+    expect([actions.anchor.value?.line, actions.composerBody.value]).toEqual([9, 'Next'])
+    expect([actions.posting.value, actions.composerError.value]).toEqual([false, null])
+    actions.clearAnchor()
+  }
+  expect(drafts.value).toMatchObject([{ line: 4, body: 'Why?' }])
+})
+
 test('a half-written reply is there in every pane, and stays when the one is closed where it was begun', async () => {
   const first = open()
   const second = createBoundLeaf()
@@ -270,7 +321,7 @@ test('a refused comment or reply keeps its text, and one that is typed on outlas
   actions.setReplyOpen(7, true)
   actions.setReplyDraft(7, 'Yes')
   void actions.replyToThread(7, 'Yes')
-  expect(actions.replyingThreadId.value).toBe(7)
+  expect([...actions.replyingThreadIds.value]).toEqual([7])
   actions.setReplyDraft(7, 'Yes And more')
   await requests[2]!.answer()
   expect([actions.replyDrafts.value.get(7), actions.openReplyThreadIds.value.has(7)]).toEqual([
@@ -278,7 +329,10 @@ test('a refused comment or reply keeps its text, and one that is typed on outlas
     true,
   ])
   void actions.replyToThread(7, 'And more')
+  void actions.replyToThread(8, 'Here, too')
+  await requests[4]!.answer('offline')
   await requests[3]!.answer()
+  expect([...actions.replyErrors.value]).toEqual([[8, 'offline']])
   expect([actions.replyDrafts.value.size, actions.openReplyThreadIds.value.size]).toEqual([0, 0])
 })
 

@@ -17,6 +17,7 @@ import {
   usePullRequestReviewInput,
 } from './usePullRequestReviewInput.ts'
 import { type ReviewSubmissionControls, useReviewSubmission } from './useReviewSubmission.ts'
+import { useUnreadCommits } from './useUnreadCommits.ts'
 
 /** The review that a person writes in a pane. */
 export interface PullRequestReview
@@ -33,24 +34,26 @@ export interface PullRequestReview
 }
 
 export function usePullRequestReview(
-  source: Omit<ReviewInputSource, 'addToReview' | 'captureDrop'> & { pane: () => LayoutLeaf },
+  source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop'> & {
+    pane: () => LayoutLeaf
+    /** The person has the changes before them. */
+    isShown: () => boolean
+  },
 ): PullRequestReview {
-  const { forgeName, headSha, number, pane, projectId } = source
+  const { forgeName, headSha, isShown, number, pane, projectId } = source
   const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput({
     ...source,
-    addToReview: comment => pending.addDraft(comment, actions.corrected.value),
+    captureAdd: () => pending.captureAdd(),
     captureDrop: draft => pending.captureDrop(draft),
   })
-  const pending = usePendingReviewDrafts({
-    pane,
-    headSha,
-    pullRequest: () => pullRequestKey(projectId() ?? '', number() ?? 0),
-  })
+  const subject = () => pullRequestKey(projectId() ?? '', number() ?? 0)
+  const pending = usePendingReviewDrafts({ pane, headSha, pullRequest: subject })
   const submission = useReviewSubmission({
     pending,
     input: actions,
     ready: () => headSha() !== null,
+    unreadCommits: useUnreadCommits({ subject, headSha, isShown }),
     forgeName,
     reference: () =>
       formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),
@@ -74,7 +77,7 @@ export function usePullRequestReview(
     submitReview: submit,
     submitVerdict,
     addToReview(comment) {
-      pending.addDraft(comment, actions.corrected.value)
+      pending.captureAdd()(comment, actions.corrected.value)
       actions.clearAnchor()
       announce('The comment waits for your review.')
     },

@@ -31,9 +31,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
+import { type AnchoredDraft, useFollowedAnchor } from './useFollowedAnchor.ts'
 
-interface ComposerDraft {
-  anchor: ReviewAnchor | null
+interface ComposerDraft extends AnchoredDraft {
   body: string
   /** The comment of the review that this one is to replace. */
   corrects?: ReviewDraftComment
@@ -46,6 +46,7 @@ type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
 const NO_REPLIES: Replies = []
 const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
 const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
+const NO_ERRORS: ReadonlyMap<ForgeItemId, string> = new Map()
 
 /** Where one writes in a field. */
 export type Caret = readonly [start: number, end: number]
@@ -58,7 +59,7 @@ export interface ReviewInputSource {
   /** Where lines can be selected. */
   diffRoot: () => HTMLElement | null
   forgeName: () => string
-  addToReview: (comment: ReviewLineComment) => void
+  captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
   captureDrop: (draft: ReviewDraftComment) => () => void
 }
 /** Everything that is written into a pull request from its diff. What sends something answers whether it was sent. */
@@ -70,10 +71,11 @@ export interface PullRequestReviewInput {
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
   submitError: Ref<string | null>
-  replyError: Ref<{ threadId: ForgeItemId; message: string } | null>
+  /** By thread: several may be answered at once. */
+  replyErrors: Ref<ReadonlyMap<ForgeItemId, string>>
   replyDrafts: ComputedRef<ReadonlyMap<ForgeItemId, string>>
   openReplyThreadIds: ComputedRef<ReadonlySet<ForgeItemId>>
-  replyingThreadId: ComputedRef<ForgeItemId | null>
+  replyingThreadIds: ComputedRef<ReadonlySet<ForgeItemId>>
   resolvingThreadIds: Ref<ReadonlySet<ForgeItemId>>
   submitting: ComputedRef<boolean>
   posting: ComputedRef<boolean>
@@ -119,27 +121,41 @@ function withMember(ids: ReadonlySet<ForgeItemId>, id: ForgeItemId, isIn: boolea
 }
 
 export function usePullRequestReviewInput(source: ReviewInputSource): PullRequestReviewInput {
-  const { projectId, number, headSha, diffRoot, forgeName, addToReview } = source
+  const { projectId, number, headSha, diffRoot, forgeName } = source
   const store = usePullRequests()
   const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
   const path =
-    (...parts: string[]) =>
+    (...parts: (string | null)[]) =>
     () => ['pull-request', projectId(), number(), ...parts]
 
   const composer = useWorkspaceDraft(path('review-input', 'composer'), () => EMPTY_COMPOSER)
   const replies = useWorkspaceDraft(path('review-input', 'replies'), () => NO_REPLIES)
   const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_OPEN_REPLIES)
-  const replyThread = useWorkspaceDraft<ForgeItemId | null>(path('reply-thread'), () => null)
+  const replying = useWorkspaceDraft(path('replying'), () => NO_IDS)
   const submitGate = useKeyedPendingGate(path('review-submitting'))
-  const postGate = useKeyedPendingGate(path('comment-posting'))
-  const replyGate = useKeyedPendingGate(path('reply-pending'))
+  /** Of the comment that is shown: who is quick writes at the next line while the last one is still being posted. */
+  const postGate = useKeyedPendingGate(() => {
+    const { anchor } = composer.value.value
+    return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()
+  })
+  const posted = new WeakMap<ReviewAnchor, string>()
+  useFollowedAnchor({
+    draft: composer,
+    headSha,
+    isPosting: () => postGate.pending.value,
+    findLines: async (path, from, to, lines) =>
+      store.findPullRequestLines(projectId() ?? '', { path, from, to, lines }),
+  })
 
   const anchorError = ref<string | null>(null)
   const composerError = ref<string | null>(null)
   const submitError = ref<string | null>(null)
-  const replyError = shallowRef<{ threadId: ForgeItemId; message: string } | null>(null)
+  const replyErrors = shallowRef(NO_ERRORS)
+  function tellAt(threadId: ForgeItemId, message = ''): void {
+    const others = [...replyErrors.value].filter(([id]) => id !== threadId)
+    replyErrors.value = new Map(message ? [...others, [threadId, message]] : others)
+  }
   const resolvingThreadIds = shallowRef(NO_IDS)
-  const replyingThreadId = computed(() => (replyGate.pending.value ? replyThread.value.value : null))
 
   /** What comes back for a pull request that is no longer shown says nothing about this one. */
   let generation = 0
@@ -148,7 +164,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     () => {
       generation++
       anchorError.value = composerError.value = submitError.value = null
-      replyError.value = null
+      replyErrors.value = NO_ERRORS
       resolvingThreadIds.value = NO_IDS
     },
     { flush: 'sync' },
@@ -161,13 +177,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     action: string,
     [projectId, number]: [projectId: string, number: number],
     request: () => Promise<unknown>,
-    tell: (message: string) => void,
+    /** False where the person wouldn't see it. */
+    tell: (message: string) => unknown,
   ): Promise<boolean> {
     const begun = generation
     return flow.run(action, projectId, number, request, error => {
       if (begun !== generation) return false
-      tell(forgeRequestErrorText(error, forgeName()))
-      return isVisible.value
+      return tell(forgeRequestErrorText(error, forgeName())) !== false && isVisible.value
     })
   }
   function place(): [projectId: string, number: number] | null {
@@ -178,9 +194,9 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   let anchored = 0
   let focused = 0
   let left: Caret | null = null
-  function setComposer(draft: ComposerDraft): void {
+  function setComposer(draft: ComposerDraft, writtenAt = headSha()): void {
     anchorError.value = composerError.value = null
-    composer.value.value = draft
+    composer.value.value = { ...draft, headSha: writtenAt }
     anchored++
   }
   /** A click beside it is enough to throw away what was written, so that can be taken back. */
@@ -226,7 +242,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     const now = composer.value.value
     if (!answer || now.anchor !== before.anchor) return false
     const body = withoutUploadPlaceholders(now.body.trim())
-    if (answer === true && body) addToReview({ ...anchor, body })
+    if (answer === true && body) source.captureAdd()({ ...anchor, body }, now.corrects)
     else if (answer === true && now.corrects) source.captureDrop(now.corrects)()
     setComposer(EMPTY_COMPOSER)
     if (answer !== true) throwAway(now)
@@ -236,8 +252,9 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   function settleComment(): Promise<boolean> | null {
     const before = composer.value.value
     if (!before.anchor || !isWritten(before)) return null
-    if (before.body !== before.corrects?.body) return askAboutComment(before.anchor, before)
-    // It waits as it stands there.
+    const isPosting = postGate.pending.value && before.body === posted.get(before.anchor)
+    if (!isPosting && before.body !== before.corrects?.body) return askAboutComment(before.anchor, before)
+    // It is on its way, or waits as it stands there.
     setComposer(EMPTY_COMPOSER)
     return null
   }
@@ -246,7 +263,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     const before = draft.anchor
     const isSame = before && draftLocation(before) === draftLocation(anchor) && before.side === anchor.side
     const isWriting = !body && isWritten(draft)
-    if (isWriting && !isSame && (await settleComment()) === false) return
+    const asked = isWriting && !isSame && settleComment()
+    if (asked && !(await asked)) return
     const goesOn = body || (isWriting && isSame)
     setComposer(goesOn ? { ...draft, anchor } : { anchor, body })
   }
@@ -262,10 +280,10 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     }),
     composerError,
     submitError,
-    replyError,
+    replyErrors,
     replyDrafts: computed(() => new Map(replies.value.value)),
     openReplyThreadIds: computed(() => new Set(openReplies.value.value)),
-    replyingThreadId,
+    replyingThreadIds: replying.value,
     resolvingThreadIds,
     submitting: computed(() => submitGate.pending.value),
     posting: computed(() => postGate.pending.value),
@@ -297,7 +315,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     writeOn(corrects) {
       const { path, side, line, startLine, startSide, body } = corrects
       const anchor = { path, side, line, ...(startLine && { startLine, startSide }) }
-      setComposer({ anchor, body, corrects })
+      setComposer({ anchor, body, corrects }, corrects.headSha)
     },
     clearAnchor() {
       anchorError.value = composerError.value = null
@@ -331,16 +349,21 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       composerError.value = null
       const [clear, update] = [composer.captureClear(), composer.captureUpdate()]
       const readComposer = composer.captureRead()
-      const { corrects } = readComposer()
+      const { anchor, body: written, corrects } = readComposer()
+      if (anchor) posted.set(anchor, written)
+      const isLeft = () => readComposer().anchor !== anchor
+      const keep = source.captureAdd()
       const drop = corrects && source.captureDrop(corrects)
       const settle = followSent(() => readComposer().body)
       const isSent = await send(
         'line comment',
         at,
         () => store.createPullRequestReviewComment(...at, commitId, comment),
-        message => (composerError.value = message),
+        message => !isLeft() && (composerError.value = message),
       )
       const body = settle(isSent)
+      // They write at another line by now: it waits beside its own.
+      if (!isSent && isLeft()) keep(comment, corrects)
       if (isSent) drop?.()
       if (isSent && !clear()) update(draft => ({ ...draft, body }))
       release()
@@ -371,28 +394,25 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
 
     async replyToThread(threadId, body) {
       const at = place()
-      if (!at || replyingThreadId.value !== null) return false
-      const release = replyGate.start()
-      if (!release) return false
-      replyThread.value.value = threadId
-      const clearThread = replyThread.captureClear()
+      if (!at || replying.value.value.has(threadId)) return false
+      const updateReplying = replying.captureRestore()
+      updateReplying(ids => withMember(ids, threadId, true))
       const readReplies = replies.captureRead()
       const settle = followSent(() => replyIn(readReplies(), threadId))
       const updateReplies = replies.captureUpdate()
       const updateOpen = openReplies.captureUpdate()
-      replyError.value = null
+      tellAt(threadId)
       const isSent = await send(
         'reply',
         at,
         () => store.replyToPullRequestReviewThread(...at, threadId, body),
-        message => (replyError.value = { threadId, message }),
+        message => tellAt(threadId, message),
       )
       // What was typed meanwhile is the next reply.
       const next = settle(isSent)
       if (isSent) updateReplies(known => withEntry(known, threadId, next))
       if (isSent && !next) updateOpen(known => known.filter(id => id !== threadId))
-      clearThread()
-      release()
+      updateReplying(ids => withMember(ids, threadId, false))
       return isSent
     },
     setReplyDraft: (threadId, text) => (replies.value.value = withEntry(replies.value.value, threadId, text)),
@@ -404,13 +424,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       if (!at || !threadNodeId || resolvingThreadIds.value.has(threadId)) return false
       const begun = generation
       resolvingThreadIds.value = withMember(resolvingThreadIds.value, threadId, true)
-      replyError.value = null
+      tellAt(threadId)
       const [updateOpen, readReplies] = [openReplies.captureUpdate(), replies.captureRead()]
       const isDone = await send(
         'conversation',
         at,
         () => store.setPullRequestReviewThreadResolved(...at, threadNodeId, resolved),
-        message => (replyError.value = { threadId, message }),
+        message => tellAt(threadId, message),
       )
       // A field in which nothing was written keeps nobody there.
       if (isDone && resolved && !replyIn(readReplies(), threadId).trim())

@@ -12,6 +12,7 @@ import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
+import type { UnreadCommits } from './useUnreadCommits.ts'
 
 const SENT: Record<ReviewVerdict, string> = {
   comment: 'Commented on',
@@ -40,12 +41,13 @@ export function useReviewSubmission(source: {
     'replyDrafts' | 'settleComment' | 'submitting' | 'submitReview' | 'reportSubmitError'
   >
   ready: () => boolean
+  unreadCommits: UnreadCommits
   forgeName: () => string
   /** Such as "#12". */
   reference: () => string
   summaryPath: () => DraftPath
 }): ReviewSubmissionControls {
-  const { forgeName, input, pending, ready, reference, summaryPath } = source
+  const { forgeName, input, pending, ready, reference, summaryPath, unreadCommits } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
   /** Sent a second time only by somebody who was told. */
@@ -60,6 +62,10 @@ export function useReviewSubmission(source: {
     const stale = pending.staleDrafts.value
     if (stale.length) {
       input.reportSubmitError(staleDraftsMessage(stale))
+      return false
+    }
+    if (event === 'approve' && unreadCommits.take()) {
+      input.reportSubmitError('New commits came while you were reading. Look at them, then approve again.')
       return false
     }
     const comments = pending.drafts.value.map(draft => ({ ...draft }))
@@ -96,7 +102,10 @@ export function useReviewSubmission(source: {
         icon: 'i-lucide-git-pull-request',
         color: 'success',
       })
-    } else if (isSent === false) pending.recordSubmission('')
+    } else if (isSent === false) {
+      pending.recordSubmission('')
+      unreadCommits.skip()
+    }
     return isSent === true
   }
   return {

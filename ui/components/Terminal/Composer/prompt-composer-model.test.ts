@@ -49,6 +49,7 @@ function open(hasPrompt = true, paneId = 'pane') {
     })
   const composer = createApp({}).runWithContext(() => effectScope().run(create)!)
   return {
+    blocks,
     composer,
     runtimeKey,
     sawMarks,
@@ -56,7 +57,7 @@ function open(hasPrompt = true, paneId = 'pane') {
     unfinished,
     written,
     begin: (command = '') => {
-      blocks.value = [{ status: 'running', command } as HeldTerminalBlock]
+      blocks.value = [{ id: `${written.length}`, status: 'running', command } as HeldTerminalBlock]
       atPrompt.value = false
     },
     end: () => {
@@ -272,6 +273,27 @@ test('a command that had begun when the backend went is not there to be run once
   expect(composer.text.value).toBe('ls')
 })
 
+test('a command that turns out to have begun before the connection was lost leaves the line again', () => {
+  const { blocks, composer } = open()
+  const held = (id: string, command: string) => ({ id, command }) as HeldTerminalBlock
+  blocks.value = [held('1', 'deploy')]
+  for (const [since, left] of [
+    ['', ''],
+    ['ls', 'ls'],
+  ]) {
+    composer.submit('deploy')
+    composer.takeKeys(since!)
+    composer.takeBack()
+    // An earlier one was another.
+    blocks.value = [...blocks.value]
+    expect(composer.text.value).toBe(['deploy', since].filter(Boolean).join('\n'))
+    blocks.value = [...blocks.value, held(`after ${since}`, 'deploy')]
+    expect(composer.text.value).toBe(left)
+    composer.interrupt()
+    blocks.value = [...blocks.value, held(`other ${since}`, 'ls')]
+  }
+})
+
 test('what is typed while the shell gives way to another follows what was written', () => {
   const { composer, leavePrompt, startShell, typedAhead } = open()
   composer.text.value = 'gi'
@@ -280,6 +302,17 @@ test('what is typed while the shell gives way to another follows what was writte
   composer.text.value += 'status'
   for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
   expect(composer.text.value).toBe('git status')
+})
+
+test('what is typed before a line that the shell already has begins to run follows the letters that went there', () => {
+  const { composer, end, leavePrompt, typedAhead } = open()
+  for (const keys of ['sleep 1', '\r', 'ech']) composer.notePassed(keys)
+  expect(composer.isArriving()).toBe(true)
+  composer.text.value = 'o hi'
+  leavePrompt()
+  typedAhead.value = { text: 'ech', at: 1 }
+  end()
+  expect(composer.text.value).toBe('echo hi')
 })
 
 test('who corrects the middle of a command goes on there when its shell gives way to another', () => {

@@ -41,6 +41,8 @@ export interface PromptComposer {
   noteKey: (at: number) => void
   /** Of keys that the program is given. It may end before it reads them. */
   notePassed: (keys: string) => void
+  /** The shell has yet to tell of some of them: the next letters must not overtake those. */
+  isArriving: () => boolean
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
   /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
@@ -120,8 +122,11 @@ export function createPromptComposerModel({
 
   /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
-  /** What the program was given since its last whole line. Until the shell tells of that, the line here may lack letters. */
-  let passed = { keys: '', at: -Infinity }
+  /**
+   * What the program was given since its last whole line, and what stood here by then. Until the shell tells of that, the
+   * line here may lack letters.
+   */
+  let passed = { keys: '', at: -Infinity, draft: '' }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
   /** Where it stood when the editor went with that shell. */
@@ -130,11 +135,15 @@ export function createPromptComposerModel({
   let asked: string | null = null
   /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
   let sent: string | null = null
+  /** The last block by then. */
+  let sentAfter: string | undefined
   /** What was written before the command began: it is meant for the shell and for no program. */
   let standing = ''
 
   /** A line that was sent and has come back by itself: a hand that types on means the next one. */
   let returned: string | null = null
+  /** The same one: a phone that was out of reach may hear only later that it had begun. */
+  let doubted: string | null = null
   /** What the last window left here: who types before it can be read means another command, and finds it by the up arrow. */
   let leftover = known.has(paneId) ? '' : text.value
   let replaced: { text: string; after: string | undefined } | null = null
@@ -187,9 +196,10 @@ export function createPromptComposerModel({
     const data =
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
-    taken = asked = null
+    taken = asked = doubted = null
     passed.keys = ''
     sent = readPromptSubmission(data)
+    sentAfter = stream.blocks.value.at(-1)?.id
     writeInput(data)
     if (line === text.value) draft.clear()
     standing = text.value
@@ -208,10 +218,10 @@ export function createPromptComposerModel({
     editor.value?.focus()
   }
   function notePassed(keys: string): void {
-    const text = keys.replace(NO_TEXT, '')
-    if (!text && keys !== '\x7f') return
-    const line = text ? (passed.keys + text).split('\r').at(-1)! : passed.keys.slice(0, -1)
-    passed = { keys: line, at: performance.now() }
+    const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
+    if (!added && keys !== '\x7f') return
+    const line = added ? (passed.keys + added).split('\n').at(-1)! : passed.keys.slice(0, -1)
+    passed = { keys: line, at: performance.now(), draft: passed.keys ? passed.draft : text.value }
   }
   /** How long the shell may still take to tell of them. */
   const arrivalMs = () =>
@@ -263,7 +273,7 @@ export function createPromptComposerModel({
     stream.atPrompt,
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
-      if (!isReady && sent === null) standing = text.value
+      if (!isReady && sent === null) standing = passed.keys ? passed.draft : text.value
       if (!isReady) passed.keys = ''
       awaitProgram()
       if (isReady) goOn()
@@ -274,6 +284,7 @@ export function createPromptComposerModel({
     stream.blocks,
     () => {
       awaitProgram()
+      dropBegun()
       // A short command may have come and gone at once.
       if (sent !== null && stream.atPrompt.value && !isRunning()) goOn()
     },
@@ -323,20 +334,34 @@ export function createPromptComposerModel({
     void askToSend(line).catch(onError)
     return false
   }
+  function hasBegun(line: string): boolean {
+    const blocks = stream.blocks.value
+    const at = blocks.findIndex(({ id }) => id === sentAfter)
+    // While they come anew, an earlier one isn't taken for it.
+    if (sentAfter && at < 0) return false
+    return blocks.slice(at + 1).some(({ command }) => command.trim() === line.trim())
+  }
+  function dropBegun(): void {
+    const line = doubted
+    if (line === null || !hasBegun(line)) return
+    doubted = null
+    if (text.value === line || text.value.startsWith(`${line}\n`))
+      text.value = text.value.slice(line.length + 1)
+  }
   /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
   function takeBack(): void {
     if (sent === null) {
       tornAt = performance.now()
       return
     }
-    const last = stream.blocks.value.findLast(({ command }) => command)
-    const hasBegun = last?.command.trim() === sent.trim()
+    const isDone = hasBegun(sent)
     const isWriting = text.value !== ''
-    text.value = [hasBegun ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
+    text.value = [isDone ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
     returned = isWriting ? null : text.value
+    doubted = isDone ? null : sent
     ahead = []
     sent = null
-    if (hasBegun) tornAt = performance.now()
+    if (isDone) tornAt = performance.now()
   }
   // What was typed since goes on with the line.
   watch(
@@ -419,6 +444,7 @@ export function createPromptComposerModel({
       if (isTorn(at)) tornAt = performance.now()
     },
     notePassed,
+    isArriving: () => arrivalMs() > 0,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()

@@ -15,6 +15,8 @@ export interface TerminalPromptController {
   idle: ComputedRef<boolean>
   /** Takes what was typed into the widget, whose prompt nobody sees; answers what is left for the program. */
   divertInput: (data: string) => string
+  /** The same for what was typed before it was known that the shell waits for a command. */
+  claimInput: (keys: string) => string
 }
 export interface TerminalPromptOptions {
   paneId: string
@@ -28,6 +30,10 @@ export interface TerminalPromptOptions {
   beginNextShell: () => boolean
   onError: (error: unknown) => void
 }
+
+/** Enter, Backspace and Ctrl+C each mean something by themselves. */
+// eslint-disable-next-line no-control-regex
+const SINGLE_KEYS = /[\r\x7f\x03]|[^\r\x7f\x03]+/g
 
 /** Who writes in a field beside the two, or selects what a command has printed, keeps the keyboard. */
 function isBusyElsewhere({ activeElement: active }: Document): boolean {
@@ -112,11 +118,19 @@ export function useTerminalPromptController({
     hidden,
     idle,
     divertInput(data) {
-      if (!idle.value) {
+      if (!idle.value || (data !== '\r' && composer.isArriving())) {
         composer.notePassed(data)
         return data
       }
       composer.takeKeys(data)
+      return ''
+    },
+    claimInput(keys) {
+      // Another shell may be about to begin, and reads them itself.
+      if (!idle.value || !stream.atPrompt.value) return keys
+      // The shell will tell of nothing that it never got.
+      composer.notePassed('\r')
+      for (const part of keys.match(SINGLE_KEYS)!) composer.takeKeys(part)
       return ''
     },
   }

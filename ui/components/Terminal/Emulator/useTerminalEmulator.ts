@@ -30,6 +30,7 @@ export interface TerminalEmulatorOptions {
   paneId: string
   container: Readonly<Ref<HTMLElement | null>>
   onInputLost?: () => void
+  claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
   onLive?: () => void
   onLinksChanged: (links: TerminalLink[]) => void
@@ -143,6 +144,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       return options.onBytes
     },
     onInputLost: options.onInputLost,
+    claimInput: options.claimInput,
     onError,
   })
 

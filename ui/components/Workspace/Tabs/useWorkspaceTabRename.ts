@@ -17,8 +17,10 @@ export function useWorkspaceTabRename(
 ): WorkspaceTabRename {
   const { renameTab } = useVelmora()
   const renameDraft = ref('')
+  /** A tab is called after what it shows, which may change meanwhile: what nobody wrote isn't its name. */
+  let before = ''
   const isEditing = computed(() => editingTabId.value === tab().id)
-  watch(isEditing, now => now && (renameDraft.value = label()), { immediate: true })
+  watch(isEditing, now => now && (before = renameDraft.value = label()), { immediate: true })
   return {
     isEditing,
     renameDraft,
@@ -26,7 +28,7 @@ export function useWorkspaceTabRename(
       if (!isEditing.value) return
       editingTabId.value = null
       const name = renameDraft.value.trim()
-      if (name && name !== label()) void renameTab(tab().id, name)
+      if (name && name !== before.trim() && name !== label()) void renameTab(tab().id, name)
     },
     /** Only a tick later does the field hold the name. */
     selectName(field) {

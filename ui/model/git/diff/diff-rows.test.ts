@@ -166,6 +166,33 @@ test('finds lines, folds and the beginnings of changes', () => {
   ])
 })
 
+test.each(['unified', 'split'] as const)(
+  'each change is one of its own, also close to another: %s',
+  viewMode => {
+    const file = makeFile({ oldText: numbered(60), newText: numbered(60, { 30: 'b', 33: 'c', 34: 'd' }) })
+    const list = new DiffRowList([section(file, { viewMode })])
+    const changedAt = (line: number) => {
+      const { firstRow, lastRow, read } = list.findHunk(list.findLine(':a.ts', 'new', line)) ?? {}
+      return read && [lastRow! - firstRow! + 1, read().newStart, read().newLines]
+    }
+    const isSplit = viewMode === 'split'
+    expect([27, 30, 31].map(changedAt)).toEqual(Array(3).fill([isSplit ? 1 : 2, 29, ['b']]))
+    expect([32, 34, 37].map(changedAt)).toEqual(Array(3).fill([isSplit ? 2 : 4, 32, ['c', 'd']]))
+  },
+)
+
+test.each(['unified', 'split'] as const)(
+  'a line is found again below others that came since: %s',
+  viewMode => {
+    const list = (newText: string) =>
+      new DiffRowList([section(makeFile({ oldText: numbered(60), newText }), { viewMode })])
+    const before = list(numbered(60, { 30: 'b' }))
+    const after = list(`new\n`.repeat(9) + numbered(60, { 30: 'b' }))
+    const same = after.findSame(before, before.findLine(':a.ts', 'new', 30), 256)
+    expect(same).toBe(after.findLine(':a.ts', 'new', 39))
+  },
+)
+
 test('a row is as high as its text needs', () => {
   const file = makeFile({ oldText: 'a\n', newText: `${'x'.repeat(25)}\n\tabcdefgh\n` })
   const fitted = section(file).fit(10)

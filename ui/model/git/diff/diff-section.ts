@@ -99,30 +99,28 @@ export class DiffSection {
     const item = this.itemAt(index)
     return item >= 0 && this.body!.items.isChanged(item)
   }
-  /** The change around a row, from its first row to its last. Changes close to each other are one. */
+  /** The change at a row, or the one that is nearest to it, from its first row to its last. */
   findHunk(index: number): DiffHunk | null {
     if (!this.body || this.itemAt(index) < 0) return null
     const { table, items, near } = this.body
-    let first = Math.max(items.leftAt(this.itemAt(index)), 0)
-    if (!near[first]) first = items.rightAt(this.itemAt(index))
-    if (!near[first]) return null
+    const isNear = (line: number) => near[line] === 1
+    if (!isNear(items.leftAt(this.itemAt(index))) && !isNear(items.rightAt(this.itemAt(index)))) return null
+    let away = 0
+    // It may be hidden where only a part of the file is shown.
+    while (!this.isChangedAt(index - away) && !this.isChangedAt(index + away))
+      if (++away > this.count) return null
+    const row = this.isChangedAt(index - away) ? index - away : index + away
+    let first = Math.max(items.leftAt(this.itemAt(row)), items.rightAt(this.itemAt(row)))
     let last = first
-    while (near[first - 1]) first--
-    while (near[last + 1]) last++
-    const isPart = (line: number) => line >= first && line <= last
-    const belongs = (row: number) => {
-      if (row < 0 || row >= this.count) return false
-      const item = this.itemAt(row)
-      if (item < 0) return this.otherAt(row)!.kind === 'commentThread'
-      return isPart(items.leftAt(item)) || isPart(items.rightAt(item))
-    }
-    let [firstRow, lastRow] = [index, index]
+    while (first > 0 && table.isChanged(first - 1)) first--
+    while (last < table.count - 1 && table.isChanged(last + 1)) last++
+    // Threads between its lines don't part it.
+    const belongs = (at: number) => this.isChangedAt(at) || this.otherAt(at)?.kind === 'commentThread'
+    let [firstRow, lastRow] = [row, row]
     while (belongs(firstRow - 1)) firstRow--
     while (belongs(lastRow + 1)) lastRow++
     while (!this.isChangedAt(firstRow)) firstRow++
     while (!this.isChangedAt(lastRow)) lastRow--
-    while (!table.isChanged(first)) first++
-    while (!table.isChanged(last)) last--
     return { firstRow, lastRow, read: () => table.readHunk(first, last) }
   }
   rowAt(index: number): DiffVirtualRow {
