@@ -9,7 +9,7 @@ import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
 import { cloneAddress } from './forges/http.ts'
 import type { LineMoves } from './git/pull-heads.ts'
-import { moveLine, placeComment } from './place-comment.ts'
+import { moveLine, nearLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
@@ -127,6 +127,14 @@ export class LocalPulls {
       const line = moved && moveLine(moved[thread.path], thread.line)
       return { ...thread, line, outdated: line === null }
     })
+  }
+
+  async findLines(
+    place: Place,
+    { from, to, path, lines }: { from: string; to: string; path: string; lines: number[] },
+  ): Promise<number[] | null> {
+    const moves = await gitClient.run('readLineMoves', { cwd: place.repo.root, from, to })
+    return moves && lines.map(line => nearLine(moves[path], line))
   }
 
   /** By range, what the last ones change: their files are read one by one, and all need to know where it begins. */

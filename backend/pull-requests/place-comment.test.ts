@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { moveLine, placeComment } from './place-comment.ts'
+import { moveLine, nearLine, placeComment } from './place-comment.ts'
 
 // Line 2 was replaced, and two lines came after line 4.
 const shown = {
@@ -31,4 +31,5 @@ test.each([
     { start: 4, was: 0, now: 2 },
   ]
   expect(moveLine(moves, before)).toBe(now)
+  expect(nearLine(moves, before)).toBe(now ?? before)
 })

@@ -39,3 +39,11 @@ export function moveLine(moves: LineMoves[string] | undefined, line: number): nu
   }
   return line + shift
 }
+/** The same for one that was changed itself: it stands after those before it. */
+export function nearLine(moves: LineMoves[string] | undefined, line: number): number {
+  for (let back = 0; back < line; back++) {
+    const now = moveLine(moves, line - back)
+    if (now !== null) return now + back
+  }
+  return line
+}

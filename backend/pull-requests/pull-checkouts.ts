@@ -129,11 +129,13 @@ export class PullCheckouts {
     number: number
     checkoutPath: string
     expectedHeadSha: string
+    localAhead?: number
   }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
-    const { cwd, number, checkoutPath: path, expectedHeadSha } = wanted
+    const { cwd, number, checkoutPath: path, expectedHeadSha, localAhead } = wanted
     const { place, pull } = await this.branch(cwd, number)
     const login = await this.accounts.gitLogin(place.repo)
-    const { pushedSha } = await gitClient.run('forcePushPull', { cwd, pull, path, expectedHeadSha, login })
+    const push = { cwd, pull, path, expectedHeadSha, localAhead, login }
+    const { pushedSha } = await gitClient.run('forcePushPull', push)
     void this.reader.factsAnew(place, number).catch(() => {})
     const kind = path === place.repo.root ? 'project' : 'environment'
     const outcome = { kind: 'upToDate' } as const

@@ -130,6 +130,11 @@ export interface PullRequestsCommands {
     OfPullRequest & { path: string; previousPath: string | null },
     GitFileTexts
   >
+  /** Where lines of an earlier head stand in a later one; null when that can't be told. */
+  find_pull_request_lines: Command<
+    InProject & { path: string; from: string; to: string; lines: number[] },
+    number[] | null
+  >
   get_pull_request_viewed_files: Read<PullRequestViewedFiles | null>
   get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>
   get_pull_request_metadata_options: Command<InProject, PullRequestMetadataOptions | null>
@@ -219,7 +224,12 @@ export interface PullRequestsCommands {
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >
   force_push_git_pull_request_checkout: Command<
-    OfPullRequest & { checkoutPath: string; expectedHeadSha: string },
+    OfPullRequest & {
+      checkoutPath: string
+      expectedHeadSha: string
+      /** As many commits of the checkout as the person agreed to publish. */
+      localAhead?: number
+    },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >
 

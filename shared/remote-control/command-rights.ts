@@ -368,6 +368,7 @@ export const COMMAND_RIGHTS = {
   get_pull_request_review_threads: 'read',
   get_pull_request_diff: 'read',
   get_pull_request_file_diff: 'read',
+  find_pull_request_lines: 'read',
   get_pull_request_viewed_files: 'read',
   get_pull_request_actions: 'read',
   get_pull_request_metadata_options: 'read',

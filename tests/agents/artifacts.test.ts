@@ -136,6 +136,19 @@ test('a list that an agent has made keeps its entries, wherever they are written
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
 })
 
+test('what somebody writes into the data of an artifact stays when its page clears the list', async () => {
+  const { id, pane, view } = await openArtifact('Plan')
+  await run(view, 'orvo.collection("entries").set("a", { text: "One" })')
+  await choose(pane, 'Data')
+  await page.getByRole('option', { name: 'One' }).click()
+  await page.getByRole('textbox', { name: 'Document JSON' }).fill('{"text": "Two"}')
+  const clearing = { id, ops: [{ op: 'clear', collection: 'entries' }], writer: { kind: 'page' } }
+  await page.evaluate(given => window.sidecar!.invoke('artifact_data_write', given), clearing)
+  await page.getByText('Deleted elsewhere').waitFor()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => entriesIn(view)).toBe('Two')
+})
+
 test('what an artifact keeps survives its backend, and nobody else reaches it', async () => {
   const mine = await openArtifact('Mine')
   await run(mine.view, 'orvo.collection("entries").set("a", { text: "Kept" })')

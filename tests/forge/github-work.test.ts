@@ -118,8 +118,14 @@ test('a checkout follows its pull request, and one with work of its own is asked
   expect((await sync('rebase')).outcome).toEqual({ kind: 'updated', commits: 1 })
   expect(git(cwd, 'log', '-2', '--format=%s')).toBe('Mine\nAdd third.txt')
 
-  const force = (expectedHeadSha: string) =>
-    backend.invoke('force_push_git_pull_request_checkout', { ...of, checkoutPath: cwd, expectedHeadSha })
+  const force = (expectedHeadSha: string, localAhead?: number) =>
+    backend.invoke('force_push_git_pull_request_checkout', {
+      ...of,
+      checkoutPath: cwd,
+      expectedHeadSha,
+      localAhead,
+    })
+  await expect(force(before, 0)).rejects.toThrow('nothing was pushed')
   await expect(force('1'.repeat(40))).rejects.toThrow('nothing was overwritten')
   const { pushedSha } = await force(before)
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)

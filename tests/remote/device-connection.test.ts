@@ -101,6 +101,12 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   finishMerge({ result: 'merged' })
   expect(await merge).toBe('merged')
 
+  // A phone that was locked gives nothing to a way that has gone silently meanwhile.
+  vi.spyOn(sockets.at(-1)!, 'send').mockImplementation(() => {})
+  Object.assign(document, { visibilityState: 'visible' })
+  document.dispatchEvent(new Event('visibilitychange'))
+  expect(await phone.invoke('commit_git_changes')).toBe('commit_git_changes')
+
   const [device] = await run('list_remote_devices', null)
   expect(device).toMatchObject({ client: { browser: 'Chrome', os: 'Android' }, isConnected: true })
   await run('remove_remote_device', { deviceId: device!.id })

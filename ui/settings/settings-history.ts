@@ -29,6 +29,8 @@ export interface SettingsHistory {
   nextUndo: ComputedRef<AppSettings | null>
   nextRedo: ComputedRef<AppSettings | null>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void
+  /** What was changed elsewhere and is no step here: none takes it back. */
+  keep: (change: Partial<AppSettings>) => void
   /** The record to go back to, with `current` kept for the way forward; null when there is none. */
   popUndo: (current: AppSettings) => AppSettings | null
   popRedo: (current: AppSettings) => AppSettings | null
@@ -79,6 +81,9 @@ export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): Set
       if (newest && settingsEqual(newest, before)) return
       undo.value = [...undo.value, cloneSettings(before)].slice(-capacity)
       redo.value = []
+    },
+    keep(change) {
+      for (const stack of [undo, redo]) stack.value = stack.value.map(record => ({ ...record, ...change }))
     },
     popUndo: pop(undo, redo),
     popRedo: pop(redo, undo),

@@ -226,11 +226,17 @@ export async function syncPullCheckout(
 export interface ForcePushPull extends InPull {
   path: string
   expectedHeadSha: string
+  /** Those that may be published; undefined for any. */
+  localAhead?: number
   login: GitLogin | null
 }
 export async function forcePushPull(request: ForcePushPull): Promise<{ pushedSha: string }> {
   const { pull, path, expectedHeadSha, login } = request
-  await requireCheckout(request, path)
+  const { localAhead } = await requireCheckout(request, path)
+  if (localAhead !== (request.localAhead ?? localAhead))
+    throw new GitError(
+      `The commits in ${basename(path)} are others by now, so nothing was pushed. Refresh, then decide again.`,
+    )
   if (pull.push === 'blocked')
     throw new GitError(`You may not push to the branch of pull request #${pull.number}.`)
   if (!/^[0-9a-f]{40,64}$/.test(expectedHeadSha)) throw new GitError('This commit has no valid id.')

@@ -179,9 +179,19 @@ test('a finger, whose way nobody sees, presses nothing that has just slid to whe
   vi.restoreAllMocks()
 })
 
-test('no menu opens for what has just slid under the hand', async () => {
+/** A task on its board. */
+function addCard(name: string, place: number): HTMLElement {
+  const card = document.createElement('div')
+  card.innerHTML = `<div role="group" tabindex="0" data-task-card="${name}">${name}</div>`
+  put(card.firstElementChild!, place)
+  return document.body.appendChild(card).firstElementChild as HTMLElement
+}
+test.each([
+  ['row', add],
+  ['card', addCard],
+])('no menu opens for a %s that has just slid under the hand', async (_, make) => {
   const opened = vi.fn()
-  const [first, second] = [add('First', 1), add('Second', 2)]
+  const [first, second] = [make('First', 1), make('Second', 2)]
   for (const row of [first, second]) row.addEventListener('contextmenu', opened)
   const openMenu = (row: Element) => {
     tell(row, 'pointerdown')

@@ -9,7 +9,8 @@ const PLACES = [
   ),
   '[data-shortcut-scope]',
 ].join(', ')
-const CONTROLS = `${interactiveElementSelector}, [tabindex]:not(${PLACES})`
+/** A card is a group for who hears it, and opens its task all the same. */
+const CONTROLS = `${interactiveElementSelector}, [tabindex]:not(${PLACES}), [data-task-card]`
 export const ROWS =
   'li, tr, [role="row"], [role="option"], [role="treeitem"], [role="listitem"], [data-task-card], [data-queued-prompt]'
 /** What only opens, closes, or is on or off does no harm. */

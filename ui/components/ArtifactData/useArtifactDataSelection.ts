@@ -11,6 +11,7 @@ import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.t
 import { ARTIFACT_PAGE_SIZE, documentQuery } from '@/model/library/artifact-documents.ts'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { clearWorkspaceDraftsForResource } from '@/store/workspace/drafts/shared-drafts.ts'
+import type { WrittenDocument } from './useDocumentDraft.ts'
 
 const MAX_REFRESHED = 500
 const REFRESH_MS = 150
@@ -61,6 +62,12 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
     }
   }
   const forgetDrafts = (...path: string[]) => clearWorkspaceDraftsForResource(['artifact-data', id, ...path])
+  const written = useWorkspaceDraft<WrittenDocument | null>(
+    () => ['artifact-data', id, collection.value ?? '', selectedId.value ?? ''],
+    () => null,
+  ).value
+  /** The document that somebody writes stays, whatever others do: many clear a collection to fill it anew. */
+  const isWriting = () => written.value !== null && written.value.draft !== written.value.baseline
 
   const loadCollections = () =>
     attempt(async () => {
@@ -70,7 +77,8 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
       )
       if (isGone) return
       collections.value = found
-      if (!found.some(({ name }) => name === collection.value)) choose(found[0]?.name ?? null)
+      const isThere = found.some(({ name }) => name === collection.value)
+      if (!isThere && !isWriting()) choose(found[0]?.name ?? null)
     })
   const loadDocs = (limit = ARTIFACT_PAGE_SIZE) =>
     attempt(async () => {
@@ -95,7 +103,7 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
       const found = await invokeBackend('artifact_data_get', { id, collection: name, docId })
       if (!isCurrent() || selectedId.value !== docId) return
       selected.value = found
-      if (found) return
+      if (found || isWriting()) return
       forgetDrafts(name, docId)
       selectedId.value = null
     })
@@ -126,13 +134,14 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
   }
   function follow({ changes, cleared, collection: name, id: changed }: ArtifactDataChange): void {
     if (changed !== id || isGone) return
-    if (cleared) forgetDrafts(name)
-    for (const { doc, docId } of changes) if (!doc) forgetDrafts(name, docId)
     const isShown = name === collection.value
+    const keptId = isShown && isWriting() ? selectedId.value : null
+    if (cleared && keptId === null) forgetDrafts(name)
+    for (const { doc, docId } of changes) if (!doc && docId !== keptId) forgetDrafts(name, docId)
     const change = changes.findLast(({ docId }) => docId === selectedId.value)
     if (isShown && selectedId.value !== null && (change || cleared)) {
       selected.value = change?.doc ?? null
-      if (!selected.value) selectedId.value = null
+      if (!selected.value) selectedId.value = keptId
     }
     refreshSoon(isShown)
   }

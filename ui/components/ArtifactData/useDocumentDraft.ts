@@ -5,7 +5,7 @@ import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.t
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { formatArtifactDocument, parseArtifactDocument } from '@/model/library/artifact-documents.ts'
 
-interface WrittenDocument {
+export interface WrittenDocument {
   draft: string
   /** The text from which it began. */
   baseline: string

@@ -1,4 +1,5 @@
 import { inject, type InjectionKey, onScopeDispose, provide } from 'vue'
+import { noteChangesInDialog } from '@/components/Common/Kit/dialog-changes.ts'
 import {
   createExtensionSettingsDraft,
   type ExtensionSettingsDraftHandle,
@@ -10,6 +11,7 @@ const shared = new Map<string, { handle: ReturnType<typeof createExtensionSettin
 /** For who leads the settings itself, such as a setup. */
 export function provideExtensionSettings(handle: ExtensionSettingsDraftHandle): void {
   provide(KEY, handle)
+  noteChangesInDialog(() => handle.isEdited.value)
 }
 /** All that shows the settings of one installation edits the same draft; it is given up with the last of them. */
 export function ownExtensionSettings(installationId: string): ExtensionSettingsDraftHandle {

@@ -87,6 +87,7 @@ export function useExtensionSetupSession(installationId: string, isSchema: boole
     installationId,
     session,
     draft: local.draft,
+    isEdited: local.isEdited,
     ready,
     error,
     busy: computed(() => pending.value > 0),

@@ -16,6 +16,8 @@ const LONGEST_PAUSE_MS = 10_000
 /** A network that went away tells nobody: so often the computer is asked for a sign of life, and has so long for it. */
 const BEAT_MS = 10_000
 const SILENCE_MS = 8000
+/** A phone that was locked has probably lost its way. */
+const DOUBT_MS = 3000
 /**
  * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
  * way is lost.
@@ -68,6 +70,8 @@ export class RemoteConnection {
   private pause = FIRST_PAUSE_MS
   private timer: ReturnType<typeof setTimeout> | undefined
   private silence: ReturnType<typeof setTimeout> | undefined
+  /** Nothing is given to a way that was left alone before it has answered: it would be lost there. */
+  private isDoubted = false
   health = createInitialBackendHealthSnapshot()
 
   constructor(private readonly onAdmission: (admission: Admission) => void) {
@@ -80,25 +84,28 @@ export class RemoteConnection {
       if (this.timer) this.connect()
       else this.beat()
     }
-    document.addEventListener('visibilitychange', look)
+    document.addEventListener('visibilitychange', () => {
+      this.isDoubted ||= document.visibilityState === 'visible' && this.health.status === 'ready'
+      look()
+    })
     window.addEventListener('online', look)
     setInterval(look, BEAT_MS)
     this.connect()
   }
   private beat(): void {
-    if (this.health.status !== 'ready' || this.silence) return
+    if (this.health.status !== 'ready' || (this.silence && !this.isDoubted)) return
     this.socket?.send(BEAT)
-    this.expectSign()
+    this.expectSign(this.isDoubted ? DOUBT_MS : SILENCE_MS)
   }
   /** Gives the way up when nothing comes over it. */
-  private expectSign(): void {
+  private expectSign(ms = SILENCE_MS): void {
     const { socket } = this
     clearTimeout(this.silence)
     this.silence = setTimeout(() => {
       if (socket !== this.socket) return
       this.lose()
       socket?.close()
-    }, SILENCE_MS)
+    }, ms)
   }
 
   /** Has the person at the computer asked whether this device may come in. */
@@ -117,7 +124,7 @@ export class RemoteConnection {
         // Who waits should know soon that nothing comes.
         this.beat()
       }
-      if (this.health.status === 'ready') return send()
+      if (this.health.status === 'ready' && !this.isDoubted) return send()
       // Who unlocks a phone goes on at once, before it has found its way again.
       const refuse = () => {
         this.held.delete(send)
@@ -150,8 +157,12 @@ export class RemoteConnection {
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (socket !== this.socket) return
-      clearTimeout(this.silence)
-      this.silence = undefined
+      // What came before the phone was locked is read only now.
+      if (!this.isDoubted || data === BEAT) {
+        clearTimeout(this.silence)
+        this.silence = undefined
+        if (this.isDoubted) this.sendHeld()
+      }
       this.take(data)
     })
     socket.addEventListener('close', ({ code }) => {
@@ -202,17 +213,22 @@ export class RemoteConnection {
     // Before anything else is asked: what is read from now on is newer than these answers.
     for (const [id, { receipt }] of this.waiting)
       this.socket?.send(JSON.stringify({ id, remind: receipt! } satisfies RemoteReminder))
+    this.sendHeld()
+    this.setHealth('ready')
+    this.beat()
+    this.onAdmission('ready')
+  }
+  private sendHeld(): void {
+    this.isDoubted = false
     for (const [send, timer] of this.held) {
       clearTimeout(timer)
       send()
     }
     this.held.clear()
-    this.setHealth('ready')
-    this.beat()
-    this.onAdmission('ready')
   }
   private drop(mayReturn = false): void {
     this.socket = undefined
+    this.isDoubted = false
     clearTimeout(this.silence)
     this.silence = undefined
     const lost = [...this.waiting].filter(([, { receipt }]) => !receipt || !mayReturn)

@@ -178,19 +178,24 @@ export function createAutomationCommands(
       const automation = find(automationId)
       if (!automation) return
       // It can be had back for some seconds, but not what it is doing, nor later what somebody has built.
-      const isRunning = store.isAutomationRunning(automationId)
       const isBuilt = automation.graph.nodes.length > 1
-      const isSure =
-        options?.strict ||
-        !(isRunning || isBuilt) ||
-        (await askConfirmation({
+      /** One that starts while it is asked is told of, too. */
+      const question = () => {
+        const isRunning = store.isAutomationRunning(automationId)
+        const { length } = (find(automationId) ?? automation).graph.nodes
+        return {
           title: `Delete “${automation.name}”?`,
           description: isRunning
             ? 'It is running now, and would be stopped.'
-            : `Its ${pluralizeCount(automation.graph.nodes.length, 'step')} and past runs go with it.`,
+            : `Its ${pluralizeCount(length, 'step')} and past runs go with it.`,
           confirmLabel: isRunning ? 'Stop and delete' : 'Delete',
-          confirmColor: 'error',
-        })) === true
+          confirmColor: 'error' as const,
+        }
+      }
+      const isSure =
+        options?.strict ||
+        !(store.isAutomationRunning(automationId) || isBuilt) ||
+        (await askConfirmation(question(), question)) === true
       if (!isSure) return
       const command = () => invokeBackend('delete_automation', { automationId })
       const remove = () => changes.change({ id: automationId, edit: () => undefined, command })

@@ -1,5 +1,5 @@
 import type { DraftEdits, ExtensionSettingsDraft } from '@shared/extensions/settings.ts'
-import { computed, type Ref, shallowRef } from 'vue'
+import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 
 interface LocalEdit {
   kind: string
@@ -21,6 +21,8 @@ function withEdit<D extends ExtensionSettingsDraft>(draft: D, { fields, kind }: 
 
 interface LocalEdits<D> {
   draft: Readonly<Ref<D | null>>
+  /** Something in it is neither saved nor given up. */
+  isEdited: ComputedRef<boolean>
   /** Until the answer to it is there. */
   keep: <T>(kind: string, fields: Record<string, unknown>, work: () => Promise<T>) => Promise<T>
 }
@@ -30,9 +32,13 @@ export function withLocalEdits<D extends ExtensionSettingsDraft>(
   told: Readonly<Ref<D | null>>,
 ): LocalEdits<D> {
   const waiting = shallowRef<readonly LocalEdit[]>([])
+  /** The draft that was edited last: with the next one nothing is left of it. */
+  const editedId = ref<string>()
   return {
     draft: computed(() => told.value && waiting.value.reduce<D>(withEdit, told.value)),
+    isEdited: computed(() => !!told.value && told.value.draftId === editedId.value),
     async keep(kind, fields, work) {
+      editedId.value = told.value?.draftId
       const edit = { kind, fields }
       waiting.value = [...waiting.value, edit]
       try {

@@ -14,6 +14,7 @@ export interface ExtensionSettingsDraftHandle {
   installationId: string
   /** Null until it is there, and between one and the next. */
   draft: Readonly<Ref<ExtensionSettingsDraft | null>>
+  isEdited: Readonly<Ref<boolean>>
   busy: Readonly<Ref<boolean>>
   error: Readonly<Ref<string>>
   /** Settles when it is done; what fails is told in `error`. */
@@ -77,6 +78,7 @@ export function createExtensionSettingsDraft(
   return {
     installationId,
     draft: local.draft,
+    isEdited: local.isEdited,
     busy,
     error,
     action: (kind, fields = {}) => local.keep(kind, fields, () => enqueue(() => act(kind, fields))),

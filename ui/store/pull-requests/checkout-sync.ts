@@ -37,7 +37,13 @@ export interface PullRequestCheckoutSync {
       localAhead?: number
     },
   ) => Promise<CheckoutResult | null>
-  forcePushCheckout: (of: OfCheckout & { expectedHeadSha: string }) => Promise<CheckoutResult | null>
+  forcePushCheckout: (
+    of: OfCheckout & {
+      expectedHeadSha: string
+      /** It publishes no more than these. */
+      localAhead?: number
+    },
+  ) => Promise<CheckoutResult | null>
   /** As a sentence begins with it. */
   describePullRequest: (projectId: string, number: number) => string
   pullRequestAuthor: (projectId: string, number: number) => string | null
@@ -105,8 +111,8 @@ export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
       }),
     forcePushCheckout: of =>
       change(of, cwd => {
-        const { number, checkout, expectedHeadSha } = of
-        const payload = { cwd, number, checkoutPath: checkout.path, expectedHeadSha }
+        const { number, checkout, expectedHeadSha, localAhead } = of
+        const payload = { cwd, number, checkoutPath: checkout.path, expectedHeadSha, localAhead }
         return invokeBackend('force_push_git_pull_request_checkout', payload)
       }),
     describePullRequest(projectId, number) {

@@ -98,6 +98,11 @@ export interface PullRequestReviewReadOperations {
     path: string,
     previousPath?: string | null,
   ) => Promise<GitFileTexts | null>
+  /** Where lines of an earlier head stand in a later one; null when that can't be told. */
+  findPullRequestLines: (
+    projectId: string,
+    wanted: { path: string; from: string; to: string; lines: number[] },
+  ) => Promise<number[] | null>
   getPullRequestReviewThreads: Getter<ReviewThreadsResult>
   loadPullRequestReviewThreads: Loader<ReviewThreadsResult>
   getPullRequestViewedFiles: Getter<PullRequestViewedFiles>

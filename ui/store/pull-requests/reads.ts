@@ -50,6 +50,7 @@ export type PullRequestReads = Pick<
   | 'getPullRequestDiffError'
   | 'loadPullRequestDiff'
   | 'loadPullRequestFileDiff'
+  | 'findPullRequestLines'
   | 'getPullRequestReviewThreads'
   | 'loadPullRequestReviewThreads'
 >
@@ -211,6 +212,10 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         console.error('[pull-requests] file diff lookup failed', error)
         return null
       }
+    },
+    async findPullRequestLines(projectId, wanted) {
+      const cwd = context.getPath(projectId)
+      return cwd ? await invokeBackend('find_pull_request_lines', { cwd, ...wanted }).catch(() => null) : null
     },
     getPullRequestReviewThreads: (projectId, number) =>
       reviewThreadsByKey[pullRequestKey(projectId, number)] ?? null,

@@ -169,6 +169,18 @@ test('undo of an edit that cannot be saved leaves the saved ones alone, and thos
   expect([state.settings.aiSystemPrompt, slice.settingsSaveStatus.value]).toEqual(['one', 'saved'])
 })
 
+test('undo and redo leave alone what was changed elsewhere while this device was away', async () => {
+  const { state, slice, draft } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  slice.applyCommittedSettings({ ...state.settings, tabRailCollapsed: true }, { recordHistory: false })
+  await slice.undoSettings()
+  expect([state.settings.aiSystemPrompt, state.settings.tabRailCollapsed]).toEqual(['', true])
+  slice.applyCommittedSettings({ ...state.settings, tabRailCollapsed: false }, { recordHistory: false })
+  await slice.redoSettings()
+  expect([state.settings.aiSystemPrompt, state.settings.tabRailCollapsed]).toEqual(['one', false])
+})
+
 test('an undo that cannot be saved leaves everything as it was', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'

@@ -93,6 +93,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     if (!changed.length) return
     if (options.recordHistory !== false && savingFor !== null)
       history.recordTransition(before, next, options.source ?? savingFor ?? 'user')
+    else history.keep(pickSettings(next, changed))
     const untouched = changed.filter(key => settingValuesEqual(state.settingsDraft[key], before[key]))
     Object.assign(state.settingsDraft, pickSettings(next, untouched))
     commit(next)
@@ -162,6 +163,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   )
   // No answer reaches a page that goes, so what waits for one is sent without it.
   function saveBeforeLeaving(): void {
+    // A number and the row for a new entry count once their field is left.
+    if (state.settingsOpen) (document.activeElement as HTMLElement | null)?.blur()
     if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     invokeBackend('save_settings', { settings: submitted.value }).catch(() => {})
   }

@@ -1,18 +1,14 @@
 import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { shallowReactive } from 'vue'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { deleteTaskDraft } from '@/model/tasks/task-drafts.ts'
 import { findPaneNode, isPaneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { draftsBeingCreated } from './drafts-being-created.ts'
 import type { TaskCommands } from './task-commands.ts'
 import type { PaneOverlays } from '../workspace/panes/pane-overlays.ts'
 import type { TaskPaneOpeners } from '../workspace/panes/task-pane-openers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneViewState } from '../workspace/panes/pane-view-state.ts'
-
-const beingCreated = shallowReactive(new Set<string>())
-/** Nobody writes on in them: who begins a task meanwhile means the next one. */
-export const isDraftBeingCreated = (draftId: string): boolean => beingCreated.has(draftId)
 
 /**
  * Makes the task that was written, and shows it where it was written; what lay over another pane gives way to that.
@@ -28,14 +24,14 @@ export async function createTaskFromDraft(
   const draft = tasks.drafts[draftId]
   if (!draft) return false
   const overlay = store.state.paneOverlays.find(({ tab }) => tab.root?.id === paneId)
-  beingCreated.add(draftId)
+  draftsBeingCreated.add(draftId)
   const task = await store
     .createTask(projectId, {
       ...draft,
       title: draft.title.trim(),
       attachments: [...draft.attachments],
     })
-    .finally(() => beingCreated.delete(draftId))
+    .finally(() => draftsBeingCreated.delete(draftId))
   const pane = findPaneNode(store.state, paneId)
   const binding = pane?.leaf.binding
   // It may show something else by now.

@@ -2,7 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isTaskDraftWritten } from '@/model/tasks/task-drafts.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
-import { isDraftBeingCreated } from './create-task-from-draft.ts'
+import { draftsBeingCreated } from './drafts-being-created.ts'
 
 /** The last task of the project that was left half-written: no pane shows it any more. */
 export function findLeftTaskDraft(state: AppState, projectId: string): string | undefined {
@@ -16,6 +16,6 @@ export function findLeftTaskDraft(state: AppState, projectId: string): string | 
       !shown.includes(id) &&
       drafts[id] &&
       isTaskDraftWritten(drafts[id]) &&
-      !isDraftBeingCreated(id),
+      !draftsBeingCreated.has(id),
   )
 }

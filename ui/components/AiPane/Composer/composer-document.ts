@@ -112,7 +112,11 @@ export function applyOtherChange(
   // Who writes here doesn't write on what has come right behind their caret; who has only come goes on behind it.
   const side = isWrittenIn ? -1 : 1
   const [anchor, head] = [selection.anchor, selection.head].map(at => tr.mapping.map(at, side))
-  tr.setSelection(TextSelection.between(tr.doc.resolve(anchor!), tr.doc.resolve(head!)))
+  const isAtEnd = !isWrittenIn && selection.eq(Selection.atEnd(doc))
+  tr.setSelection(
+    // It may have come as a line of its own.
+    isAtEnd ? Selection.atEnd(tr.doc) : TextSelection.between(tr.doc.resolve(anchor!), tr.doc.resolve(head!)),
+  )
   editor.view.dispatch(tr.setMeta('preventUpdate', true))
 }
 

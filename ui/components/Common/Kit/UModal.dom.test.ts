@@ -1,7 +1,8 @@
 import { mount } from '@vue/test-utils'
-import { nextTick } from 'vue'
+import { defineComponent, h, nextTick, ref } from 'vue'
 import { expect, test } from 'vitest'
 import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
+import { noteChangesInDialog } from './dialog-changes.ts'
 import UModal from './UModal.ts'
 import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
@@ -56,5 +57,25 @@ test.each([
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   await new Promise(resolve => setTimeout(resolve))
   expect({ questions, opens }).toEqual({ questions: row.questions, opens: row.closes ? [false] : [] })
+  dialog.unmount()
+})
+
+test('a switch that is still to be saved is lost to no slip either', async () => {
+  let questions = 0
+  setConfirmationPresenter(() => Promise.resolve((questions++, false)))
+  const isEdited = ref(true)
+  const Switch = defineComponent(() => (noteChangesInDialog(() => isEdited.value), () => 'A switch'))
+  const dialog = mount(UModal, {
+    attachTo: document.body,
+    attrs: { open: true, title: 'Extension' },
+    slots: { body: () => h(Switch) },
+  })
+  await nextTick()
+  const escape = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  escape()
+  isEdited.value = false
+  escape()
+  expect(questions).toBe(1)
   dialog.unmount()
 })

@@ -1,10 +1,11 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
-import { defineComponent, h, mergeProps } from 'vue'
+import { defineComponent, h, mergeProps, provide } from 'vue'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { createSentenceKeeper } from '@/components/Common/Keyboard/keep-sentence.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
+import { changesInDialog } from './dialog-changes.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
@@ -25,7 +26,10 @@ export default defineComponent({
   setup(props, { attrs, emit, slots }) {
     /** What the fields held before somebody wrote in them. */
     const originals = new Map<Field, string>()
+    const changes = new Set<() => boolean>()
+    provide(changesInDialog, changes)
     const hasWords = () =>
+      [...changes].some(isChanged => isChanged()) ||
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
     const name = () => (typeof attrs.title === 'string' ? attrs.title : 'a dialog')
     noteWordsAtRisk(() => (hasWords() ? name() : null))

@@ -2,7 +2,7 @@ import type { GitHunk } from '@shared/contract/git.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
-import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
+import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 export interface HunkChange {
@@ -35,8 +35,16 @@ export function useDiffHunkOffer(options: {
   const { viewer, anchor, files, sectionOf } = options
   const { rows } = viewer
   const shown = shallowRef<ReturnType<typeof find>>(null)
-  // Rows that moved belong to other changes.
-  watch(rows, () => (shown.value = null), { flush: 'sync' })
+  // An agent may write while somebody is about to stage it: it stays offered as long as it is there.
+  watch(
+    rows,
+    (now, before) => {
+      const at = shown.value ? now.findSame(before, shown.value.firstRow, MAX_DISTANCE) : -1
+      const found = find(at)
+      shown.value = found?.firstRow === at ? found : null
+    },
+    { flush: 'sync' },
+  )
 
   function find(row: number) {
     const hunk = sectionOf() && rows.value.findHunk(row)

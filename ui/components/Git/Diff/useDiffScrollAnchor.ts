@@ -11,7 +11,7 @@ const PIN_MS = 500
 /** Of the rows above a line that was jumped to, so much stays in view. */
 const LEAD_PX = HEADER_HEIGHT + 3 * LINE_HEIGHT
 /** How far from its old place a row is looked for. */
-const MAX_DISTANCE = 256
+export const MAX_DISTANCE = 256
 
 /** A line of a file; the file alone where its line is 0. */
 export interface DiffPlace {
@@ -128,7 +128,8 @@ export function useDiffScrollAnchor(options: {
     const index = before.indexAtOffset(y)
     const { rowId, fileKey } = before.rowAt(index)!
     const now = rows.value
-    const found = now.findNear(rowId, index, MAX_DISTANCE)
+    const same = now.findSame(before, index, MAX_DISTANCE)
+    const found = same < 0 ? now.findNear(rowId, index, MAX_DISTANCE) : same
     if (found >= 0) return now.offsets[found]! + Math.min(y - before.offsets[index]!, now.rowAt(found)!.size)
     const header = now.fileHeaderIndex.get(fileKey)
     const oldHeader = before.fileHeaderIndex.get(fileKey)
@@ -136,8 +137,23 @@ export function useDiffScrollAnchor(options: {
       ? y
       : y + now.offsets[header]! - before.offsets[oldHeader]!
   }
+  /** What is done next by key is meant for what stands there, whatever was written above it since. */
+  function keepLanded(before: DiffRowList): void {
+    if (!landed) return
+    const { rowId, fileKey, belowHeader } = landed
+    const header = before.fileHeaderIndex.get(fileKey) ?? 0
+    const index = before.findNear(rowId, header + belowHeader, MAX_DISTANCE)
+    const now = index < 0 ? -1 : rows.value.findSame(before, index, MAX_DISTANCE)
+    if (now >= 0)
+      landed = {
+        ...landed,
+        rowId: rows.value.rowAt(now)!.rowId,
+        belowHeader: now - headerOf(fileKey),
+      }
+  }
   watch(rows, async (_, before) => {
     if (!before.length || isAnchoring) return
+    keepLanded(before)
     isAnchoring = true
     const wasLanded = findLanded() !== null
     // The rows for the new place are built at once, and the list is moved there before anything is painted.

@@ -58,11 +58,12 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
       const choice = await chooseAndConfirm(projectId, number, shown)
       if (!choice) return null
       const { checkout, kind } = choice
-      const { path } = checkout
+      const { localAhead, path } = checkout
       const location = describeCheckoutLocation(checkout)
       const of = { projectId, number, checkout: checkoutIdentity(checkout), onError }
       if (kind === 'forcePush') {
-        const result = await client.forcePushCheckout({ ...of, expectedHeadSha: choice.expectedHeadSha })
+        const { expectedHeadSha } = choice
+        const result = await client.forcePushCheckout({ ...of, expectedHeadSha, localAhead })
         if (!result) return null
         tell({
           title: 'Force-pushed over the pull request',
@@ -76,7 +77,6 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
         return kind
       }
 
-      const { localAhead } = checkout
       const result = await client.updateCheckout({ ...of, mode: kind, localAhead })
       if (!result) return null
       const { outcome, previousSha } = result

@@ -25,6 +25,7 @@ const request = (...sent: unknown[]) =>
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
+    findPullRequestLines: async (_: string, { lines }: { lines: number[] }) => lines.map(line => line + 5),
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -124,6 +125,20 @@ test('commits that came while somebody was reading are told before they are appr
   clock.mockRestore()
   void submitReview('approve', '')
   expect(requests[0]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
+})
+
+test('a half-written comment moves along with its line', async () => {
+  const { actions, addToReview, drafts, editDraft } = open()
+  addToReview(comment(8, 'Before'))
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'Why'
+  headSha.value = 'b2'
+  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
+  expect(actions.composerBody.value).toBe('Why')
+  actions.clearAnchor()
+  // What waits is asked about at its old line, and corrected at the new one.
+  await editDraft(drafts.value[0]!)
+  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(13))
 })
 
 test('who begins another comment is asked about the one that they are writing', async () => {

@@ -31,9 +31,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
+import { type AnchoredDraft, useFollowedAnchor } from './useFollowedAnchor.ts'
 
-interface ComposerDraft {
-  anchor: ReviewAnchor | null
+interface ComposerDraft extends AnchoredDraft {
   body: string
   /** The comment of the review that this one is to replace. */
   corrects?: ReviewDraftComment
@@ -139,6 +139,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()
   })
   const posted = new WeakMap<ReviewAnchor, string>()
+  useFollowedAnchor({
+    draft: composer,
+    headSha,
+    isPosting: () => postGate.pending.value,
+    findLines: async (path, from, to, lines) =>
+      store.findPullRequestLines(projectId() ?? '', { path, from, to, lines }),
+  })
 
   const anchorError = ref<string | null>(null)
   const composerError = ref<string | null>(null)
@@ -187,9 +194,9 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   let anchored = 0
   let focused = 0
   let left: Caret | null = null
-  function setComposer(draft: ComposerDraft): void {
+  function setComposer(draft: ComposerDraft, writtenAt = headSha()): void {
     anchorError.value = composerError.value = null
-    composer.value.value = draft
+    composer.value.value = { ...draft, headSha: writtenAt }
     anchored++
   }
   /** A click beside it is enough to throw away what was written, so that can be taken back. */
@@ -308,7 +315,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     writeOn(corrects) {
       const { path, side, line, startLine, startSide, body } = corrects
       const anchor = { path, side, line, ...(startLine && { startLine, startSide }) }
-      setComposer({ anchor, body, corrects })
+      setComposer({ anchor, body, corrects }, corrects.headSha)
     },
     clearAnchor() {
       anchorError.value = composerError.value = null

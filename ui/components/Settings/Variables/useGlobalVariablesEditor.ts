@@ -29,6 +29,10 @@ function describeReaders({ name }: GlobalVariable): string {
   return names.length ? `${NAMES.format(names)} still ${names.length > 1 ? 'read' : 'reads'} it.` : ''
 }
 
+/** Text that is no JSON yet waits for the person, also while they look at another page. */
+const jsonDrafts = ref<Record<string, string>>({})
+const jsonErrors = ref<Record<string, string>>({})
+
 /** The variables of the settings as they are edited in their table. */
 export function useGlobalVariablesEditor() {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
@@ -38,8 +42,6 @@ export function useGlobalVariablesEditor() {
   })
   const query = ref('')
   const expandedId = ref<string | null>(null)
-  const jsonDrafts = ref<Record<string, string>>({})
-  const jsonErrors = ref<Record<string, string>>({})
   watch(
     list,
     variables => {

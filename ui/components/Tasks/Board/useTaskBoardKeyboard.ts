@@ -103,8 +103,11 @@ export function useTaskBoardKeyboard({
       const next = place ? taskId : findNeighbour(before)
       // Whoever asks for the last card meanwhile means its neighbour, too.
       keptCardId.value = next ?? null
+      const take = () => isKeyboardFree() && void focusCard(next)
+      // Within its column it was moved by a key, which may be pressed again at once.
+      if (place?.column === before.column) take()
       // The menu or the question that led to it first gives the keyboard back by itself.
-      setTimeout(() => isKeyboardFree() && void focusCard(next), SETTLE_MS)
+      else setTimeout(take, SETTLE_MS)
     },
     { flush: 'post' },
   )

@@ -275,7 +275,7 @@ test('a command that had begun when the backend went is not there to be run once
 
 test('a command that turns out to have begun before the connection was lost leaves the line again', () => {
   const { blocks, composer } = open()
-  const held = (id: string, command: string) => ({ id, command, status: 'success' }) as HeldTerminalBlock
+  const held = (id: string, command: string) => ({ id, command }) as HeldTerminalBlock
   blocks.value = [held('1', 'deploy')]
   for (const [since, left] of [
     ['', ''],

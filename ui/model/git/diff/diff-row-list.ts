@@ -62,6 +62,27 @@ export class DiffRowList {
         if (this.rowAt(near)?.rowId === rowId) return near
     return -1
   }
+  private textAt(index: number): string | null {
+    const row = this.rowAt(index)
+    if (row?.kind === 'unified') return row.line.text
+    return row?.kind === 'split' ? (row.right ?? row.left)!.line.text : null
+  }
+  /**
+   * Where a row of an earlier list is now; −1 when it isn't found. What it showed counts: lines may have come or gone above it
+   * in its file.
+   */
+  findSame(before: DiffRowList, index: number, distance: number): number {
+    const { fileKey, rowId } = before.rowAt(index)!
+    const kept = this.findNear(rowId, index, distance)
+    const texts = [0, 1, 2].map(i => before.textAt(index + i))
+    if (texts[0] === null) return kept
+    const isSame = (at: number) =>
+      this.rowAt(at)?.fileKey === fileKey && texts.every((text, i) => text === this.textAt(at + i))
+    const from = kept < 0 ? index : kept
+    for (let away = 0; away <= distance; away++)
+      for (const near of [from - away, from + away]) if (isSame(near)) return near
+    return -1
+  }
   findOther(isWanted: (row: DiffVirtualRow) => boolean): number {
     for (const [s, section] of this.sections.entries()) {
       if (!section.others.some(isWanted)) continue

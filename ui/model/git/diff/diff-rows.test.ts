@@ -181,6 +181,18 @@ test.each(['unified', 'split'] as const)(
   },
 )
 
+test.each(['unified', 'split'] as const)(
+  'a line is found again below others that came since: %s',
+  viewMode => {
+    const list = (newText: string) =>
+      new DiffRowList([section(makeFile({ oldText: numbered(60), newText }), { viewMode })])
+    const before = list(numbered(60, { 30: 'b' }))
+    const after = list(`new\n`.repeat(9) + numbered(60, { 30: 'b' }))
+    const same = after.findSame(before, before.findLine(':a.ts', 'new', 30), 256)
+    expect(same).toBe(after.findLine(':a.ts', 'new', 39))
+  },
+)
+
 test('a row is as high as its text needs', () => {
   const file = makeFile({ oldText: 'a\n', newText: `${'x'.repeat(25)}\n\tabcdefgh\n` })
   const fitted = section(file).fit(10)

@@ -1,4 +1,9 @@
-import { carryQuestionAnswers, pendingQuestionKey } from '@shared/ai/questions.ts'
+import {
+  carryQuestionAnswers,
+  pendingQuestionKey,
+  questionFieldType,
+  questionKey,
+} from '@shared/ai/questions.ts'
 import type { AiSessionView, QuestionAnswers } from '@shared/ai/session-records.ts'
 import { until } from '@vueuse/core'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
@@ -13,6 +18,8 @@ export interface PendingAnswerSync {
   record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
   /** The incoming view with what the person has typed since. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
+  /** What was written here for questions that went with the turn: nobody has sent it. */
+  takeUnsent: (held: PageAiSession | undefined, incoming: AiSessionView) => string
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
@@ -33,6 +40,8 @@ export function createPendingAnswerSync(
     sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
+  /** Questions that were answered here, if only in part. */
+  const begun = new Set<string>()
 
   function cancel(sessionKey: string, questionKey: string): void {
     const entries = typed.get(sessionKey)
@@ -61,8 +70,26 @@ export function createPendingAnswerSync(
   }
   return {
     cancel,
+    takeUnsent(held, incoming) {
+      const asked = new Set(incoming.pendingQuestions.map(pendingQuestionKey))
+      const gone = (held?.pendingQuestions ?? []).filter(question => {
+        const key = pendingQuestionKey(question)
+        return !asked.has(key) && begun.delete(key)
+      })
+      if (incoming.lastPendingInputResolution?.resolvedBy.kind !== 'turn') return ''
+      const written = gone.flatMap(({ answers, questions }) =>
+        questions
+          .filter(field => questionFieldType(field) === 'text' && !field.options?.length)
+          .map(field => ({ field, answer: answers[questionKey(field)] }))
+          .flatMap(({ answer, field }) =>
+            typeof answer === 'string' && answer !== field.defaultValue ? [answer] : [],
+          ),
+      )
+      return written.filter(text => text.trim()).join('\n')
+    },
     record(sessionKey, questionKey, answers, before) {
       if (!isAiSessionView(state.aiSessions[sessionKey])) return
+      begun.add(questionKey)
       const entries = typed.get(sessionKey) ?? new Map<string, Typed>()
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)

@@ -147,6 +147,30 @@ test('typed answers survive the views that arrive while the person types', async
   expect(session().pendingQuestions[0]!.answers).toMatchObject({ name: 'Ada L.' })
 })
 
+test('an answer that was being written when its question went with the turn stands in the prompt', async () => {
+  const questions = [
+    { id: 'colour', question: 'Which colour?', options: [{ label: 'red' }] },
+    { id: 'name', question: 'Name?' },
+  ]
+  const question = { toolId: 'q', requestId: 'q', source: 'tool', message: null, questions, answers: {} }
+  const tell = (revision: number, view: object) =>
+    backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision, ...view }) })
+  const ask = (revision: number) => {
+    tell(revision, { status: 'awaiting-input', pendingQuestions: [question] })
+    store.updatePendingQuestionAnswers(KEY, { colour: 'red', name: 'Ada' })
+  }
+  const resolvedBy = (kind: string) => ({ lastPendingInputResolution: { resolvedBy: { kind } } })
+  backend.answers.update_ai_session_composer = () => null
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  ask(3)
+  tell(4, resolvedBy('user'))
+  expect(session().composer!.text).toBe('')
+  ask(5)
+  tell(6, resolvedBy('turn'))
+  expect(session().composer!.text).toBe('Ada')
+})
+
 test('a text in place of the answers says what was answered already, but not what was only proposed', async () => {
   const options = [{ label: 'Red', value: 'r' }]
   const questions = [

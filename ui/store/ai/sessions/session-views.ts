@@ -135,6 +135,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     if (kept) unsavedDrafts.set(view.threadId, kept.over)
     const draft = kept && held?.composer ? joinDrafts(kept, held.composer) : (kept ?? held?.composer)
     const files = (kept ? next : held)?.pendingAttachments ?? []
+    const unsent = answers.takeUnsent(held, next)
     holdSession(state, key, answers.carry(key, held, next))
     // What was typed while no backend was there, or the thread on its way, is known to the page alone.
     const before = unsavedDrafts.get(view.threadId)
@@ -153,6 +154,10 @@ export function createSessionViews(context: AiContext): SessionViews {
         attachments: [...kept, ...added],
       })
     }
+    // Who was writing an answer goes on with it in the prompt.
+    const { composer } = state.aiSessions[key] ?? {}
+    if (unsent && composer)
+      ai.updateAiSessionComposer(key, joinDrafts(composer, { text: unsent, document: null }))
     if (isMoved) void ai.followMovedThread(key, view)
     return true
   }

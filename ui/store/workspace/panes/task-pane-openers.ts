@@ -11,7 +11,7 @@ import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
-import { isDraftBeingCreated } from '../../tasks/create-task-from-draft.ts'
+import { draftsBeingCreated } from '../../tasks/drafts-being-created.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 
@@ -36,7 +36,7 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
     for (const { root } of allTabs(state))
       for (const { binding } of listLayoutPanes(root))
         if (binding?.kind === 'task' && binding.projectId === projectId && binding.draftId)
-          if (!isDraftBeingCreated(binding.draftId)) return binding.draftId
+          if (!draftsBeingCreated.has(binding.draftId)) return binding.draftId
     return undefined
   }
   const dedicated = { mode: 'dedicated' } as const

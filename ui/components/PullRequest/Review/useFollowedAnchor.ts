@@ -1,0 +1,39 @@
+import { watch } from 'vue'
+import type { WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { isOldSide, type ReviewAnchor } from '@/model/pull-requests/review/review-anchors.ts'
+
+export interface AnchoredDraft {
+  anchor: ReviewAnchor | null
+  /** The commit in whose diff the anchor names its line. */
+  headSha?: string | null
+}
+
+/** Keeps a half-written comment at its line when newer commits move that, also while nobody had it open. */
+export function useFollowedAnchor<Draft extends AnchoredDraft>(source: {
+  draft: Pick<WorkspaceDraftHandle<Draft>, 'value' | 'captureUpdate'>
+  headSha: () => string | null
+  isPosting: () => boolean
+  findLines: (path: string, from: string, to: string, lines: number[]) => Promise<number[] | null>
+}): void {
+  const { draft, findLines, headSha, isPosting } = source
+  watch(
+    () => [draft.value.value.anchor, draft.value.value.headSha, headSha(), isPosting()] as const,
+    async ([anchor, from, to, isSent]) => {
+      if (!anchor || !to || from === to || isSent) return
+      const update = draft.captureUpdate()
+      const { line, path, side, startLine } = anchor
+      // The old side moves only with the base.
+      const isMovable = from && !isOldSide(side)
+      const found = isMovable ? await findLines(path, from, to, [line, startLine ?? line]) : null
+      const [last = line, first = last] = found ?? []
+      const isMoved = last !== line || (startLine !== undefined && first !== startLine)
+      const moved = { ...anchor, line: last, ...(startLine !== undefined && { startLine: first }) }
+      update(now =>
+        now.anchor === anchor && !isPosting()
+          ? { ...now, headSha: to, anchor: isMoved ? moved : anchor }
+          : now,
+      )
+    },
+    { immediate: true },
+  )
+}
