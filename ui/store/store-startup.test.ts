@@ -95,6 +95,21 @@ test('loads anew from each new backend process, once, and keeps what is on scree
   expect(store.state.logs.map(({ message }) => message)).toContain('Backend recovered.')
 })
 
+test('what a backend that went has left undone is still told once the next one is there', async () => {
+  const backend = new FakeBackend()
+  const store = await backend.openPage()
+  await store.init()
+  const reason = "Orvo's backend ended before it answered. It starts again by itself."
+  const errors = [reason, `Could not load the diff. ${reason}`, `Could not post the comment. ${reason}`]
+  for (const [index, error] of errors.entries()) {
+    store.state.error = error
+    backend.report('restarting')
+    backend.report('ready', index + 2)
+    await settle()
+    expect(store.state.error).toBe(index < 2 ? '' : error)
+  }
+})
+
 test('a failed recovery is told once and left to the next process', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()

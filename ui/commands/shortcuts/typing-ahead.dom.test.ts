@@ -55,10 +55,10 @@ test('what is typed before a dialog is there goes into its field, and Enter send
   expect(type('x')).toBe(false)
   // Its first button has the keyboard before the field.
   find('button').focus()
-  expect(typeAll(' y')).toEqual([false, false])
+  expect(typeAll(' y z')).toEqual([false, false, false, false])
   find('input').focus()
   vi.advanceTimersByTime(200)
-  expect(given()).toEqual(['fix y'])
+  expect(given()).toEqual(['fix y z'])
   expect(type('z')).toBe(true)
 })
 

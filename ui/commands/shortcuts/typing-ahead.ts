@@ -300,7 +300,11 @@ function holds(event: KeyboardEvent): boolean {
   const isWritingOn = isPress && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
   writtenAt = isWritingOn ? event.timeStamp : -Infinity
-  if (isWritingOn) return true
+  if (isWritingOn) {
+    // The words around it wait for a field.
+    if (typed && key === ' ') typed += key
+    return true
+  }
   if (!awaited) {
     keepForLateField(event)
     return false

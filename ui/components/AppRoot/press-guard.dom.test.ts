@@ -130,6 +130,13 @@ test('a question that nobody has read is answered by no press, also when it foll
   const next = ask()
   await wait(600)
   expect(press(next)).toEqual([])
+  // The next press would count, but another question has come since.
+  await wait(300)
+  const last = ask()
+  await wait(100)
+  expect(press(last)).toEqual([])
+  await wait(300)
+  expect(press(last)).toEqual(['Allow'])
 })
 
 test('a press is left out on what has slid into the way of a hand, and on what follows it there', async () => {

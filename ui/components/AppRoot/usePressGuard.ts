@@ -142,6 +142,10 @@ export function usePressGuard(): void {
     const asks = detail > 2 && now?.closest(`${LAYERS}, ${DIALOGS}, ${GRAVE}`)
     return !!asks && !asks.contains(first.control)
   }
+  const isOtherQuestion = ({ control }: Press, ms: number) =>
+    !!control?.closest(GRAVE) &&
+    !isEditableElement(control) &&
+    comeInPlaceOf(control, changes.since(Math.min(ms, UNREAD_MS))) !== null
   /** Where nothing stood before, nobody meant anything else. */
   const hadAnother = (control: Element, press: Press, isOnTop = false) =>
     places
@@ -254,8 +258,12 @@ export function usePressGuard(): void {
         }
         former = last
         last = press
-        // By then the person has seen that the first press did nothing.
-        wasLeftOut = isLeftOut && isSamePlace(press, former) && press.at - former.at < SERIES_MS
+        // By then the person has seen that the first press did nothing; not what has come in place of that question since.
+        wasLeftOut =
+          isLeftOut &&
+          isSamePlace(press, former) &&
+          press.at - former.at < SERIES_MS &&
+          !isOtherQuestion(press, press.at - former.at)
         isLeftOut = !wasLeftOut && (isForFormer(press) || isUnseen(press))
         noteAct()
       } else if (isByKey) noteAct()

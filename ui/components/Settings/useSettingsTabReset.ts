@@ -1,7 +1,18 @@
 import { computed, type ComputedRef } from 'vue'
+import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { state } from '@/store/app/state.ts'
 import { modifiedSettingsEntries } from '@/store/settings/settings-entries.ts'
 import { applySettingsEntryResets } from './Fields/useSettingsEntryReset.ts'
+
+const NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
+/** Accounts, servers and the like are gone with their default, which is an empty list. */
+function describeDeletion(entries: readonly SettingsSearchEntry[]): string {
+  const isList = (value: unknown) => Array.isArray(value) && typeof value[0] === 'object'
+  const lists = entries.filter(({ keys = [] }) => keys.some(key => isList(state.settingsDraft[key])))
+  const names = lists.map(({ label }) => `“${label}”`)
+  return names.length ? ` What you added under ${NAMES.format(names)} is deleted.` : ''
+}
 
 /** Puts everything on a tab back, after asking. */
 export function useSettingsTabReset(
@@ -19,9 +30,9 @@ export function useSettingsTabReset(
       const confirmed = await askConfirmation({
         title: `Reset ${label()} to defaults?`,
         description:
-          count === 1
+          (count === 1
             ? 'Puts 1 setting back to its default.'
-            : `Puts ${count} settings back to their defaults.`,
+            : `Puts ${count} settings back to their defaults.`) + describeDeletion(entries),
         confirmLabel: 'Reset',
         confirmColor: 'error',
       })

@@ -9,6 +9,8 @@ const READY_WAIT_MS = 8000
 /** Says no more than that nobody was there. */
 const OVER =
   /^Backend is not ready|Reconnecting\.$|starts again by itself\.$|^The (?:connection to the computer was lost|computer was out of reach)\.$/
+/** But that something wasn't done is still so. What was only to be read is loaded again. */
+const UNDONE = /^Could not (?!load|read|refresh|show)/
 
 export interface HealthOperations {
   /** Starts the store when no backend was there at the first try. */
@@ -45,7 +47,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
       if (!isCurrent()) return
       state.backendRecoveredGeneration = generation
       // What failed meanwhile says that we reconnect, which is over.
-      if (OVER.test(state.error)) state.error = ''
+      if (OVER.test(state.error) && !UNDONE.test(state.error)) state.error = ''
       appendAppLog(state, { level: 'info', source: 'backend', message: 'Backend recovered.' })
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)

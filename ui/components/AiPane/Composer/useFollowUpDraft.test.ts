@@ -21,6 +21,7 @@ test.each([
     useFollowUpDraft({
       session: () => session.value,
       hasContent: () => hasContent.value,
+      shown: () => undefined,
       rewrites: () => rewrites.value,
       hasContext: () => hasContext,
       whenRestored: Promise.resolve(),
@@ -57,6 +58,7 @@ test.each([
   const options = {
     session: () => session.value,
     hasContent: () => hasContent.value,
+    shown: () => undefined,
     rewrites: () => 0,
     hasContext: () => false,
     whenRestored: new Promise<void>(resolve => (settle = resolve)),
@@ -85,6 +87,7 @@ test('an answer begun on another device is one here, too, though it comes togeth
     useFollowUpDraft({
       session: () => session.value,
       hasContent: () => hasContent.value,
+      shown: () => undefined,
       rewrites: () => 0,
       hasContext: () => false,
       whenRestored: Promise.resolve(),
@@ -101,5 +104,34 @@ test('an answer begun on another device is one here, too, though it comes togeth
   hasContent.value = true
   await nextTick()
   expect(isFollowUp.value).toBe(false)
+  scope.stop()
+})
+
+test('a draft for a request that was answered elsewhere is none for the one behind it', async () => {
+  const asks = (...ids: string[]) =>
+    ({
+      pendingPermissions: ids.map(requestId => ({ requestId })),
+      pendingQuestions: [],
+    }) as unknown as PageAiSession
+  const session = shallowRef(asks('one', 'two', 'three'))
+  const shown = ref('one')
+  const scope = effectScope()
+  const isFollowUp = scope.run(() =>
+    useFollowUpDraft({
+      session: () => session.value,
+      hasContent: () => true,
+      shown: () => shown.value,
+      rewrites: () => 0,
+      hasContext: () => false,
+      whenRestored: new Promise(() => {}),
+    }),
+  )!
+  shown.value = 'two'
+  await nextTick()
+  expect(isFollowUp.value).toBe(false)
+  session.value = asks('one', 'three')
+  shown.value = 'three'
+  await nextTick()
+  expect(isFollowUp.value).toBe(true)
   scope.stop()
 })

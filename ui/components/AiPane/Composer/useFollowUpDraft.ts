@@ -22,21 +22,25 @@ const UNREAD_MS = 700
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
+  /** The request that stands above the prompt. */
+  shown: () => string | undefined
   /** How often all of it was replaced by other words. */
   rewrites: () => number
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   whenRestored: Promise<unknown>
 }): Readonly<Ref<boolean>> {
-  const { hasContent, hasContext, rewrites, session } = options
+  const { hasContent, hasContext, rewrites, session, shown } = options
   const isFollowUp = ref(false)
   const asked = () => listAsked(session())
   let askedAt = -Infinity
-  watch(asked, (now, before) => {
-    if (!now.some(id => !before.includes(id))) return
+  function noteNew(): void {
     askedAt = performance.now()
     if (hasContent()) isFollowUp.value = true
-  })
+  }
+  watch(asked, (now, before) => now.some(id => !before.includes(id)) && noteNew())
+  // The one before it was answered, here or elsewhere, and this one waited behind it. Who steps to it by hand has read both.
+  watch(shown, (now, before) => now && before && !asked().includes(before) && noteNew())
   /** It may have been begun as an answer before, here or on another device. */
   const wasBegunAsAnswer = () => {
     const now = session()

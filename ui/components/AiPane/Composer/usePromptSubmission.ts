@@ -1,7 +1,7 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
-import { ref, type Ref } from 'vue'
+import { nextTick, ref, type Ref } from 'vue'
 import { askWhatWasBegun, writeTaskInstead } from '@/commands/shortcuts/new-by-key.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import {
@@ -65,6 +65,8 @@ export function usePromptSubmission(options: {
   isDisabled: () => boolean
   /** What the agent waits for and a prompt would answer; null where it was begun before that was asked. */
   dock: () => ComposerDock | null
+  /** The agent waits for an answer, whatever stands in the prompt. */
+  isAsked: () => boolean
   /** Gives the answer with this number; false where there is none. */
   answerByNumber: (digit: string) => boolean
   resetHistory: () => void
@@ -147,7 +149,14 @@ export function usePromptSubmission(options: {
   ): Promise<boolean> {
     const { attachments, dock, sessionKey, text } = payload
     // The numbers stand on the buttons, so people type them here, too.
-    if (dock && !attachments.length && /^[1-9]$/.test(text) && options.answerByNumber(text)) return true
+    const isNumber = !attachments.length && /^[1-9]$/.test(text)
+    if (dock && isNumber && options.answerByNumber(text)) return true
+    if (!dock && isNumber && action !== 'queue' && options.isAsked()) {
+      // An emptied prompt takes its notice along.
+      await nextTick()
+      notice.value = 'The agent asks something else by now. To answer that, send the number again.'
+      return true
+    }
     const launched = action !== 'steer' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
     if (launched) {
       await launched

@@ -21,10 +21,15 @@ export function createSentenceKeeper(): {
   let text = ''
   let openedAt = 0
   let writtenAt = 0
-  /** The sentence begins before anybody can have read the question. A field of its own may be what they write for. */
+  /**
+   * The sentence begins before anybody can have read the question. What has a place of its own for the keyboard, such as a
+   * drawing or a field, has a use for letters.
+   */
   function isFirstLetter({ key, timeStamp }: KeyboardEvent): boolean {
     const isSoon = key !== 'Backspace' && key !== ' ' && timeStamp - openedAt < READ_MS
-    return isSoon && dialog!.contains(document.activeElement) && !dialog!.querySelector(FIELDS)
+    const holder = document.activeElement
+    const isAtQuestion = holder === dialog || (holder?.matches('button') && dialog!.contains(holder))
+    return isSoon && !!isAtQuestion && !dialog!.querySelector(FIELDS)
   }
   function hear(event: KeyboardEvent): void {
     const { altKey, ctrlKey, key, metaKey, timeStamp } = event

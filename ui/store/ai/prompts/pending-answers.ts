@@ -13,13 +13,17 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 const SEND_DELAY_MS = 250
 /** Who writes on without a pause loses no more than that when everything ends at once. */
 const LONGEST_UNSENT_MS = 1000
+/** Who has typed a letter so lately is still writing. */
+const WRITING_MS = 2000
 
 export interface PendingAnswerSync {
   record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
   /** The incoming view with what the person has typed since. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
-  /** What was written here for questions that went with the turn: nobody has sent it. */
+  /** What was written here for questions that have gone without it: with the turn, or answered elsewhere at this moment. */
   takeUnsent: (held: PageAiSession | undefined, incoming: AiSessionView) => string
+  /** What was written for it is on its way, or isn't wanted. */
+  noteAnswered: (questionKey: string) => void
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
@@ -40,8 +44,8 @@ export function createPendingAnswerSync(
     sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
-  /** Questions that were answered here, if only in part. */
-  const begun = new Set<string>()
+  /** Questions that were answered here, if only in part, and when last. */
+  const begun = new Map<string, number>()
 
   function cancel(sessionKey: string, questionKey: string): void {
     const entries = typed.get(sessionKey)
@@ -70,13 +74,19 @@ export function createPendingAnswerSync(
   }
   return {
     cancel,
+    noteAnswered(questionKey) {
+      if (begun.has(questionKey)) begun.set(questionKey, -Infinity)
+    },
     takeUnsent(held, incoming) {
       const asked = new Set(incoming.pendingQuestions.map(pendingQuestionKey))
+      const isOver = incoming.lastPendingInputResolution?.resolvedBy.kind === 'turn'
       const gone = (held?.pendingQuestions ?? []).filter(question => {
         const key = pendingQuestionKey(question)
-        return !asked.has(key) && begun.delete(key)
+        const at = begun.get(key)
+        if (at === undefined || asked.has(key)) return false
+        begun.delete(key)
+        return isOver || performance.now() - at < WRITING_MS
       })
-      if (incoming.lastPendingInputResolution?.resolvedBy.kind !== 'turn') return ''
       const written = gone.flatMap(({ answers, questions }) =>
         questions
           .filter(field => questionFieldType(field) === 'text' && !field.options?.length)
@@ -89,7 +99,7 @@ export function createPendingAnswerSync(
     },
     record(sessionKey, questionKey, answers, before) {
       if (!isAiSessionView(state.aiSessions[sessionKey])) return
-      begun.add(questionKey)
+      begun.set(questionKey, performance.now())
       const entries = typed.get(sessionKey) ?? new Map<string, Typed>()
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)

@@ -147,7 +147,7 @@ test('typed answers survive the views that arrive while the person types', async
   expect(session().pendingQuestions[0]!.answers).toMatchObject({ name: 'Ada L.' })
 })
 
-test('an answer that was being written when its question went with the turn stands in the prompt', async () => {
+test('an answer that was being written when its question went stands in the prompt, one that was sent doesn’t', async () => {
   const questions = [
     { id: 'colour', question: 'Which colour?', options: [{ label: 'red' }] },
     { id: 'name', question: 'Name?' },
@@ -164,7 +164,10 @@ test('an answer that was being written when its question went with the turn stan
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   ask(3)
+  backend.answers.respond_ai_pending_input = () => null
+  const sending = store.submitAskUserAnswer(KEY)
   tell(4, resolvedBy('user'))
+  await sending
   expect(session().composer!.text).toBe('')
   ask(5)
   tell(6, resolvedBy('turn'))
