@@ -261,7 +261,8 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   if (isElsewhere || isForTerminal || areShortcutsBlockedByModal()) return false
   // Just after the start the board in front may not be there to hear it, nor the task that was just made.
   const pane = useVelmora().getPaneBinding(before ?? '')
-  const isNowhere = isPageLevelTarget(event.target) || (event.target as Element).matches('[data-shortcut-pane]')
+  const isNowhere =
+    isPageLevelTarget(event.target) || (event.target as Element).matches('[data-shortcut-pane]')
   const isAtTasks = isNowhere && (pane?.kind === 'taskBoard' || pane?.kind === 'task')
   if (isAtTasks && findShortcutActionsForEvent(event, bindings, ['taskBoard'], gates).includes('newTask')) {
     event.preventDefault()

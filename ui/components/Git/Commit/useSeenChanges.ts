@@ -23,3 +23,27 @@ export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): (pr
     return seen.length ? seen : list()
   }
 }
+
+/**
+ * Whether “Commit all” stood on the button long enough to be meant by who pressed it: an agent that stages or commits in the
+ * same folder makes it “Commit 1 staged file”, or the other way round. What the person changes themselves counts at once.
+ */
+export function useSeenCommitAll(source: {
+  folder: () => string
+  stagedCount: () => number
+  isOwnChange: () => boolean
+}): (pressedAt: number) => boolean {
+  const isAll = () => source.stagedCount() === 0
+  let before = isAll()
+  let changedAt = -Infinity
+  watch(
+    [isAll, source.folder],
+    ([now, folder], [last, lastFolder]) => {
+      if (folder !== lastFolder || source.isOwnChange()) before = now
+      else if (performance.now() - changedAt >= UNREAD_MS) before = last
+      changedAt = performance.now()
+    },
+    { flush: 'sync' },
+  )
+  return pressedAt => (pressedAt - changedAt < UNREAD_MS ? before : isAll())
+}
