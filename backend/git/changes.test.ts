@@ -95,6 +95,16 @@ test('what was written after the person had looked is neither discarded nor comm
   const commit = { message: 'Seen', noVerify: false, autoStageAll: true }
   await gitChanges.commitChanges({ cwd, ...commit, only: ['seen'] })
   expect(status()).toEqual(['?? later', '?? sub/'])
+  // Somebody else staged a part of what was to be committed, or committed what was staged.
+  repo.git('add', 'later')
+  const all = gitChanges.commitChanges({ cwd, ...commit, only: ['later', 'sub/later'] })
+  await expect(all).rejects.toThrow('staged meanwhile')
+  repo.git('reset', '--quiet')
+  repo.write('file', 'c\n')
+  await expect(gitChanges.commitChanges({ cwd, ...commit, autoStageAll: false })).rejects.toThrow(
+    'Nothing is staged',
+  )
+  expect(repo.git('log', '-1', '--format=%s').trim()).toBe('Seen')
 })
 
 test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {
@@ -361,6 +371,7 @@ test('what was asked for a branch reaches no other that was checked out since', 
     () => gitChanges.rebaseBranch({ ...asked, onto: 'other' }),
     () => gitChanges.cherryPickCommit({ ...asked, sha: first }),
     () => gitChanges.revertCommit({ ...asked, sha }),
+    () => gitChanges.commitChanges({ ...asked, message: 'Plums', noVerify: false, autoStageAll: true }),
     () => gitChanges.resetBranch({ ...asked, sha: first, mode: 'hard', stashFirst: false }),
     () => remoteChanges.pushRepository({ ...asked, limit: 5 }),
   ])

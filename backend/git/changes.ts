@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { commitPlace } from '@shared/remote-places.ts'
 import { remoteStop, whileStoppable } from './remote-stops.ts'
+import { requireStill } from './remotes.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -107,6 +108,8 @@ const COMMIT_TIMEOUT = 30 * 60_000
 /** A hook says in many lines what it didn't like, the most useful ones last. */
 function explainCommit(error: unknown): never {
   if (!(error instanceof GitError) || error.reason) throw error
+  if (/^no changes added to commit/m.test(error.output))
+    throw new GitError('Nothing is staged, so nothing was committed.')
   const lines = error.output.split('\n').filter(line => line.trim())
   throw new GitError(lines.slice(-25).join('\n') || 'A hook refused the commit and gave no reason.')
 }
@@ -146,15 +149,22 @@ export interface CommitChanges extends SomeChanges {
   noVerify: boolean
   /** Everything is committed, unless something was staged meanwhile. */
   autoStageAll: boolean
+  /** For which it is meant. */
+  branch?: string | null
 }
 export async function commitChanges(request: CommitChanges): Promise<null> {
-  const { cwd, message, noVerify, autoStageAll, only } = request
+  const { cwd, message, noVerify, autoStageAll, branch, only } = request
   const { root } = await requireRepository(cwd)
+  await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.')
-  const stagesAll = autoStageAll && !entries.some(({ stagedKind }) => stagedKind)
+  const hasStaged = entries.some(({ stagedKind }) => stagedKind)
+  // Who asked for all that they saw doesn't mean the part that somebody else has staged since.
+  if (autoStageAll && only && hasStaged && entries.some(({ unstagedKind }) => unstagedKind))
+    throw new GitError('Some files were staged meanwhile. Look again before you commit.')
+  const stagesAll = autoStageAll && !hasStaged
   if (stagesAll) await stage(root, { place: null, only })
   try {
     await commitStoppably(cwd, root, skipHooks(noVerify), message)

@@ -259,11 +259,14 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     !!(event.target as Partial<Element>).closest?.('[role="menu"]')
   const isForTerminal = isInTerminalPane(event.target) && !isAtRest(before)
   if (isElsewhere || isForTerminal || areShortcutsBlockedByModal()) return false
-  // Just after the start the board in front may not be there to hear it.
+  // Just after the start the board in front may not be there to hear it, nor the task that was just made.
   const pane = useVelmora().getPaneBinding(before ?? '')
-  const isAtTasks = isPageLevelTarget(event.target) && (pane?.kind === 'taskBoard' || pane?.kind === 'task')
+  const isNowhere =
+    isPageLevelTarget(event.target) || (event.target as Element).matches('[data-shortcut-pane]')
+  const isAtTasks = isNowhere && (pane?.kind === 'taskBoard' || pane?.kind === 'task')
   if (isAtTasks && findShortcutActionsForEvent(event, bindings, ['taskBoard'], gates).includes('newTask')) {
     event.preventDefault()
+    noteNewByKey('task')
     void expectOpening(() => useVelmora().openNewTaskPane(pane.projectId))
     return true
   }

@@ -1,7 +1,7 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { effectScope, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { useSeenChanges } from './useSeenChanges.ts'
+import { useSeenChanges, useSeenState } from './useSeenChanges.ts'
 
 test('a file that an agent has only just changed is not committed with those that were seen', () => {
   vi.useFakeTimers()
@@ -23,6 +23,32 @@ test('a file that an agent has only just changed is not committed with those tha
   // Those of another worktree.
   list('cart.ts')
   expect(seen()).toEqual(['cart.ts'])
+  scope.stop()
+  vi.useRealTimers()
+})
+
+test('what the commit button said counts until its new words can have been read, unless the person changed it', () => {
+  vi.useFakeTimers()
+  const scope = effectScope()
+  const [staged, isActing] = [shallowRef(0), shallowRef(false)]
+  const seenAt = scope.run(() =>
+    useSeenState({
+      folder: () => '/shop',
+      state: () => !staged.value,
+      isOwnChange: () => isActing.value,
+    }),
+  )!
+  const isAll = () => seenAt(performance.now())
+  staged.value = 1
+  expect(isAll()).toBe(true)
+  vi.advanceTimersByTime(1000)
+  expect(isAll()).toBe(false)
+  staged.value = 0
+  expect(isAll()).toBe(false)
+  isActing.value = true
+  staged.value = 2
+  staged.value = 0
+  expect(isAll()).toBe(true)
   scope.stop()
   vi.useRealTimers()
 })

@@ -23,3 +23,27 @@ export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): (pr
     return seen.length ? seen : list()
   }
 }
+
+/**
+ * Gives what a commit pane said long enough to be meant by who pressed then: an agent that stages, commits or switches the
+ * branch in the same folder changes what the button does. What the person changes themselves counts at once.
+ */
+export function useSeenState<T>(source: {
+  folder: () => string
+  state: () => T
+  isOwnChange: () => boolean
+}): (pressedAt: number) => T {
+  const { folder, isOwnChange, state } = source
+  let before = state()
+  let changedAt = -Infinity
+  watch(
+    [state, folder] as const,
+    ([now, place], [last, lastPlace]) => {
+      if (place !== lastPlace || isOwnChange()) before = now
+      else if (performance.now() - changedAt >= UNREAD_MS) before = last
+      changedAt = performance.now()
+    },
+    { flush: 'sync' },
+  )
+  return pressedAt => (pressedAt - changedAt < UNREAD_MS ? before : state())
+}

@@ -102,13 +102,13 @@ export function useBranchMenu(): BranchMenu {
               item(
                 `Merge into ${current}`,
                 'git-merge',
-                () => actions.mergeBranch(project.id, shortName),
+                () => actions.mergeBranch(project.id, shortName, { into: current }),
                 still,
               ),
               item(
                 `Rebase ${current} onto`,
                 'git-pull-request-arrow',
-                () => actions.rebaseBranch(project.id, shortName),
+                () => actions.rebaseBranch(project.id, shortName, current),
                 still,
               ),
               item(
