@@ -95,4 +95,18 @@ test('Tab ends the word as a shell would, and the shown rest of an old line come
   expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
   expect(await complete('cat src/', 'Tab')).toBe('cat src/')
   expect(await complete('cat src/p', 'Tab')).toBe('cat src/prices.ts')
+  // Back at a line whose list has closed, Tab means the same; an old line that ends alike is no other name.
+  written = 'git pus'
+  const back = { text: written, cursor: written.length }
+  suggest.followLine(back, 'typed')
+  suggest.close()
+  suggest.handleKeyEvent(new KeyboardEvent('keydown', { key: 'Tab' }))
+  suggest.followLine(back, 'recalled')
+  expect([await suggest.whenCompleted(), written]).toEqual([true, 'git push'])
+  written = 'cat s'
+  suggest.followLine({ text: written, cursor: written.length }, 'typed')
+  suggest.close()
+  suggest.handleKeyEvent(new KeyboardEvent('keydown', { key: 'Tab' }))
+  await suggest.whenCompleted()
+  expect([written, suggest.isChosen.value]).toEqual(['cat s', true])
 })

@@ -129,7 +129,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const isLong = line.value.text.length > MAX_COMPLETED && !manual
     if (!options.enabled() || !runtimeKey || !hasBackend() || isLong) return close()
     const request = (awaited = ++requests)
-    isTaken = false
+    isTaken = manual === 'tab'
     const asked = {
       sessionId: options.sessionId(),
       runtimeKey,
@@ -147,14 +147,24 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     )
     if (request !== requests || !options.enabled()) return
     awaited = 0
-    if (isTaken && !answer.length) return ask('tab')
+    if (isTaken && !manual && !answer.length) return ask('tab')
     show(answer)
     place()
+    const isTab = isTaken
+    isTaken = false
     if (manual === 'keys' && answer.length) mark(0)
-    else if (manual) markName()
+    else if (!isTab) return
     // Of several names nobody has seen which would come.
-    else if (isTaken && answer.filter(item => !isOldLine(item) && restOf(item)).length > 1) markName()
-    else if (isTaken) complete()
+    else if (
+      new Set(
+        answer
+          .filter(item => !isOldLine(item))
+          .map(restOf)
+          .filter(Boolean),
+      ).size > 1
+    )
+      markName()
+    else complete()
   }
   function show(found: readonly TerminalAutocompleteSuggestion[]): void {
     const words = found.filter(endsWord)
@@ -203,6 +213,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
 
   function followLine(next: PromptLine, change: LineChange): void {
     const isChanged = next.text !== line.value.text
+    // A press where the cursor stands already.
+    if (!isChanged && next.cursor === line.value.cursor) return
     if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
     if (change === 'typed') typed++
