@@ -508,14 +508,18 @@ export class Thread {
   async clear(): Promise<void> {
     await this.close()
     const { provider, cwd, label, threadId, ...rest } = this.view
-    const { configOptions, availableCommands, promptHistory, agent, link, origin } = rest
+    const { configOptions, availableCommands, promptHistory, agent, link, origin, composer } = rest
     Object.assign(this.record.details, {
       firstPrompt: null,
       generatedTitle: null,
       lastTurnCompletedAtMs: null,
     })
     const fresh = createSessionView(createAiSession(provider, cwd, label, threadId, rest))
-    this.record.restart({ ...fresh, configOptions, availableCommands, promptHistory, agent, link, origin })
+    // What was written since then is for the new conversation.
+    const queuedPrompts = rest.queuedPrompts.filter(({ dispatchError }) => !dispatchError)
+    const kept = { configOptions, availableCommands, promptHistory, agent, link, origin, composer }
+    this.record.restart({ ...fresh, ...kept, queuedPrompts })
+    if (queuedPrompts.length) this.continueQueue()
   }
 
   // What waits for the person

@@ -371,6 +371,7 @@ test('what was asked for a branch reaches no other that was checked out since', 
     () => gitChanges.rebaseBranch({ ...asked, onto: 'other' }),
     () => gitChanges.cherryPickCommit({ ...asked, sha: first }),
     () => gitChanges.revertCommit({ ...asked, sha }),
+    () => gitChanges.commitChanges({ ...asked, message: 'Plums', noVerify: false, autoStageAll: true }),
     () => gitChanges.resetBranch({ ...asked, sha: first, mode: 'hard', stashFirst: false }),
     () => remoteChanges.pushRepository({ ...asked, limit: 5 }),
   ])

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { commitPlace } from '@shared/remote-places.ts'
 import { remoteStop, whileStoppable } from './remote-stops.ts'
+import { requireStill } from './remotes.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -148,10 +149,13 @@ export interface CommitChanges extends SomeChanges {
   noVerify: boolean
   /** Everything is committed, unless something was staged meanwhile. */
   autoStageAll: boolean
+  /** For which it is meant. */
+  branch?: string | null
 }
 export async function commitChanges(request: CommitChanges): Promise<null> {
-  const { cwd, message, noVerify, autoStageAll, only } = request
+  const { cwd, message, noVerify, autoStageAll, branch, only } = request
   const { root } = await requireRepository(cwd)
+  await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))

@@ -151,7 +151,10 @@ export interface GitCommands {
   unstage_all_git_changes: ChangeAll
   revert_all_git_changes: ChangeAll
   /** With `autoStageAll` everything is committed, unless something is staged. */
-  commit_git_changes: Command<Change & { message: string; noVerify: boolean; autoStageAll: boolean }, null>
+  commit_git_changes: Command<
+    Change & InCheckout & { message: string; noVerify: boolean; autoStageAll: boolean },
+    null
+  >
   amend_last_git_commit: Command<LastCommit & { noVerify: boolean }, null>
   amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
   /** What is written for next commits, by the project, or the project and its worktree. */

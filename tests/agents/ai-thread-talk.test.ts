@@ -287,11 +287,15 @@ test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
   await thread.send('long')
   await thread.until(view => textOfTurn(view).length > 5)
   await thread.send('say never', { queuePolicy: 'queue' })
-  const cleared = await backend.invoke('clear_ai_session_thread', { threadId })
-  expect(cleared).toMatchObject({ viewEpoch: 1, turns: [], queuedPrompts: [], status: 'ready' })
-  expect(thread.follow()).toEqual(cleared)
-  await thread.send('say anew')
-  expect((await thread.idle()).turns).toHaveLength(2)
+  const [cleared] = await Promise.all([
+    backend.invoke('clear_ai_session_thread', { threadId }),
+    // Its agent is still being stopped.
+    thread.send('say anew'),
+    backend.invoke('update_ai_session_composer', { threadId, text: 'And', attachments: [], document: null }),
+  ])
+  expect(cleared).toMatchObject({ viewEpoch: 1, composer: { text: 'And' } })
+  const view = await thread.until(({ status, turns }) => status === 'ready' && turns.length === 2)
+  expect([textOfTurn(view), view.queuedPrompts]).toEqual(['anew', []])
   await backend.invoke('set_ai_session_generated_title', { threadId, title: 'My thread' })
   expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([
     { label: 'My thread', turnCount: 1 },

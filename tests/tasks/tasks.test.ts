@@ -180,8 +180,14 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     expect(isReadOnly).toEqual([true, false, true])
     await press('Approve')
     await press('Complete task')
+    writeFileSync(join(path, '.git/hooks/pre-commit'), '#!/bin/sh\nsleep 2\n', { mode: 0o755 })
     await press('Complete and create branch')
+    // What is saved while that takes its time isn't lost.
+    await press('Edit title')
+    await page.getByRole('textbox', { name: 'Title' }).fill('Write more notes')
+    await page.keyboard.press('Enter')
     await page.getByText('created branch').first().waitFor()
+    await page.getByRole('heading', { name: 'Write more notes' }).waitFor()
     expect(git('log', '-1', '--format=%s %b', 'task/1-write-notes').trim()).toBe('Write notes Refs: task#1')
   } finally {
     await app.quit()

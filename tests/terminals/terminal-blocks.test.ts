@@ -134,6 +134,31 @@ test('all that is selected is copied, also where its rows were let go', async ()
   await expect.poll(async () => (await copied()).length).toBeCloseTo(39_990 - (await rowThere()), -1)
 })
 
+test('a line is copied out of quickly running output, and the program runs on', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  await run(page, 'for i in $(seq 2000); do echo "line $i"; sleep 0.03; done')
+  const lines = page.getByRole('log', { name: 'Commands' })
+  await expect.poll(() => shown(page), { timeout: 10_000 }).toContain('line 60')
+  const { height, x, y } = (await lines.boundingBox())!
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  // At once, and once the line has gone over into the list.
+  for (const wait of [0, 3000]) {
+    await page.evaluate(() => navigator.clipboard.writeText(''))
+    await page.mouse.move(x + 18, y + height / 2)
+    await page.mouse.down()
+    await page.mouse.move(x + 250, y + height / 2, { steps: 10 })
+    await page.waitForTimeout(300)
+    await page.mouse.up()
+    await page.waitForTimeout(wait)
+    await page.keyboard.press('Control+c')
+    await expect.poll(copied).toMatch(/^l?ine \d+$/)
+    await page.waitForTimeout(800)
+  }
+  await expect.poll(() => page.locator('.block-tint-running').count()).toBeGreaterThan(0)
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => shown(page)).toContain('^C')
+})
+
 test('after a click beside the command line or into the output the next command is written and seen', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   await run(page, 'seq 200')

@@ -93,6 +93,19 @@ test('every byte is shown once, whatever comes twice, late or not at all', async
   expect([screen, client.phase]).toEqual(['new;', 'live'])
 })
 
+test('nothing moves while it is held, and all of it is shown afterwards', async () => {
+  await open()
+  client.setHeld(true)
+  send(5, 'one;')
+  stream.text = 'seed;one;two;'
+  client.resync()
+  await settle()
+  send(13, 'three;')
+  expect(screen).toBe('seed;one;two;')
+  client.setHeld(false)
+  expect([screen, attached]).toEqual(['seed;one;two;three;', 2])
+})
+
 test('a renderer that falls far behind is given only the end', async () => {
   await open()
   autoDraw = false

@@ -87,6 +87,7 @@ export class TerminalAttachClient {
   private confirmed = 0
   private hidden = false
   private hiddenBytes = 0
+  private held = false
 
   /** When something that was typed never got there, as the backend had just gone. */
   private lostAt = -Infinity
@@ -138,6 +139,12 @@ export class TerminalAttachClient {
     // Meanwhile another view may have given the program its own size.
     if (!hidden) this.sentSize = null
   }
+  /** What comes meanwhile is shown afterwards, so that nothing moves under somebody's hand. */
+  setHeld(held: boolean): void {
+    if (held === this.held) return
+    this.held = held
+    if (!held && this.current === 'live') this.applyEarly()
+  }
   resize(size: TerminalSize): void {
     if (this.disposed) return
     this.wantedSize = wholeSize(size)
@@ -148,7 +155,7 @@ export class TerminalAttachClient {
 
   handleData(chunk: TerminalDataChunk): void {
     if (this.disposed || this.current === 'detached') return
-    if (this.current !== 'live') this.early.push(chunk)
+    if (this.current !== 'live' || this.held) this.early.push(chunk)
     else if (!this.hidden || (this.hiddenBytes += chunk.data.length) <= HIDDEN_CAP) this.apply(chunk)
   }
 
@@ -264,14 +271,17 @@ export class TerminalAttachClient {
       clearTimeout(this.deadline)
       this.confirmed = attachment.seedEndOffset
       this.setPhase('live')
-      const early = this.early
-      this.early = []
-      for (const chunk of early) this.handleData(chunk)
+      this.applyEarly()
       this.flushResize()
       void this.flushInput()
     })
   }
 
+  private applyEarly(): void {
+    const { early } = this
+    this.early = []
+    for (const chunk of early) this.handleData(chunk)
+  }
   private apply(chunk: TerminalDataChunk): void {
     const { epoch, offset, sessionId } = chunk
     if ((this.sessionId && sessionId !== this.sessionId) || epoch < this.epoch!) return

@@ -13,6 +13,7 @@ import { useAgentDefinitions } from '../agents/agent-definitions.ts'
 import type { Velmora } from '../store-slices.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
+import { returnUnsent } from './prompts/return-unsent.ts'
 
 interface MentioningPrompt {
   text: string
@@ -69,9 +70,8 @@ async function launch(
   const displayText = displaySegments.map(textOf).join('').trim()
   const sent = { displaySegments, displayText, historyText: text, ...(contexts.length && { contexts }) }
   if (await store.sendAiPrompt(key, text, attachments, sent)) return
-  // The thread is there: what couldn't be sent waits in it.
   const document = editorJson ? { version: 1 as const, content: editorJson } : null
-  store.updateAiSessionComposer(key, { text: displayText, document, attachments })
+  returnUnsent(store, key, { text: displayText, document, attachments })
   store.state.error = state.aiSessions[key]?.error ?? 'Message could not be sent'
 }
 

@@ -15,6 +15,7 @@ import type { ThreadGoals } from './thread-goals.ts'
 import type { SessionMarks } from './sessions/session-marks.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
+import { returnUnsent } from './prompts/return-unsent.ts'
 
 export type RailThreadSettings = Pick<
   AiSession,
@@ -92,8 +93,7 @@ export function createRailThreadCreation(
         ? store.startAiThreadGoal(key, objective, attachments, sent)
         : store.sendAiPrompt(key, text, attachments, sent))
       if (isSent) return threadId
-      // The thread is there: what couldn't be sent waits in it.
-      store.updateAiSessionComposer(key, { text: options.displayText ?? text, document, attachments })
+      returnUnsent({ ...store, state }, key, { text: options.displayText ?? text, document, attachments })
       throw new Error(state.aiSessions[key]?.error ?? 'Message could not be sent')
     },
   }

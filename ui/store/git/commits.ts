@@ -19,6 +19,8 @@ interface CommitOptions {
   autoStageAll?: boolean
   /** Of what isn't staged only these files: an agent may have written others that the person hasn't seen. */
   only?: readonly string[]
+  /** For which it is meant. */
+  branch?: string | null
   /** Hands the failure to the caller, who shows it. */
   rethrow?: boolean
 }
@@ -86,15 +88,15 @@ export function createGitCommits(
 
   return {
     async commitGitChanges(projectId, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, only, rethrow } = options
-      const request = { message, noVerify, autoStageAll, only }
+      const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
+      const request = { message, noVerify, autoStageAll, only, branch }
       const send = (cwd: string) =>
         whileCommitting(cwd, () => invokeBackend('commit_git_changes', { cwd, ...request }))
       return succeeds(await mutateProject(projectId, send, { ...progress, silent: rethrow }), rethrow)
     },
     commitGitChangesByCwd(projectId, cwd, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, only, rethrow } = options
-      const request = { cwd, message, noVerify, autoStageAll, only }
+      const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
+      const request = { cwd, message, noVerify, autoStageAll, only, branch }
       const send = () => whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
       return inWorktree(projectId, cwd, send, rethrow)
     },

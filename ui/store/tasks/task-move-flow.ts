@@ -174,12 +174,18 @@ export function createTaskMoveFlow(
       const project = state.data.projects.find(({ id }) => id === task.projectId)
       const subject = [task.title, project?.name].filter(Boolean).join(' · ')
       let shown = preview
+      let { status } = task
       let choice = await ask(question(shown))
       while (choice === 'run') {
         const now = await readPreview()
-        if (workOf(now) === workOf(shown)) break
+        const column = findTaskById(tasks, taskId)?.status ?? status
+        if (workOf(now) === workOf(shown) && column === status) break
+        const name = tasks.statuses.find(({ id }) => id === column)?.label ?? column
+        // By an agent, or on the phone.
+        const news = column === status ? CHANGED_MEANWHILE : `It was moved to ${name} since you read it.`
         shown = now
-        choice = await prepareQuestion()(question(now, [CHANGED_MEANWHILE]))
+        status = column
+        choice = await prepareQuestion()(question(now, [news]))
       }
       return choice
     }

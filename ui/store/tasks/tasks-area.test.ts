@@ -291,11 +291,13 @@ test('a completion that would do something else by now is asked about again', as
   let targetBranch = 'main'
   setTaskCompletionPresenter(() => ({ preview }) => {
     asked.push([preview.targetBranch, preview.warnings])
-    // Somebody checks out another branch while it is read.
+    // Somebody checks out another branch while it is read, and then an agent moves the task.
+    if (asked.length === 2) backend.emit('tasks:changed', { upserted: [inStatus('done')], removedIds: [] })
     targetBranch = 'discounts'
     return Promise.resolve('run')
   })
-  backend.answers.list_tasks = () => [task('a', { workflow: { threads: {} } } as unknown as Task)]
+  const inStatus = (status: string) => task('a', { status, workflow: { threads: {} } } as unknown as Task)
+  backend.answers.list_tasks = () => [inStatus('backlog')]
   backend.answers.preview_task_completion = () => ({
     action: 'migrateToProject',
     files: 1,
@@ -309,6 +311,7 @@ test('a completion that would do something else by now is asked about again', as
   expect(asked).toEqual([
     ['main', []],
     ['discounts', ['This has changed since you read it.']],
+    ['discounts', ['It was moved to Done since you read it.']],
   ])
 })
 

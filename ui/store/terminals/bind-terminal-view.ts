@@ -40,6 +40,8 @@ export interface TerminalViewBinding {
   writeTerminalData: (text: string) => string | null
   resync: () => void
   setHidden: (hidden: boolean) => void
+  /** While the output is held, nothing more of it is shown. */
+  setHeld: (held: boolean) => void
   /** Ends the view; the next size begins another. */
   reset: () => void
   /** Ends it for good. */
@@ -142,6 +144,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       isHidden = hidden
       current?.client.setHidden(hidden)
     },
+    setHeld: held => current?.client.setHeld(held),
     reset,
     dispose() {
       isOver = true

@@ -16,6 +16,7 @@ import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.t
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from '@/store/ai/prompts/prompt-sender.ts'
+import { returnUnsent } from '@/store/ai/prompts/return-unsent.ts'
 import { keepSentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
@@ -120,18 +121,14 @@ export function usePromptSubmission(options: {
 
   /** Back into the composer, before what was typed meanwhile; or with its thread, when another is shown by now. */
   function restorePayload({ attachments, editorJson, sessionKey, text }: PromptPayload): void {
-    const session = store.state.aiSessions[sessionKey]
-    const others = session?.pendingAttachments ?? []
     const editor = options.editor()
-    if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey()) {
-      const saved = {
+    if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey())
+      return returnUnsent(store, sessionKey, {
         text,
         document: { version: 1, content: editorJson },
-        attachments: [...attachments, ...others],
-      }
-      store.updateAiSessionComposer(sessionKey, saved)
-      return
-    }
+        attachments,
+      })
+    const others = store.state.aiSessions[sessionKey]?.pendingAttachments ?? []
     const restored = joinDocuments(editorJson as PromptNode, editor.getJSON() as PromptNode)
     // Who believes it sent goes on with the next thought, which doesn't belong to this one.
     const next = editor.isEmpty && editor.isFocused ? [{ type: 'paragraph' }] : []

@@ -45,8 +45,10 @@ export function useAiSubagentPanel(options: {
   paneId: () => string | null | undefined
   runs: AiRunTree
   backgroundTasks: AiBackgroundTasks
+  /** The person is at the entry that shows: reads it, writes to it or is about to stop it. */
+  isTaken?: () => boolean
 }): AiSubagentPanel {
-  const { backgroundTasks, paneId, runs, sessionKey } = options
+  const { backgroundTasks, isTaken, paneId, runs, sessionKey } = options
   const store = useVelmora()
   const local = ref(normalizeAiSubagentPane(null))
   watch(sessionKey, () => (local.value = normalizeAiSubagentPane(null)), { flush: 'sync' })
@@ -79,10 +81,11 @@ export function useAiSubagentPanel(options: {
     return scoped.value.length ? null : ((tasks.value.find(isRunning) ?? tasks.value[0])?.id ?? null)
   })
   const preferred = computed(() => withoutPrefix(panel.value.selected, 'subagent:') ?? panel.value.selected)
-  const selected = computed(() => {
+  const selected = computed((before?: string | null): string | null => {
     if (selectedTask.value !== null) return null
     const entry =
       scoped.value.find(({ sessionId }) => sessionId === preferred.value) ??
+      scoped.value.find(({ sessionId }) => sessionId === before && isTaken?.()) ??
       scoped.value.find(({ sessionId }) => runs.needsYou(sessionId)) ??
       scoped.value.find(({ state }) => state?.kind === 'running') ??
       scoped.value[0]

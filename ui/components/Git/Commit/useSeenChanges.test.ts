@@ -1,7 +1,7 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { effectScope, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { useSeenChanges, useSeenCommitAll } from './useSeenChanges.ts'
+import { useSeenChanges, useSeenState } from './useSeenChanges.ts'
 
 test('a file that an agent has only just changed is not committed with those that were seen', () => {
   vi.useFakeTimers()
@@ -32,9 +32,9 @@ test('what the commit button said counts until its new words can have been read,
   const scope = effectScope()
   const [staged, isActing] = [shallowRef(0), shallowRef(false)]
   const seenAt = scope.run(() =>
-    useSeenCommitAll({
+    useSeenState({
       folder: () => '/shop',
-      stagedCount: () => staged.value,
+      state: () => !staged.value,
       isOwnChange: () => isActing.value,
     }),
   )!

@@ -25,25 +25,25 @@ export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): (pr
 }
 
 /**
- * Whether “Commit all” stood on the button long enough to be meant by who pressed it: an agent that stages or commits in the
- * same folder makes it “Commit 1 staged file”, or the other way round. What the person changes themselves counts at once.
+ * Gives what a commit pane said long enough to be meant by who pressed then: an agent that stages, commits or switches the
+ * branch in the same folder changes what the button does. What the person changes themselves counts at once.
  */
-export function useSeenCommitAll(source: {
+export function useSeenState<T>(source: {
   folder: () => string
-  stagedCount: () => number
+  state: () => T
   isOwnChange: () => boolean
-}): (pressedAt: number) => boolean {
-  const isAll = () => source.stagedCount() === 0
-  let before = isAll()
+}): (pressedAt: number) => T {
+  const { folder, isOwnChange, state } = source
+  let before = state()
   let changedAt = -Infinity
   watch(
-    [isAll, source.folder],
-    ([now, folder], [last, lastFolder]) => {
-      if (folder !== lastFolder || source.isOwnChange()) before = now
+    [state, folder] as const,
+    ([now, place], [last, lastPlace]) => {
+      if (place !== lastPlace || isOwnChange()) before = now
       else if (performance.now() - changedAt >= UNREAD_MS) before = last
       changedAt = performance.now()
     },
     { flush: 'sync' },
   )
-  return pressedAt => (pressedAt - changedAt < UNREAD_MS ? before : isAll())
+  return pressedAt => (pressedAt - changedAt < UNREAD_MS ? before : state())
 }

@@ -1,6 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
+import { until } from '@vueuse/core'
 import { computed, type ComputedRef } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
@@ -47,6 +48,11 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
       gate.clear()
     }
   }
+  /** Who saves a text while the task is being completed goes on without looking. */
+  async function writeInTurn(operation: (current: Task) => Promise<unknown>): Done {
+    while (gate.value.value) await until(gate.value).toBe(false)
+    return write(operation)
+  }
   /** An agent may think for minutes, in which the person goes on with the task. */
   async function besideWrites(operation: (current: Task) => Promise<unknown>): Done {
     const current = task()
@@ -72,10 +78,11 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
   }
   return {
     pending: computed(() => gate.value.value),
-    rename: title => write(({ id }) => store.updateTask(id, { title })),
+    rename: title => writeInTurn(({ id }) => store.updateTask(id, { title })),
     saveBody: (body, attachments) =>
-      attempt('save the description', ({ id }) => store.updateTask(id, { body, attachments })),
-    savePlan: markdown => attempt('save the plan', ({ id }) => store.updateTaskPlan(id, markdown)),
+      attempt('save the description', ({ id }) => store.updateTask(id, { body, attachments }), writeInTurn),
+    savePlan: markdown =>
+      attempt('save the plan', ({ id }) => store.updateTaskPlan(id, markdown), writeInTurn),
     setSize: size => attempt('change the size', ({ id }) => store.updateTask(id, { size })),
     move: status => attempt(null, ({ id }) => store.moveTaskWithConfirmation(id, status)),
     advance: action =>
@@ -93,14 +100,17 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
           void requestTaskCommentReply(store.state, task.id, entry.id)
       }),
     editComment: (entryId, body, attachments) =>
-      attempt('save the comment', () => store.editTaskComment(entryId, body, attachments)),
+      attempt('save the comment', () => store.editTaskComment(entryId, body, attachments), writeInTurn),
     async deleteComment(entryId) {
       const isConfirmed = await askConfirmation({
         title: 'Delete comment?',
         confirmLabel: 'Delete',
         confirmColor: 'error',
       })
-      return isConfirmed === true && attempt('delete the comment', () => store.deleteTaskComment(entryId))
+      return (
+        isConfirmed === true &&
+        attempt('delete the comment', () => store.deleteTaskComment(entryId), writeInTurn)
+      )
     },
   }
 }

@@ -10,6 +10,7 @@ import { mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
@@ -99,8 +100,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onMounted(widget) {
       installTerminalLinks(widget, { cwd, open: openLink, hover })
       widget.onSelectionChange(() => {
-        if (!isProgrammaticSelection(widget)) isSelected = widget.hasSelection()
+        if (!isProgrammaticSelection(widget)) selected = widget.getSelection()
       })
+      widget.onKey(() => (selected = ''))
       if (mayTakeKeyboard(paneId)) autoFocusTerminal()
     },
     onDisposed() {
@@ -181,8 +183,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       icon: 'i-lucide-keyboard-off',
     })
   }
-  /** What the person has selected since they typed. */
-  let isSelected = false
+  /** What the person has selected since they typed. It may have left the widget by now, or been drawn over. */
+  let selected = ''
   let copiedAt = -Infinity
   /**
    * As in what other commands have printed, the first Ctrl+C copies, and a later one stops the program. Two at once only
@@ -191,12 +193,13 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   function copies(event: KeyboardEvent): boolean {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
     const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
-    const isCopied = !isSelected && event.timeStamp - copiedAt < COPY_AGAIN_MS
-    if (!isMeant || !(isSelected || isCopied) || getShortcutPlatform() === 'mac') return false
+    const isCopied = !selected && event.timeStamp - copiedAt < COPY_AGAIN_MS
+    if (!isMeant || !(selected || isCopied) || getShortcutPlatform() === 'mac') return false
     event.preventDefault()
     if (isCopied) return true
     copiedAt = event.timeStamp
-    void copySelectionOfTerminal(terminal.value!).catch(onError)
+    void copyText(selected)
+    selected = ''
     terminal.value!.clearSelection()
     return true
   }
@@ -246,6 +249,12 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     },
     { capture: true },
   )
+  /** Text that runs on can't be selected: it would leave the widget under the pointer. */
+  useEventListener(container, 'mousedown', ({ button }) => {
+    if (button === 0 && terminal.value?.modes.mouseTrackingMode === 'none') view.setHeld(true)
+  })
+  // Once the widget has taken what was selected.
+  useEventListener(window, ['mouseup', 'blur'], () => view.setHeld(false))
   watch(
     visible,
     async isVisible => {
@@ -302,7 +311,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     focusTerminal,
     autoFocusTerminal,
     async copySelection() {
-      if (terminal.value) await copySelectionOfTerminal(terminal.value)
+      if (selected) await copyText(selected)
+      else if (terminal.value) await copySelectionOfTerminal(terminal.value)
     },
     async pasteFromClipboard() {
       if (terminal.value) await pasteClipboardIntoTerminal(terminal.value, onError)

@@ -129,11 +129,11 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
 
   async function clearThread(threadId: string): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
+    // First: what is written while its agent is being stopped is meant for the new conversation.
+    ai.updateAiSessionComposer(aiThreadSessionKey(threadId), { text: '', attachments: [] })
     try {
       const view = await synced(() => invokeBackend('clear_ai_session_thread', { threadId }))
-      if (!isCurrent() || !isSessionViewReply(view)) return
-      ai.applyView(view)
-      ai.updateAiSessionComposer(aiThreadSessionKey(view.threadId), { text: '', attachments: [] })
+      if (isCurrent() && isSessionViewReply(view)) ai.applyView(view)
     } catch (error) {
       recordError(state, 'ai', error, { what: 'The conversation was not cleared' })
     }
