@@ -1,5 +1,5 @@
-import { reactive } from 'vue'
-import { useToastQueue } from '@/platform/toast-queue.ts'
+import { reactive, watch } from 'vue'
+import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 
 /** What became of a command that a person gave in a folder, who may have gone on before its end. */
 export interface CommandNews {
@@ -77,4 +77,25 @@ export function followCommand(
     if (failure === null) dismissCommandNews(cwd, name)
     else Object.assign(news, { failure, remedy })
   }
+}
+
+const isToldInPane = (cwd: string) =>
+  [...(globalThis.document?.querySelectorAll<HTMLElement>('[data-command-news]') ?? [])].some(
+    list => list.dataset.commandNews === cwd && list.checkVisibility(),
+  )
+/** Whoever writes elsewhere would miss it: where no pane in sight keeps a failure, its toast stays until it is settled. */
+export function tellFailure(cwd: string, toast: Partial<Toast>): Toast {
+  const toasts = useToastQueue()
+  const news = commandNews.find(
+    ({ cwd: folder, failure, name }) =>
+      folder === cwd && failure !== null && toast.title === `${name} failed`,
+  )
+  if (!news || isToldInPane(cwd)) return toasts.add(toast)
+  const told = toasts.add({ ...toast, duration: 0 })
+  watch(
+    () => commandNews.includes(news),
+    () => toasts.remove(told.id),
+    { once: true },
+  )
+  return told
 }

@@ -2,7 +2,7 @@ import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
-import { followCommand } from './command-news.ts'
+import { followCommand, tellFailure } from './command-news.ts'
 import { type GitActionOptions, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
@@ -16,7 +16,7 @@ interface GitOutcomeToasts {
     actions?: Toast['actions'],
   ) => void
   /** For what is done again until it works: the newest word about it takes the place of the one before. */
-  tellLatest: (about: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
+  tellLatest: (cwd: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
   /** Something waits until the person has settled its conflicts. */
   tellConflicts: (
     projectId: string,
@@ -55,22 +55,27 @@ export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the ban
 export function useGitOutcomeToasts(): GitOutcomeToasts {
   const store = useVelmora()
   const toasts = useToastQueue()
-  const add = (...[color, icon, title, description, actions]: Parameters<GitOutcomeToasts['tell']>) =>
-    toasts.add({
+  const add = (
+    cwd: string | undefined,
+    ...[color, icon, title, description, actions]: Parameters<GitOutcomeToasts['tell']>
+  ) => {
+    const toast: Partial<Toast> = {
       color,
       icon: `i-lucide-${icon}`,
       title,
       ...(description && { description }),
       // Over a narrow explorer the title would be cut short beside a button.
       ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
-    })
-  const tell: GitOutcomeToasts['tell'] = (...told) => void add(...told)
+    }
+    return cwd && color === 'error' ? tellFailure(cwd, toast) : toasts.add(toast)
+  }
+  const tell: GitOutcomeToasts['tell'] = (...told) => void add(undefined, ...told)
   return {
     tell,
-    tellLatest(about, ...told) {
-      const before = latest.get(about)
+    tellLatest(cwd, ...told) {
+      const before = latest.get(cwd)
       if (before !== undefined) toasts.remove(before)
-      latest.set(about, add(...told).id)
+      latest.set(cwd, add(cwd, ...told).id)
     },
     tellConflicts(projectId, name, operation, hint) {
       const project = store.getProjectById(projectId)
@@ -99,7 +104,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
         again && { label: 'Try again', run: again },
       )
       if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
-      else if (isFailed) tell('error', icon, title, reason || fallback)
+      else if (isFailed) add(cwd, 'error', icon, title, reason || fallback)
       return result
     },
   }

@@ -1,6 +1,6 @@
 import { BackendUnavailableError } from '@shared/backend-health.ts'
 import { expect, test, vi } from 'vitest'
-import { shallowRef } from 'vue'
+import { nextTick, shallowRef } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
@@ -18,7 +18,8 @@ test('a push that works at last leaves no word of the one that failed, and a che
   const store = await backend.openPage()
   await store.init()
   const { useGitActions } = await import('./useGitActions.ts')
-  const { commandNews, followCommand } = await import('./command-news.ts')
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { commandNews, dismissCommandNews, followCommand } = await import('./command-news.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const { pushWorktree } = useGitActions()
   backend.answers.push_git_worktree = () => Promise.reject(new Error('Pull first'))
@@ -43,6 +44,17 @@ test('a push that works at last leaves no word of the one that failed, and a che
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })
   backend.answers.checkout_pull_request = () => ({ branch: (branch = 'cards'), headSha: 'a1' })
   await store.refreshGitProject('id:/shop')
+
+  // Whoever writes elsewhere still learns of it, until it is settled.
+  toasts.value = []
+  backend.answers.checkout_git_reference = () => Promise.reject(new Error('Commit first'))
+  const cards = { name: 'refs/heads/cards', shortName: 'cards', kind: 'local' } as const
+  await useGitBranchActions().checkoutBranch('id:/shop', cards)
+  expect(toasts.value).toMatchObject([{ title: 'Checkout failed', duration: 0 }])
+  dismissCommandNews('/shop', 'Checkout')
+  await nextTick()
+  expect(told()).toEqual([])
+
   toasts.value = []
   await checkoutPullRequest('id:/shop', 7)
   await checkoutPullRequest('id:/shop', 7)

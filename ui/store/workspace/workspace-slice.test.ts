@@ -3,7 +3,7 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findStackOfPane, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
-import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding, createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -261,6 +261,16 @@ test('a terminal keeps its number wherever it or the next one stands', async () 
   expect(names[1]).toBe(`${names[0]} 2`)
   store.state.tabs = store.state.tabs.toReversed()
   expect(panes.map(store.getPaneTitle)).toEqual(names)
+})
+
+test('the changes of each checkout have its name, whichever was opened last', async () => {
+  const { id, path } = store.state.data.projects[0]!
+  const panes: string[] = []
+  for (const cwd of ['/trees/login', path]) {
+    const binding = createGitCommitBinding(id, cwd, 'Git · p')
+    panes.push((await store.openPane({ binding, placement: { mode: 'newTab' } }))!.paneId)
+  }
+  expect(panes.map(store.getPaneTitle)).toEqual(['Git · p · login', 'Git · p'])
 })
 
 test('a dashboard opens with the names that its terminals got meanwhile', async () => {

@@ -125,6 +125,11 @@ export function useComposerEditor(options: {
         if (editor.value?.isEditable) takeWordBack(editor.value)
         return true
       },
+      // A mention brings the blank behind it along, and who writes on mostly types one.
+      handleTextInput({ state: { doc } }, from, to, text) {
+        const isAtBlank = text === ' ' && from === to && from > 1 && doc.textBetween(from - 1, from) === ' '
+        return isAtBlank && doc.resolve(from - 1).nodeBefore?.type.name === mentionNode.name
+      },
       handleDOMEvents: {
         // The editor would keep it for itself, and a dialog around it couldn't be closed.
         keydown: (_, event) => event.key === 'Escape' && !suggestions.some(({ menu }) => menu.open),

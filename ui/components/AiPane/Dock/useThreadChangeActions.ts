@@ -41,9 +41,10 @@ function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts |
 /** Whose changes a thread's work is among. */
 export function findThreadCheckout(
   store: Pick<Velmora, 'getGitLinkedWorktreeForPath' | 'getProjectById' | 'getProjectForCwd'>,
-  { cwd, projectRootPath }: Pick<PageAiSession, 'cwd' | 'projectRootPath'>,
+  { cwd, projectRootPath, target }: Pick<PageAiSession, 'cwd' | 'projectRootPath' | 'target'>,
 ) {
-  if (!cwd) return null
+  // Its own worktree is still to be made.
+  if (!cwd || (target === 'newWorktree' && cwd === projectRootPath)) return null
   const linked = store.getGitLinkedWorktreeForPath(cwd)
   const project = linked
     ? store.getProjectById(linked.projectId)

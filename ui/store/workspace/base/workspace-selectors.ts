@@ -161,9 +161,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     return keepEqual(before, statuses, map => [...map].flat())
   })
 
+  /** The changes of a project's checkouts are one thing at work, but each has its name. */
+  const nameKeyOf = ({ binding, id }: Pick<LayoutLeaf, 'binding' | 'id'>) =>
+    binding?.kind === 'gitCommit' ? `gitCommit:${binding.cwd}` : getBindingRuntimeKey(binding, id)
   /** What runs under the same name in several panes, and what tells it apart. */
   const ownNameOf = computedEach((pane: Pick<LayoutLeaf, 'binding' | 'id' | 'titleOverride'>) => {
-    const key = getBindingRuntimeKey(pane.binding, pane.id)
+    const key = nameKeyOf(pane)
     // A task has its number already, and a thread is called as in the lists of threads.
     const isListed = pane.binding?.kind === 'task' || pane.binding?.kind === 'ai'
     if (!key || pane.titleOverride?.trim() || isListed) return []
@@ -212,7 +215,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   })
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)
-    const key = pane && !pane.titleOverride?.trim() && getBindingRuntimeKey(pane.binding, paneId)
+    const key = pane && !pane.titleOverride?.trim() && nameKeyOf(pane)
     return (key && distinct.value.get(key)) || paneTitle(state, pane, getScriptById)
   }
   const getOpenPanesForScript = (key: string) =>

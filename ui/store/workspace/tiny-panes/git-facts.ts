@@ -9,6 +9,7 @@ import {
   type TinyPaneFacts,
   topChangedFiles,
 } from '@/model/workspace/panes/tiny-pane.ts'
+import { commitMessageOf } from '@/model/git/state.ts'
 import type { Velmora } from '../../store-slices.ts'
 
 const branchChip = (branch: string | null | undefined): TinyPaneChipSpec | undefined =>
@@ -21,12 +22,15 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
     case 'gitCommit':
     case 'gitWorktree': {
       const { projectId } = binding
-      const isLinked = binding.kind === 'gitWorktree'
+      const isCommit = binding.kind === 'gitCommit'
+      const ownPath = store.getProjectById(projectId)?.path
+      const path = isCommit ? binding.cwd : binding.worktreePath
+      const isLinked = !isCommit || (!!ownPath && path !== ownPath)
       const worktree = isLinked
-        ? store.getGitLinkedWorktreeSnapshot(projectId, binding.worktreePath)
+        ? store.getGitLinkedWorktreeSnapshot(projectId, path)
         : store.getGitWorktree(projectId)
       const summary = worktree?.summary ?? (isLinked ? null : store.getGitRepoSnapshot(projectId)?.summary)
-      const draft = isLinked ? '' : (store.state.git.commitMessageDrafts[projectId]?.trim() ?? '')
+      const draft = isCommit && commitMessageOf(store.state.git, binding, ownPath)?.trim()
       const changed = worktree ? [...worktree.staged, ...worktree.unstaged] : []
       const stat = (text: 'staged' | 'unstaged') => {
         const files = worktree![text]
@@ -34,16 +38,15 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
       }
       return {
         chip: branchChip(summary?.branch),
-        summary: worktree && !isLinked ? pluralizeCount(changed.length, 'file') : undefined,
+        summary: worktree && isCommit ? pluralizeCount(changed.length, 'file') : undefined,
         headline: draft || undefined,
         headlineLines: 2,
         stats: worktree ? [stat('staged'), stat('unstaged')] : undefined,
         rows: topChangedFiles(changed, draft ? 2 : 3),
-        footer: isLinked
-          ? { path: binding.worktreePath }
-          : summary
+        footer:
+          isCommit && summary
             ? { text: distance(summary), end: worktree ? pluralizeCount(changed.length, 'file') : undefined }
-            : { path: binding.cwd },
+            : { path },
       }
     }
     case 'gitCommitGraph': {
