@@ -4,7 +4,7 @@ import { findThreadCheckout } from './useThreadChangeActions.ts'
 test('a thread in a worktree that isn’t known never offers the changes of the project’s own folder', () => {
   const project = { id: 'p', path: '/shop' }
   const worktree = { path: '/trees/fix' }
-  const find = (cwd: string, projectRootPath: string | null, isKnown = true) =>
+  const find = (cwd: string, projectRootPath: string | null, isKnown = true, target?: 'newWorktree') =>
     findThreadCheckout(
       {
         getGitLinkedWorktreeForPath: (path: string) =>
@@ -12,10 +12,12 @@ test('a thread in a worktree that isn’t known never offers the changes of the 
         getProjectById: () => project,
         getProjectForCwd: () => project,
       } as never,
-      { cwd, projectRootPath },
+      { cwd, projectRootPath, target },
     )
   expect(find('/trees/fix', '/shop')).toEqual({ project, worktree })
   expect(find('/trees/fix', '/shop', false)).toBeNull()
   expect(find('/shop/api', '/shop')).toEqual({ project, worktree: null })
   expect(find('/shop', null)).toEqual({ project, worktree: null })
+  // Still to be made.
+  expect(find('/shop', '/shop', true, 'newWorktree')).toBeNull()
 })

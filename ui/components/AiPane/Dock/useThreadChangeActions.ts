@@ -41,7 +41,11 @@ function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts |
 /** Whose changes a thread's work is among. */
 export function findThreadCheckout(
   store: Pick<Velmora, 'getGitLinkedWorktreeForPath' | 'getProjectById' | 'getProjectForCwd'>,
-  { cwd, projectRootPath, target }: Pick<PageAiSession, 'cwd' | 'projectRootPath' | 'target'>,
+  {
+    cwd,
+    projectRootPath,
+    target,
+  }: Pick<PageAiSession, 'cwd' | 'projectRootPath'> & Partial<Pick<PageAiSession, 'target'>>,
 ) {
   // Its own worktree is still to be made.
   if (!cwd || (target === 'newWorktree' && cwd === projectRootPath)) return null
