@@ -46,7 +46,10 @@ export interface AiThreadTabs {
     targetThreadId: string,
     placement: 'before' | 'after',
   ) => void
-  /** The thread of the pane went elsewhere: the tab shows the project there, unless somebody is at another thread. */
+  /**
+   * The thread of the pane went elsewhere: the tab shows the project there, unless somebody is at another thread or about to
+   * commit, and sees it so once they turn to the thread.
+   */
   followShownAiThread: (tabId: string, paneId: string) => void
   /** What the panes showed is gone: the tab shows the project where the thread works that is left in it. */
   leaveClosedThreads: (tabId: string, closed: readonly (PaneBinding | null)[]) => void
@@ -231,8 +234,9 @@ export function createAiThreadTabs(
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       const project = getProjectForBinding(binding ?? null)
       if (!binding || !project) return
+      const inUse = findLeaf(tab.root, state.focusedPaneByTab[tabId] ?? '')
       const isAlone = context.listThreadPanes(tabId, project.id).length === 1
-      if (isAlone || state.focusedPaneByTab[tabId] === paneId)
+      if (inUse?.id === paneId || (isAlone && inUse?.binding?.kind !== 'gitCommit'))
         commitHistoryMutation(() => followShownThread(tabId, binding))
     },
     activateAiThreadTab,
