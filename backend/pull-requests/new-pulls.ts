@@ -73,7 +73,7 @@ export class NewPulls {
     draft: PullRequestCreateDraft,
     signal?: AbortSignal,
   ): Promise<CreatedPullRequest> {
-    const { title, body, base, head, reviewers } = draft
+    const { title, body, base, head, headSha, reviewers } = draft
     const place = await this.reader.require(cwd)
     const { repo, forge } = place
     if (!title.trim()) throw new Error('Give the pull request a title.')
@@ -81,6 +81,8 @@ export class NewPulls {
     const headRepoFullName = this.headRepo(place, facts)
     if (base === head && headRepoFullName === repo.repoFullName)
       throw new Error('A branch can’t be merged into itself. Choose another base.')
+    if (headSha && facts.sha !== headSha)
+      throw new Error(`${facts.branch} has other commits by now. Look at what is included, then create it.`)
     if (facts.needsPush) {
       const login = await this.accounts.gitLogin(repo)
       signal?.throwIfAborted()

@@ -30,6 +30,8 @@ export interface PullRequestCreateDraft {
   draft: boolean
   /** Logins. */
   reviewers: string[]
+  /** The last commit that the person saw in it; with others nothing is pushed or opened. */
+  headSha?: string
 }
 export interface CreatedPullRequest {
   pullRequest: PullRequestDetail

@@ -65,6 +65,8 @@ test('a branch becomes a pull request: pushed with the account where git itself 
   const candidates = await backend.invoke('list_pull_request_reviewer_candidates', { cwd })
   expect(candidates.map(({ login }) => login)).toEqual(['ann', 'carol'])
   const draft = { base: 'main', head: 'idea', title: 'An idea', body: '', draft: false, reviewers: ['ann'] }
+  const seen = { ...draft, headSha: git(cwd, 'rev-parse', 'main').trim() }
+  await expect(backend.invoke('create_pull_request', { cwd, draft: seen })).rejects.toThrow('other commits')
   const made = await backend.invoke('create_pull_request', { cwd, draft })
   expect(made).toMatchObject({
     alreadyExisted: false,

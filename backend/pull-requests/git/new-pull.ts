@@ -19,6 +19,7 @@ const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_reques
 
 export interface HeadFacts {
   branch: string
+  sha: string
   /** The remote that it is pushed to. */
   remote: string
   needsPush: boolean
@@ -75,6 +76,7 @@ export async function readHeadFacts({
   })
   return {
     branch,
+    sha,
     remote,
     needsPush: Number(missing) > 0,
     dirtyPaths: status

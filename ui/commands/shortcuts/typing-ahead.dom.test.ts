@@ -93,6 +93,26 @@ test('a line that is begun before a slow terminal is there comes whole', () => {
   expect(given()).toEqual(['rm ab'])
 })
 
+test('a command that is typed with its Enter before its terminal is there is run, the next one is begun', async () => {
+  const field = find('[data-pane-id="b"] textarea')
+  const run = vi.fn<(event: KeyboardEvent) => void>()
+  field.addEventListener('keydown', run)
+  find('[data-pane-id="b"]').dataset.shortcutScope = 'terminalPane'
+  state.paneFocusRequest = { paneId: 'b', token: 2 }
+  for (const key of ['l', 's', 'Enter', 'c', 'd']) type(key)
+  field.focus()
+  vi.advanceTimersByTime(200)
+  await Promise.resolve()
+  expect([given(), run.mock.calls.map(([{ key }]) => key)]).toEqual([['ls', 'cd'], ['Enter']])
+
+  // Nobody knows for whom it was when nothing has opened.
+  void expectOpening(() => {})
+  for (const key of ['n', 'o', 'Enter']) type(key)
+  vi.advanceTimersByTime(3000)
+  await Promise.resolve()
+  expect([given().at(-1), run.mock.calls.length]).toEqual(['no', 1])
+})
+
 test('what is typed for a pane waits until its field is there, unless the person goes there by hand', () => {
   state.paneFocusRequest = { paneId: 'b', token: 1 }
   expect([type('l'), type('Shift'), type('S'), type('Enter')]).toEqual([false, true, false, false])

@@ -64,6 +64,8 @@ let holderBefore: Element | null = null
 let typed = ''
 /** The keyboard came to something whose field is still to come. */
 let isForField = (_: Element) => true
+/** Of a pane alone it is known that a whole line was meant for it, which a terminal runs. */
+let isForPane = false
 let typedAt = 0
 /** The pane in which that was, before it had a field. */
 let typedIn: Element | null = null
@@ -93,15 +95,30 @@ function give(): void {
   if (!typed || !isEditableElement(holder) || !isForField(holder)) return
   const [text = '', ...next] = typed.split('\n')
   const insert = (words: string) => document.execCommand('insertText', false, words)
+  const isCommandLine = (awaited ? awaited.isPane === true : isForPane) && holder.closest(SHELLS) !== null
   typed = ''
-  if (!next.length || !holder.matches(SEARCH)) return void insert(text + next.join(''))
+  if (!next.length || !(isCommandLine || holder.matches(SEARCH))) return void insert(text + next.join(''))
   insert(text)
-  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
-  passedOn.add(enter)
-  holder.dispatchEvent(enter)
+  // The line must have been read by its editor.
+  if (isCommandLine) {
+    typed = next.join('\n')
+    return queueMicrotask(() => {
+      pressEnter(holder)
+      give()
+    })
+  }
+  pressEnter(holder)
   // What follows is for what opens then.
   if (awaited) typed = next.join('\n')
   else if (findHolder() === holder) insert(next.join(''))
+}
+function pressEnter(holder: Element): void {
+  const init = { key: 'Enter', keyCode: 13, bubbles: true, cancelable: true }
+  const enter = new KeyboardEvent('keydown', init)
+  passedOn.add(enter)
+  holder.dispatchEvent(enter)
+  // A terminal takes no words while a key is down.
+  holder.dispatchEvent(new KeyboardEvent('keyup', init))
 }
 function endWaiting(): void {
   awaited = null
@@ -131,6 +148,7 @@ function settle(): void {
     }
     if (awaited.from && !isInField) typed = ''
     isForField = awaited.contains
+    isForPane = awaited.isPane === true
     endWaiting()
     typedAt = performance.now()
   }
@@ -389,8 +407,11 @@ export function useTypingAhead({
     noteWritten(event)
     const { key, target } = event
     const isNowhere = isPageLevelTarget(target) || (target as Element).matches(RESTING_PLACES)
-    if (!isNowhere || isCommand(event) || key.length !== 1) return
-    typed = performance.now() - typedAt > PANE_PATIENCE_MS ? key : typed + key
+    const isKept = performance.now() - typedAt < PANE_PATIENCE_MS
+    const isLineEnd = key === 'Enter' && isKept && typed !== ''
+    if (!isNowhere || isCommand(event) || (key.length !== 1 && !isLineEnd)) return
+    typed = (isKept ? typed : '') + (isLineEnd ? '\n' : key)
+    isForPane = true
     typedAt = performance.now()
     const pane = (target as Element).closest?.('[data-shortcut-pane]')
     typedIn = pane

@@ -24,6 +24,8 @@ export interface PullRequestCreateOperations {
   loadPullRequestCreateDefaults: (head?: string) => Promise<void>
   /** What would be in it. */
   loadPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
+  /** Commits may have come; what is shown stays until they are known. */
+  refreshPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
   getPullRequestCreatePreview: OfBranches<BranchMergePreview | null>
   isPullRequestCreatePreviewLoading: OfBranches<boolean>
   /** Failures go to the caller. */
@@ -78,6 +80,35 @@ export function createPullRequestCreation(
       (await invokeBackend('list_pull_request_reviewer_candidates', payload).catch(() => null)) ?? []
   }
 
+  async function readPreview(
+    [cwd, base, head]: Parameters<OfBranches<unknown>>,
+    isAnew = false,
+  ): Promise<BranchMergePreview | null> {
+    if (!cwd.trim() || !base.trim() || !head.trim() || !hasBackend()) return null
+    const modal = pullRequests.createModal
+    const key = keyOf(cwd, base, head)
+    const known = modal.previewsByKey[key]
+    if (known !== undefined && !isAnew) return known
+    const read = async () => {
+      if (!known) modal.loadingPreviewKeys.add(key)
+      const preview = await invokeBackend('get_git_branch_merge_preview', { cwd, base, head }).catch(
+        error => {
+          console.warn('[pull-request-create] preview failed', error)
+          return null
+        },
+      )
+      // A newer one is on its way.
+      if (flights.get(key) !== flight) return preview
+      modal.previewsByKey[key] = preview && markRaw(preview)
+      modal.loadingPreviewKeys.delete(key)
+      flights.delete(key)
+      return preview
+    }
+    const flight: Promise<BranchMergePreview | null> = (!isAnew && flights.get(key)) || read()
+    flights.set(key, flight)
+    return await flight
+  }
+
   return {
     openPullRequestCreate(projectId, cwd) {
       const project = getProjectById(projectId)
@@ -92,29 +123,8 @@ export function createPullRequestCreation(
     },
     closePullRequestCreate: reset,
     loadPullRequestCreateDefaults: loadDefaults,
-    async loadPullRequestCreatePreview(cwd, base, head) {
-      if (!cwd.trim() || !base.trim() || !head.trim() || !hasBackend()) return null
-      const modal = pullRequests.createModal
-      const key = keyOf(cwd, base, head)
-      const known = modal.previewsByKey[key]
-      if (known !== undefined) return known
-      const read = async () => {
-        modal.loadingPreviewKeys.add(key)
-        const preview = await invokeBackend('get_git_branch_merge_preview', { cwd, base, head }).catch(
-          error => {
-            console.warn('[pull-request-create] preview failed', error)
-            return null
-          },
-        )
-        modal.previewsByKey[key] = preview && markRaw(preview)
-        modal.loadingPreviewKeys.delete(key)
-        if (flights.get(key) === flight) flights.delete(key)
-        return preview
-      }
-      const flight: Promise<BranchMergePreview | null> = flights.get(key) ?? read()
-      flights.set(key, flight)
-      return await flight
-    },
+    loadPullRequestCreatePreview: (...of) => readPreview(of),
+    refreshPullRequestCreatePreview: (...of) => readPreview(of, true),
     getPullRequestCreatePreview: (...of) => pullRequests.createModal.previewsByKey[keyOf(...of)] ?? null,
     isPullRequestCreatePreviewLoading: (...of) =>
       pullRequests.createModal.loadingPreviewKeys.has(keyOf(...of)),

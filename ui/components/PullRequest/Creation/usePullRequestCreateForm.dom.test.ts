@@ -9,10 +9,13 @@ vi.mock('@/store/pull-requests/describe-pull-request.ts', () => ({
 }))
 const backend = new FakeBackend()
 backend.addProject('/shop')
-backend.answers.get_git_branch_merge_preview = () => null
+let commits: { sha: string; subject: string }[] = []
+backend.answers.get_git_branch_merge_preview = () => ({ commits, files: [] })
+backend.answers.watch_git_worktree = backend.answers.unwatch_git_worktree = () => null
 const page = await backend.openPage()
 await page.init()
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
+const { handleGitWorktreeChanged } = await import('@/store/git/worktree-watch.ts')
 const { usePullRequestCreateForm } = await import('./usePullRequestCreateForm.ts')
 
 function openForm(): ReturnType<typeof usePullRequestCreateForm> {
@@ -59,4 +62,21 @@ test('what was begun on main stands in the request of the branch that was made f
   await open(null)
   await open('other')
   expect(fields.body).toBe('')
+})
+
+test('what an agent commits while the description is written is shown before it is published', async () => {
+  const { edit, fields, preview, submit } = openForm()
+  commits = [{ sha: 'a', subject: 'Add plums' }]
+  Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
+  await nextTick()
+  edit({ base: 'main', head: 'plums' })
+  await expect.poll(() => fields.title).toBe('Add plums')
+  commits = [{ sha: 'b', subject: 'Add pears' }, ...commits]
+  handleGitWorktreeChanged({ cwd: '/shop' })
+  await expect.poll(() => preview.value?.commits.length).toBe(2)
+  expect(fields.title).toBe('Add plums')
+  const sent = vi.fn(() => Promise.reject(new Error('Refused.')))
+  backend.answers.create_pull_request = sent
+  await submit()
+  expect(JSON.stringify(sent.mock.calls)).toContain('"headSha":"b"')
 })

@@ -8,6 +8,7 @@ import { branchNameOnRemote } from '@/model/git/branch-rows.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
 import { tellRemoteFirst } from '@/store/git/slow-work.ts'
+import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -65,8 +66,11 @@ export function usePullRequestCreateForm() {
       !modal.value.submitting,
   )
 
+  /** Once it can be read it stays, whatever is committed meanwhile. */
+  let titledFor = ''
   function suggestTitle(): void {
-    if (edited.title) return
+    if (edited.title || titledFor === of().join('\n')) return
+    if (preview.value) titledFor = of().join('\n')
     const [only, more] = preview.value?.commits ?? []
     fields.title = only && !more ? only.subject : fields.head
   }
@@ -122,6 +126,7 @@ export function usePullRequestCreateForm() {
       branches.value = []
       pushed = []
       submitError.value = null
+      titledFor = ''
       if (!cwd) return
       branchesLoading.value = true
       const known = await app.listGitBranches(cwd)
@@ -158,6 +163,18 @@ export function usePullRequestCreateForm() {
       if (canPreview.value) await store.loadPullRequestCreatePreview(...of())
       suggestTitle()
     },
+    { immediate: true },
+  )
+
+  /** An agent may commit there while the description is written. */
+  async function follow(): Promise<void> {
+    if (modal.value.submitting || !fields.head) return
+    void store.loadPullRequestCreateDefaults(fields.head)
+    if (canPreview.value) await store.refreshPullRequestCreatePreview(...of())
+  }
+  watch(
+    () => modal.value.cwd,
+    (cwd, _, onCleanup) => cwd && onCleanup(subscribeGitWorktreeChanges(cwd, () => void follow())),
     { immediate: true },
   )
 
@@ -217,12 +234,15 @@ export function usePullRequestCreateForm() {
     const wait = offerRemoteStop(projectId, `The pull request of ${head}`, () => branchPlace(cwd, head))
     let created: Awaited<ReturnType<typeof store.createPullRequest>>
     try {
-      const draft = { ...fields, title: fields.title.trim(), reviewers: [...fields.reviewers] }
+      const headSha = preview.value?.commits[0]?.sha
+      const draft = { ...fields, title: fields.title.trim(), reviewers: [...fields.reviewers], headSha }
       created = await store.createPullRequest(cwd, draft).finally(wait.end)
     } catch (error) {
       if (wait.isStopped()) return false
       if (modal.value !== opened) tell('Could not create the pull request', toErrorMessage(error), 'error')
       else submitError.value = toErrorMessage(error)
+      // What changed while it was sent wasn't followed.
+      void follow()
       return false
     }
     unsentFor(cwd, head).keep(null)

@@ -360,14 +360,13 @@ test('the plain terminal goes on with the draft, and gives it back', () => {
   expect(composer.text.value).toBe('number one!')
 })
 
+function leaveDraft(paneId: string, value: string): void {
+  place.scope = { paneId }
+  useSharedDrafts().set({ paneId, path: ['terminal-prompt', null, null, paneId], value, lifetime: {} })
+}
+
 test('a command that is typed before the line of the last window can be read takes its place', async () => {
-  place.scope = { paneId: 'late' }
-  useSharedDrafts().set({
-    paneId: 'late',
-    path: ['terminal-prompt', null, null, 'late'],
-    value: 'rm -r d',
-    lifetime: {},
-  })
+  leaveDraft('late', 'rm -r d')
   const { composer, sawMarks, startShell, typedAhead } = open(false, 'late')
   expect(composer.text.value).toBe('rm -r d')
   for (const text of ['e', 'echo']) typedAhead.value = { text, at: 1 }
@@ -380,6 +379,16 @@ test('a command that is typed before the line of the last window can be read tak
   const again = open(true, 'late').composer
   again.text.value += '!'
   expect(again.text.value).toBe('echo hi!')
+
+  // The shell has run the first one by itself, and the next is written at once.
+  leaveDraft('later', 'rm -r d')
+  const later = open(false, 'later')
+  for (const key of 'make\r') later.composer.notePassed(key)
+  later.sawMarks.value = true
+  later.startShell()
+  later.composer.text.value += 'ls'
+  expect(later.composer.text.value).toBe('ls')
+  expect(await later.composer.history.previous('')).toBe('rm -r d')
 })
 
 test('what a shell holds stays with it while the pane shows that of another environment', () => {

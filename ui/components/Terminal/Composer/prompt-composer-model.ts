@@ -146,8 +146,9 @@ export function createPromptComposerModel({
   let doubted: string | null = null
   /** What the last window left here: who types before it can be read means another command, and finds it by the up arrow. */
   let leftover = known.has(paneId) ? '' : text.value
-  let replaced: { text: string; after: string | undefined } | null = null
+  let replaced: { text: string; at: number } | null = null
   let readAt = Infinity
+  const isUnread = (line: string) => line !== '' && leftover === line && performance.now() < readAt
 
   /**
    * When the last key was pressed of a line whose beginning went to a program that the backend took along. The rest could be
@@ -169,7 +170,7 @@ export function createPromptComposerModel({
     text,
     (now, before) => {
       const isReturned = returned === before
-      const isUnread = leftover === before && performance.now() < readAt
+      const wasUnread = isUnread(before)
       returned = null
       leftover = ''
       known.add(paneId)
@@ -177,8 +178,8 @@ export function createPromptComposerModel({
       if (!before || !now.startsWith(before) || !/^\S/.test(now.slice(before.length))) return
       const typed = now.slice(before.length)
       if (isReturned) text.value = `${before}\n${typed}`
-      else if (isUnread) {
-        replaced = { text: before, after: stream.blocks.value.at(-1)?.id }
+      else if (wasUnread) {
+        replaced = { text: before, at: Date.now() }
         draftBefore = ''
         text.value = typed
       }
@@ -220,6 +221,10 @@ export function createPromptComposerModel({
   function notePassed(keys: string): void {
     const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
     if (!added && keys !== '\x7f') return
+    if (added.trim() && isUnread(text.value)) {
+      replaced = { text: text.value, at: Date.now() }
+      text.value = ''
+    }
     const line = added ? (passed.keys + added).split('\n').at(-1)! : passed.keys.slice(0, -1)
     passed = { keys: line, at: performance.now(), draft: passed.keys ? passed.draft : text.value }
   }
@@ -232,7 +237,7 @@ export function createPromptComposerModel({
   let ahead: string[] = []
   function listJustRun(): string[] {
     const blocks = stream.blocks.value
-    const at = blocks.findIndex(({ id }) => id === replaced?.after) + 1
+    const at = blocks.findLastIndex(({ startedAt }) => (startedAt ?? 0) <= (replaced?.at ?? 0)) + 1
     const begun = blocks.map(({ command }) => command)
     const all = [...begun.toSpliced(at, 0, replaced?.text ?? ''), sent ?? '', ...ahead]
     return all.filter(Boolean).toReversed()

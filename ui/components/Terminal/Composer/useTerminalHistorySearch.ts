@@ -26,6 +26,9 @@ export interface TerminalHistorySearch {
   edit: (index?: number) => void
 }
 
+/** Nobody reads a row sooner. */
+const READ_MS = 150
+
 /** Finds a command that was run before, to run it again or to write on in it. */
 export function useTerminalHistorySearch(
   composer: PromptComposer,
@@ -41,6 +44,7 @@ export function useTerminalHistorySearch(
 
   async function load(): Promise<void> {
     const request = ++requests
+    const askedAt = performance.now()
     const runtimeKey = composer.runtimeKey()
     if (!runtimeKey || !hasBackend()) return void (entries.value = [])
     const place = { runtimeKey, projectId: composer.projectId() }
@@ -48,14 +52,23 @@ export function useTerminalHistorySearch(
     const args = historyQueryArgs(scope.value, place, query.value.trim())
     const found = await invokeBackend('query_terminal_command_history', { args })
     if (request !== requests) return
+    // Once somebody has read which command is chosen, Enter means that one, wherever it stands.
+    const isRead = performance.now() - askedAt > READ_MS
+    const chosen = isRead ? rows.value[active.value]?.entry.command : null
     entries.value = mergeHistoryEntries([
       ...found.runtimeEntries,
       ...found.projectEntries,
       ...found.globalEntries,
     ])
+    active.value = Math.max(
+      0,
+      rows.value.findIndex(({ entry }) => entry.command === chosen),
+    )
   }
+  // What was listed the last time, or in another scope, may lack the command that is meant.
+  watch([open, scope], () => (entries.value = []), { flush: 'sync' })
   watch([open, scope, query], ([isOpen]) => isOpen && void load().catch(onError))
-  watch([scope, query], () => (active.value = 0))
+  watch([scope, query], () => (active.value = 0), { flush: 'sync' })
 
   const step = (by: number) => {
     const { length } = rows.value
