@@ -4,7 +4,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import { isLayoutOffered, takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { describeTab } from '@/store/workspace/tabs/describe-tab.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { findLost, listShown } from './shown-places.ts'
+import { findLost, findTurned, listShown } from './shown-places.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 export type LayoutStep = 'undo' | 'redo'
@@ -53,15 +53,23 @@ export function noteWork({ target, timeStamp }: Event): void {
   if (paneId) workedAt.set(paneId, timeStamp)
 }
 
-/** Who has worked somewhere since it was opened wants to take back what they did there, such as a new task, not the pane. */
+/**
+ * Who has worked somewhere since it was opened, or turned to another checkout, wants to take back what they did there, such as
+ * a new task, not the pane or its place.
+ */
 function describeLossOfPlace(store: Velmora): string | null {
   const tabs = store.previewUndo()
-  const lost = tabs ? findLost(listShown(store, store.state.tabs), listShown(store, tabs)) : []
-  const place = lost.find(({ paneId }) => (workedAt.get(paneId) ?? -Infinity) > store.lastStepAt())
-  if (!place) return null
+  if (!tabs) return null
+  const isWorkedIn = ({ paneId }: { paneId: string }) =>
+    (workedAt.get(paneId) ?? -Infinity) > store.lastStepAt()
+  const closed = findLost(listShown(store, store.state.tabs), listShown(store, tabs)).find(isWorkedIn)
+  const turned = closed ? null : findTurned(store, tabs).find(isWorkedIn)
+  if (!closed && !turned) return null
   workedAt.clear()
   const key = formatShortcutLabel(useShortcutBindings().value.undo) || 'Undo'
-  return `${key} once more closes “${place.name}”.`
+  return turned
+    ? `${key} once more turns “${turned.name}” to “${turned.place}”.`
+    : `${key} once more closes “${closed!.name}”.`
 }
 
 /** What the next step back would do where the person doesn't see it. */

@@ -1,5 +1,6 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
@@ -90,6 +91,39 @@ test('a script that fails in a worktree is told like any other, and leads there'
   const [item] = inbox.inboxListItems.value
   const { inboxItemPaneBinding } = await import('./item-binding.ts')
   expect(inboxItemPaneBinding(store, item!)).toEqual({ kind: 'script', scriptId: 'p:dev', envId: 'wt:/w' })
+})
+
+test('a failed command that was marked done stays so while another terminal beside it runs and ends', async () => {
+  backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [] } as never])
+  backend.answers.ensure_terminal_pane = ({ request }: { request: { paneId: string } }) => ({
+    paneId: request.paneId,
+    key: request.paneId,
+    sessionId: 's',
+    epoch: 1,
+    stateSeq: 1,
+  })
+  await open()
+  const openShell = async () => {
+    await store.newTerminalInActiveTab()
+    const paneId = store.activePaneId.value!
+    return getBindingRuntimeKey(store.getPaneBinding(paneId), paneId)!
+  }
+  const tellShell = async (key: string, displayStatus: string) => {
+    const at = { source: 'terminal', detail: null, updatedAt: '2026-06-17T10:00:00Z' }
+    backend.emit('pane-status:changed', { status: { ...at, key, displayStatus } })
+    await nextTick()
+  }
+  const [failing, other] = [await openShell(), await openShell()]
+  store.state.explorer.savedShellIds = ['shell:project:p']
+  await tellShell(failing, 'failed')
+  store.setInboxOpen(true)
+  inbox.inboxFilter.value = 'updates'
+  await nextTick()
+  expect(listed()).toHaveLength(1)
+  inbox.markInboxDone(inbox.inboxListItems.value)
+  await tellShell(other, 'running')
+  await tellShell(other, 'idle')
+  expect(listed()).toEqual([])
 })
 
 test('opened by its button, it shows who waits, whatever was looked at last', async () => {

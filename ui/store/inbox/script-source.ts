@@ -56,7 +56,14 @@ export function createScriptSource(store: Velmora): InboxSource {
   return {
     prefixes: ['script:'],
     items: () => items.value,
-    isLoaded: () => store.arePaneStatusesKnown.value,
+    isLoaded(key) {
+      const leafId = key.replace('script:', '')
+      // What runs beside a failure only hides it.
+      const isHidden =
+        store.getRowStatus([leafId]) === 'running' &&
+        statusesOf(leafId).some(({ displayStatus }) => displayStatus === 'failed')
+      return store.arePaneStatusesKnown.value && !isHidden
+    },
     explain(item) {
       const keys = statusKeysOfOccurrence(item.occurrence)
       const now = keys.map(key => paneStatusEntry(state, key)?.displayStatus)
