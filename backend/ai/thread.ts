@@ -159,15 +159,18 @@ export class Thread {
     const waits = !this.working && from.author !== undefined && hasPendingInput(this.view)
     // Others than the person can't decide that it costs more than it may.
     const isHeld = !this.working && from.author !== undefined && this.spentBudget !== null
-    if (!this.working && !waits && !isHeld) {
+    // It was written for a turn that has failed meanwhile, and waits as those that came before that.
+    const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
+    if (!this.working && !waits && !isHeld && !isLate) {
       this.dropPendingInput()
       this.begin(prompt, request)
       return this.record.answer()
     }
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
-    const interrupts = request.queuePolicy === 'interrupt'
-    this.addToQueue(isHeld ? { ...prompt, dispatchError: BUDGET_SPENT } : prompt, interrupts)
+    const interrupts = request.queuePolicy === 'interrupt' && !isLate
+    const dispatchError = isHeld ? BUDGET_SPENT : NOT_SENT
+    this.addToQueue(isHeld || isLate ? { ...prompt, dispatchError } : prompt, interrupts)
     if (interrupts) this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
     return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }

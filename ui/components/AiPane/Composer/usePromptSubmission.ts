@@ -68,6 +68,8 @@ export function usePromptSubmission(options: {
   dock: () => ComposerDock | null
   /** The agent waits for an answer, whatever stands in the prompt. */
   isAsked: () => boolean
+  /** What stands in the prompt was written for a turn that runs, or that failed unnoticed. */
+  isForTurn: () => boolean
   /** Gives the answer with this number; false where there is none. */
   answerByNumber: (digit: string) => boolean
   resetHistory: () => void
@@ -113,7 +115,10 @@ export function usePromptSubmission(options: {
       sessionKey,
       text,
       attachments,
-      options: parts ? { contexts, displaySegments, displayText, historyText: text } : {},
+      options: {
+        ...(parts && { contexts, displaySegments, displayText, historyText: text }),
+        isForTurn: options.isForTurn(),
+      },
       editorJson,
       dock: options.dock(),
     }

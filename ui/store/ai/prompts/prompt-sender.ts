@@ -15,6 +15,8 @@ export interface PromptSendOptions {
   displaySegments?: PromptDisplaySegment[]
   /** Joins the queue while the agent asks something; without it such a prompt is refused. */
   waitsForAnswers?: boolean
+  /** Written while a turn ran: where that has failed since, it is held back with what waited. */
+  isForTurn?: boolean
   inPlaceOf?: readonly RefusedRequest[]
 }
 

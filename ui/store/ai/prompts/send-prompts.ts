@@ -136,7 +136,8 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     options: PromptSendOptions,
   ): Promise<boolean> {
     const waits = options.waitsForAnswers && session.status === 'awaiting-input'
-    if (waits || isSessionBusy(session))
+    const isLate = options.isForTurn && session.status === 'error' && isAiSessionView(session)
+    if (waits || isLate || isSessionBusy(session))
       return join(session, submissionOf(prompt, attachments, options), 'queue')
     if (session.status === 'awaiting-input' || session.status === 'authenticating') return false
     if (!ai.ensureWorktreeTarget(sessionKeyOf(state, session), session)) return false

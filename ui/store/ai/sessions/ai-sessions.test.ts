@@ -81,6 +81,9 @@ test('a prompt that is sent while the thread is on its way goes to the thread, o
   expect(session()).toMatchObject({ status: 'streaming', optimisticSubmittedTurn: null, turns: [user] })
   await store.sendAiPrompt(KEY, 'and then')
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and then', queuePolicy: 'queue' })
+  session().status = 'error'
+  await store.sendAiPrompt(KEY, 'and last', [], { isForTurn: true })
+  expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and last', queuePolicy: 'queue' })
 })
 
 test('prompts for a thread that is on its way arrive in their order, also one that is sent just as it comes', async () => {
