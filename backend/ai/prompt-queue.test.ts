@@ -1,5 +1,6 @@
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { expect, test } from 'vitest'
-import { changeQueue, enqueue, holdBack, leaveQueue, toQueuedPrompt } from './prompt-queue.ts'
+import { changeQueue, enqueue, holdBack, joinSteers, leaveQueue, toQueuedPrompt } from './prompt-queue.ts'
 
 test('what is said into a turn reaches the agent in the order in which it was said', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>
@@ -31,4 +32,20 @@ test('what could not be said into a turn waits as any other prompt once the next
     ['late', 'queue'],
     ['then', 'steer'],
   ])
+})
+
+test('what was said during one step is told together, and cuts nothing off', () => {
+  const say = (prompt: string, more: Partial<AiPromptRequest> = {}) =>
+    toQueuedPrompt({ prompt, queuePolicy: 'steer', ...more }, files => [...files])
+  const [failed] = holdBack([say('failed')], 'It failed.')
+  const later = say('later', { queuePolicy: 'queue' })
+  const shown = say('`ls` and the note', { displayText: 'the note' })
+  const joined = joinSteers([failed!, say('one'), shown, later])
+  expect(joined.map(({ text, modelText }) => [text, modelText])).toEqual([
+    ['failed', null],
+    ['one\n\nthe note', 'one\n\n`ls` and the note'],
+    ['later', null],
+  ])
+  const planned = [say('one'), say('two', { mode: 'plan' })]
+  expect(joinSteers(planned)).toBe(planned)
 })

@@ -1,5 +1,5 @@
 import { newQueuedPromptId } from '@shared/ai/ids.ts'
-import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 
@@ -32,6 +32,43 @@ export function enqueue(
   if (isNext) return [prompt, ...queue]
   const place = isSteer(prompt) ? queue.findLastIndex(isSteer) + 1 : queue.length
   return queue.toSpliced(place, 0, prompt)
+}
+
+const join = (texts: readonly string[]) => texts.join('\n\n')
+function joinPrompts(prompts: readonly QueuedPrompt[]): QueuedPrompt {
+  const segmentsOf = ({ displaySegments, text }: QueuedPrompt): PromptDisplaySegment[] =>
+    displaySegments ?? [{ kind: 'text', text }]
+  const contexts = prompts.flatMap(prompt => prompt.contexts ?? [])
+  return {
+    ...prompts[0]!,
+    text: join(prompts.map(({ text }) => text)),
+    modelText: prompts.some(({ modelText }) => modelText !== null)
+      ? join(prompts.map(({ modelText, text }) => modelText ?? text))
+      : null,
+    attachments: prompts.flatMap(({ attachments }) => attachments),
+    ...(contexts.length && { contexts }),
+    ...(prompts.some(({ displaySegments }) => displaySegments) && {
+      displaySegments: prompts.flatMap((prompt, index) => [
+        ...(index ? [{ kind: 'text' as const, text: '\n\n' }] : []),
+        ...segmentsOf(prompt),
+      ]),
+    }),
+    ...(prompts.some(({ mayExceedBudget }) => mayExceedBudget) && { mayExceedBudget: true as const }),
+  }
+}
+/**
+ * What the person said while the agent was at one step is told it together: else the second prompt would cut off the first
+ * one as soon as that has begun.
+ */
+export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
+  const said = queue.filter(
+    prompt => isSteer(prompt) && !prompt.dispatchError && !prompt.author && !prompt.source,
+  )
+  const [first, ...others] = said
+  if (!others.length || others.some(({ mode }) => mode !== first!.mode)) return queue
+  return queue
+    .filter(prompt => !others.includes(prompt))
+    .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
 }
 
 /** What waited behind a turn that failed isn't sent by itself: the person decides. */

@@ -29,7 +29,7 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
+import { changeQueue, enqueue, holdBack, joinSteers, toQueuedPrompt } from './prompt-queue.ts'
 import { findOvertakenFile } from './overtaken-edit.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
@@ -236,6 +236,8 @@ export class Thread {
           isOver(prompt) ? { ...prompt, dispatchError: BUDGET_SPENT } : prompt,
         )
       })
+    const queue = joinSteers(this.view.queuedPrompts)
+    if (queue !== this.view.queuedPrompts) this.record.change(view => (view.queuedPrompts = [...queue]))
     const prompt = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (prompt) this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
     else this.goal.continue()

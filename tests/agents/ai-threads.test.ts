@@ -117,6 +117,12 @@ test('a steering prompt takes over after the current step, an interrupting one a
   // The agent may have begun the next step when it heard of it.
   expect(cut!.items.slice(0, -1).every(item => item.kind === 'tool' && item.call.success)).toBe(true)
 
+  await thread.send('long 100')
+  await thread.until(view => textOfTurn(view).length > 20)
+  for (const prompt of ['tools 3', 'say both']) await thread.send(prompt, { queuePolicy: 'steer' })
+  const both = await thread.idle()
+  expect([userTexts(both).at(-1), both.turns.at(-1)!.items.length]).toEqual(['tools 3\n\nsay both', 4])
+
   await thread.send('long')
   await thread.until(view => textOfTurn(view).length > 20)
   await thread.send('say now', { queuePolicy: 'interrupt' })

@@ -515,14 +515,19 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   session.stopped = false
   // What the application adds stands before the person's own words.
   const said = blocks.findLast(({ type }) => type === 'text')?.text ?? ''
-  const [first = '', ...words] = said.trim().split(/\s+/)
-  const known = Object.hasOwn(scenes, first)
+  const isKnown = order => Object.hasOwn(scenes, order.trim().split(/\s+/)[0])
+  // What was said during one step comes together.
+  const paragraphs = said.split('\n\n')
+  const orders = paragraphs.every(isKnown) ? paragraphs : [said]
   const turn = turnOf(client, sessionId, session)
-  session.said.push(said)
-  mkdirSync(memory, { recursive: true })
-  writeFileSync(remembered(sessionId), JSON.stringify(session))
   try {
-    await (known ? scenes[first](turn, ...words) : scenes.edit(turn))
+    for (const order of orders) {
+      session.said.push(order)
+      mkdirSync(memory, { recursive: true })
+      writeFileSync(remembered(sessionId), JSON.stringify(session))
+      const [first, ...words] = order.trim().split(/\s+/)
+      await (isKnown(order) ? scenes[first](turn, ...words) : scenes.edit(turn))
+    }
     return { stopReason: 'end_turn' }
   } catch (error) {
     if (error instanceof Stopped) return { stopReason: 'cancelled' }
