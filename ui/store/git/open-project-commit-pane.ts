@@ -6,6 +6,7 @@ import { commitMessageOf } from '@/model/git/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '../useVelmora.ts'
+import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 
 type Store = Pick<
   Velmora,
@@ -19,12 +20,7 @@ function isHeld({ state }: Store, { path }: Project, { tabId, paneId }: PaneAddr
   return (!!leaf.pinnedEnvId && !leaf.isPinPassing) || !!commitMessageOf(state.git, leaf.binding, path)
 }
 
-/** What is said to be of the project shows its own folder, or the worktree that is meant, wherever the tab has it. */
-export async function openProjectCommitPane(
-  store: Store,
-  project: Project,
-  envId = LOCAL_ENV_ID,
-): Promise<void> {
+async function openPaneIn(store: Store, project: Project, envId: string): Promise<PaneAddress | null> {
   const { id, name, path } = project
   const { activeTabId, tabs } = store.state
   const isThere = ({ tabId, paneId }: PaneAddress) => {
@@ -38,7 +34,10 @@ export async function openProjectCommitPane(
   // One that stands beside what the person looks at is nearer than a tab of its own.
   const shown = findTab(store.state, activeTabId)
   const beside = shown && listCommitPanes(shown).find(isThere)
-  if (beside) return store.focusPane(beside.tabId, beside.paneId)
+  if (beside) {
+    store.focusPane(beside.tabId, beside.paneId)
+    return beside
+  }
   const findFree = (found: PaneAddress) =>
     isThere(found) || !isHeld(store, project, found)
       ? found
@@ -48,10 +47,20 @@ export async function openProjectCommitPane(
     placement: { mode: 'dedicated' },
     reuse: { dedicated: true, git: true, findFree },
   })
-  if (!pane || isThere(pane)) return
-  // A tab that shows nothing else goes there as a whole.
-  if (findTab(store.state, pane.tabId)?.root?.kind === 'terminal')
-    return store.setActiveEnv(pane.tabId, id, envId)
+  if (!pane || isThere(pane)) return pane
   const isTabThere = store.getActiveEnvId(pane.tabId, id) === envId
-  store.pinPaneEnv(pane.tabId, pane.paneId, isTabThere ? null : envId, true)
+  // A tab that shows nothing else goes there as a whole.
+  if (findTab(store.state, pane.tabId)?.root?.kind === 'terminal') store.setActiveEnv(pane.tabId, id, envId)
+  else store.pinPaneEnv(pane.tabId, pane.paneId, isTabThere ? null : envId, true)
+  return pane
+}
+
+/** What is said to be of the project shows its own folder, or the worktree that is meant, wherever the tab has it. */
+export async function openProjectCommitPane(
+  store: Store,
+  project: Project,
+  envId = LOCAL_ENV_ID,
+): Promise<void> {
+  const pane = await openPaneIn(store, project, envId)
+  if (pane) requestPaneReveal(store.state, pane.paneId, 'commitMessage')
 }

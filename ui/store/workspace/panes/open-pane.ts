@@ -181,7 +181,7 @@ export function createOpenPaneResolver(
 
     remember('always')
     const found = findReusablePane(binding, request)
-    const { findFree = address => address } = request.reuse ?? {}
+    const { findFree = (at: PaneAddress) => at } = request.reuse ?? {}
     const address = found && findFree({ tabId: found.tabId, paneId: found.paneId })
     if (found && address) {
       const { via } = found
