@@ -413,7 +413,12 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   const hint = page.getByText('or type below to redirect')
   await expect.poll(() => hint.isVisible()).toBe(false)
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Edit queued message' }).getByText('say 10 lines').waitFor()
+  const queued = page.getByRole('button', { name: 'Edit queued message' })
+  await queued.getByText('say 10 lines').waitFor()
+  // Nor does what follows in the same go.
+  await page.keyboard.type('say 11 lines')
+  await page.keyboard.press('Enter')
+  await queued.getByText('say 11 lines').waitFor()
   await hint.waitFor()
   // Until then nobody has read the request.
   await page.waitForTimeout(700)

@@ -140,9 +140,7 @@ test('a line is copied out of quickly running output, and the program runs on', 
   const lines = page.getByRole('log', { name: 'Commands' })
   await expect.poll(() => shown(page), { timeout: 10_000 }).toContain('line 60')
   const { height, x, y } = (await lines.boundingBox())!
-  const copied = () => page.evaluate(() => navigator.clipboard.readText())
-  // At once, and once the line has gone over into the list.
-  for (const wait of [0, 3000]) {
+  const copyLine = async (wait: number) => {
     await page.evaluate(() => navigator.clipboard.writeText(''))
     await page.mouse.move(x + 18, y + height / 2)
     await page.mouse.down()
@@ -151,11 +149,22 @@ test('a line is copied out of quickly running output, and the program runs on', 
     await page.mouse.up()
     await page.waitForTimeout(wait)
     await page.keyboard.press('Control+c')
-    await expect.poll(copied).toMatch(/^l?ine \d+$/)
     await page.waitForTimeout(800)
+    return page.evaluate(() => navigator.clipboard.readText())
   }
-  await expect.poll(() => page.locator('.block-tint-running').count()).toBeGreaterThan(0)
-  await page.keyboard.press('Control+c')
+  // At once, and once the line has gone over into the list. Now and then the hand meets the edge
+  // between the two, where there is no line.
+  for (const wait of [0, 3000])
+    await expect.poll(() => copyLine(wait), { timeout: 15_000 }).toMatch(/^l?ine \d+$/)
+  const running = () => page.locator('.block-tint-running').count()
+  expect(await running()).toBeGreaterThan(0)
+  // The first press may still copy once more.
+  const stopped = async () => {
+    await page.keyboard.press('Control+c')
+    await page.waitForTimeout(500)
+    return (await running()) === 0
+  }
+  await expect.poll(stopped, { timeout: 10_000 }).toBe(true)
   await expect.poll(() => shown(page)).toContain('^C')
 })
 

@@ -59,7 +59,9 @@ export function useComposerKeys(actions: {
       const isWriting = isEditableElement(event.target) && !breaksLine(event)
       const steering = isWriting ? match(event, 'steerNowAiGeneration', 'steerAiGeneration') : null
       if (steering) {
-        if (actions.isStreaming()) actions.steer(steering === 'steerNowAiGeneration')
+        // It cuts off what the agent asks, too, whenever that was written.
+        const isNow = steering === 'steerNowAiGeneration'
+        if (isNow ? actions.canStop() : actions.isStreaming()) actions.steer(isNow)
         else actions.submit()
         return true
       }

@@ -30,6 +30,8 @@ export interface ComposerSessionState {
 export function useComposerSessionState(options: {
   session: () => PageAiSession | undefined
   dock: () => ComposerDock | null
+  /** What is written now waits behind what the agent asks. */
+  isFollowUp: () => boolean
   hasNextStep: () => boolean
   /** The thread works where there may be tasks. */
   offersTasks: () => boolean
@@ -60,6 +62,7 @@ export function useComposerSessionState(options: {
   const promptPlaceholder = computed(() => {
     const current = session()
     const shown = dock()
+    if (shown && options.isFollowUp()) return 'Queue a follow-up…'
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
     if (shown?.kind === 'question' && asksSeveral()) return 'Answer all questions in your own words…'
     // Beside a call that waits for the person's word the turn goes on.

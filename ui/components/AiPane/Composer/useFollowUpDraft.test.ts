@@ -1,137 +1,147 @@
-import { afterEach, expect, test, vi } from 'vitest'
-import { effectScope, nextTick, ref, shallowRef } from 'vue'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, nextTick, reactive, shallowRef } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { useFollowUpDraft } from './useFollowUpDraft.ts'
 
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
 
-test.each([
-  ['before the request', -50, true],
-  ['before anybody can have read it', 100, true],
-  ['as an answer to it', 1500, false],
-  ['with something from another pane', 1500, true, true],
-])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
-  vi.useFakeTimers({ toFake: ['performance'] })
-  const hasContent = ref(false)
-  const rewrites = ref(0)
-  const quiet = { pendingPermissions: [], pendingQuestions: [] } as unknown as PageAiSession
-  const session = shallowRef(quiet)
+const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
+  ({
+    pendingPermissions: ids.map(requestId => ({ requestId, createdAtMs: Date.now() })),
+    pendingQuestions: [],
+    ...more,
+  }) as unknown as PageAiSession
+
+/** A prompt of an agent at work that asks nothing yet, shown for a while. */
+function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWith([]) } = {}) {
+  const session = shallowRef<PageAiSession | undefined>(thread)
+  const now = reactive({ hasContent: false, rewrites: 0, shown: undefined as string | undefined })
   const scope = effectScope()
-  const isFollowUp = scope.run(() =>
+  onTestFinished(() => scope.stop())
+  const { meaning, take } = scope.run(() =>
     useFollowUpDraft({
       session: () => session.value,
-      hasContent: () => hasContent.value,
-      shown: () => undefined,
-      rewrites: () => rewrites.value,
+      hasContent: () => now.hasContent,
+      shown: () => now.shown,
+      isVisible: () => true,
+      rewrites: () => now.rewrites,
       hasContext: () => hasContext,
-      whenRestored: Promise.resolve(),
+      isAtWork: () => !now.shown,
     }),
   )!
-  await nextTick()
-  const begin = () => (hasContent.value = true)
-  if (beganMs < 0) begin()
-  await nextTick()
-  session.value = { ...quiet, pendingPermissions: [{ requestId: 'one' }] } as unknown as PageAiSession
-  await nextTick()
-  vi.advanceTimersByTime(Math.max(0, beganMs))
-  begin()
-  await nextTick()
-  expect(isFollowUp.value).toBe(expected)
+  vi.advanceTimersByTime(shownForMs)
+  async function pass(ms: number): Promise<void> {
+    await nextTick()
+    vi.advanceTimersByTime(ms)
+  }
+  return {
+    now,
+    meaning,
+    pass,
+    async ask(...ids: string[]) {
+      session.value = threadWith(ids)
+      now.shown = ids[0]
+      await nextTick()
+    },
+    async come(thread: PageAiSession, shown?: string) {
+      session.value = thread
+      now.shown = shown
+      await nextTick()
+    },
+    async write() {
+      now.hasContent = true
+      await nextTick()
+    },
+    async send() {
+      const taken = take()
+      now.hasContent = false
+      await nextTick()
+      return taken
+    },
+  }
+}
+
+test.each([
+  ['before the request', -50, 'other'],
+  ['before anybody can have read it', 100, 'other'],
+  ['as an answer to it', 1500, 'answer'],
+  ['with something from another pane', 1500, 'other', true],
+])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
+  const { ask, meaning, now, pass, write } = openPrompt({ hasContext })
+  if (beganMs < 0) await write()
+  await ask('one')
+  await pass(Math.max(0, beganMs))
+  const offered = meaning.value
+  await write()
+  // What the empty prompt offers is what its words then do.
+  expect([offered, meaning.value]).toEqual([hasContext ? 'answer' : expected, expected])
   // Other words in place of those are an answer.
-  vi.advanceTimersByTime(1000)
-  rewrites.value++
+  await pass(1000)
+  now.rewrites++
   await nextTick()
-  expect(isFollowUp.value).toBe(hasContext)
-  hasContent.value = false
-  await nextTick()
-  expect(isFollowUp.value).toBe(false)
-  scope.stop()
+  expect(meaning.value).toBe(hasContext ? 'other' : 'answer')
+})
+
+test('what is written in one go waits behind the first of it, until somebody looks up', async () => {
+  const { ask, meaning, pass, send, write } = openPrompt()
+  await write()
+  await ask('one')
+  await pass(1500)
+  expect(await send()).toBe('other')
+  await pass(900)
+  await write()
+  await pass(3000)
+  expect(await send()).toBe('next')
+  await pass(2100)
+  expect(meaning.value).toBe('answer')
+  await write()
+  expect(await send()).toBe('answer')
+  expect(meaning.value).toBe('answer')
+})
+
+test('a request that comes right after a message to an agent at work is no end of that go', async () => {
+  const { ask, pass, send, write } = openPrompt()
+  await write()
+  await send()
+  await ask('one')
+  await pass(1200)
+  await write()
+  expect(await send()).toBe('next')
+})
+
+test('who comes to a thread that has been asking for long answers it at once', async () => {
+  const asking = threadWith(['one'])
+  vi.advanceTimersByTime(180_000)
+  const { come, meaning, write } = openPrompt({ shownForMs: 90 })
+  await come(asking, 'one')
+  await write()
+  expect(meaning.value).toBe('answer')
 })
 
 test.each([
-  ['before the request', 1000, true],
-  ['as an answer to it, elsewhere', 9000, false],
-])('a draft that comes with its thread, begun %s', async (_, begunAtMs, expected) => {
-  const session = shallowRef<PageAiSession>()
-  const hasContent = ref(false)
-  let settle = () => {}
-  const options = {
-    session: () => session.value,
-    hasContent: () => hasContent.value,
-    shown: () => undefined,
-    rewrites: () => 0,
-    hasContext: () => false,
-    whenRestored: new Promise<void>(resolve => (settle = resolve)),
-  }
-  const scope = effectScope()
-  const isFollowUp = scope.run(() => useFollowUpDraft(options))!
-  session.value = {
-    pendingPermissions: [{ requestId: 'one', createdAtMs: 5000 }],
-    pendingQuestions: [],
-    composer: { text: 'say with', begunAtMs },
-  } as unknown as PageAiSession
-  await nextTick()
-  hasContent.value = true
-  await nextTick()
-  settle()
-  await nextTick()
-  expect(isFollowUp.value).toBe(expected)
-  scope.stop()
-})
-
-test('an answer begun on another device is one here, too, though it comes together with the request', async () => {
-  const hasContent = ref(false)
-  const session = shallowRef({ pendingPermissions: [], pendingQuestions: [] } as unknown as PageAiSession)
-  const scope = effectScope()
-  const isFollowUp = scope.run(() =>
-    useFollowUpDraft({
-      session: () => session.value,
-      hasContent: () => hasContent.value,
-      shown: () => undefined,
-      rewrites: () => 0,
-      hasContext: () => false,
-      whenRestored: Promise.resolve(),
-    }),
-  )!
-  await nextTick()
-  const createdAtMs = Date.now() - 9000
-  session.value = {
-    pendingPermissions: [{ requestId: 'plan', createdAtMs }],
-    pendingQuestions: [],
-    composer: { text: 'but smaller', begunAtMs: createdAtMs + 4000 },
-  } as unknown as PageAiSession
-  await nextTick()
-  hasContent.value = true
-  await nextTick()
-  expect(isFollowUp.value).toBe(false)
-  scope.stop()
+  ['before the request', 1000, 'other'],
+  ['as an answer to it, elsewhere', 9000, 'answer'],
+])('a draft that comes with its thread, begun %s', async (_, begunAfterMs, expected) => {
+  const startMs = Date.now()
+  const { come, meaning, write } = openPrompt({ shownForMs: 60_000 })
+  const asking = threadWith([], {
+    pendingPermissions: [{ requestId: 'one', createdAtMs: startMs + 5000 }],
+    composer: { text: 'say with', begunAtMs: startMs + begunAfterMs },
+  })
+  await come(asking, 'one')
+  await write()
+  expect(meaning.value).toBe(expected)
 })
 
 test('a draft for a request that was answered elsewhere is none for the one behind it', async () => {
-  const asks = (...ids: string[]) =>
-    ({
-      pendingPermissions: ids.map(requestId => ({ requestId })),
-      pendingQuestions: [],
-    }) as unknown as PageAiSession
-  const session = shallowRef(asks('one', 'two', 'three'))
-  const shown = ref('one')
-  const scope = effectScope()
-  const isFollowUp = scope.run(() =>
-    useFollowUpDraft({
-      session: () => session.value,
-      hasContent: () => true,
-      shown: () => shown.value,
-      rewrites: () => 0,
-      hasContext: () => false,
-      whenRestored: new Promise(() => {}),
-    }),
-  )!
-  shown.value = 'two'
+  const { ask, meaning, now, pass, write } = openPrompt()
+  await ask('one', 'two', 'three')
+  await pass(1000)
+  await write()
+  now.shown = 'two'
   await nextTick()
-  expect(isFollowUp.value).toBe(false)
-  session.value = asks('one', 'three')
-  shown.value = 'three'
-  await nextTick()
-  expect(isFollowUp.value).toBe(true)
-  scope.stop()
+  expect(meaning.value).toBe('answer')
+  await ask('three', 'one')
+  expect(meaning.value).toBe('other')
 })

@@ -44,6 +44,13 @@ test('a prompt holds so much and no more, and what is taken out makes room', () 
   expect(contextError.value).toBeNull()
 })
 
+test('what is sent behind a word stands apart from it', () => {
+  const { insertContext } = open('fix')
+  editor.commands.focus('end')
+  for (const length of [1, 2]) insertContext({ ...contextOf(length), label: `part ${length}` })
+  expect(editor.getText()).toBe('fix part 1 part 2 ')
+})
+
 test('one Backspace takes a whole mention', () => {
   open()
   const mention = { type: 'mention', attrs: { target: { file: 'src/a.ts' }, label: 'a.ts' } }

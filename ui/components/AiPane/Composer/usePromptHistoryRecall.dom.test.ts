@@ -68,6 +68,32 @@ test('what was being written is found by the arrow when another one was called b
   expect([press('ArrowUp'), press('ArrowUp')]).toEqual(['half a', 'old'])
 })
 
+test('the arrow down leads from a changed message back to what was being written, and up to the changed one', () => {
+  const editor = openEditor('and push it')
+  const recall = usePromptHistoryRecall({
+    editor: () => editor,
+    history: () => ['older', 'old'],
+    isDisabled: () => false,
+  })
+  const press = (key: string) => {
+    recall.handleKeyDown(new KeyboardEvent('keydown', { key }))
+    return composerText(editor)
+  }
+  editor.on('update', recall.edit)
+  editor.commands.setTextSelection(1)
+  expect([press('ArrowUp'), press('ArrowUp')]).toEqual(['old', 'older'])
+  editor.commands.insertContent(' x')
+  editor.commands.insertContent('y')
+  expect([press('ArrowDown'), press('ArrowDown')]).toEqual(['and push it', 'and push it'])
+  editor.commands.setTextSelection(1)
+  expect([press('ArrowUp'), press('ArrowUp'), press('ArrowDown')]).toEqual(['older xy', 'old', 'older xy'])
+  // What was sent has nothing below it.
+  editor.commands.insertContent('z')
+  recall.reset()
+  editor.commands.clearContent(true)
+  expect(press('ArrowDown')).toBe('')
+})
+
 test('a word is taken back up to the blank before it, and comes back by itself', () => {
   const editor = openEditor('look at\nsrc/cart.ts:3 ')
   editor.commands.setTextSelection(editor.state.doc.content.size - 1)

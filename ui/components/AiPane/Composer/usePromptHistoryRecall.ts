@@ -6,6 +6,9 @@ import { applyComposerContent } from './composer-document.ts'
 export interface PromptHistoryRecall {
   /** True when it took the key. */
   handleKeyDown: (event: KeyboardEvent) => boolean
+  /** What was called back is written on. */
+  edit: () => void
+  /** What stands there is sent. */
   reset: () => void
 }
 
@@ -29,6 +32,8 @@ export function usePromptHistoryRecall(options: {
   let ownFiles: AiAttachment[] = []
   /** What was being written when another one was called back, and sent or changed: the next arrow finds it. */
   let left: JSONContent | null = null
+  /** It lies below what was called back and changed. */
+  let isBelow = false
   const entries = () => (left ? [...options.history(), left] : options.history())
 
   function end(): void {
@@ -36,9 +41,16 @@ export function usePromptHistoryRecall(options: {
     draft = null
   }
   function reset(): void {
+    isBelow = false
     if (recalled === options.history().length) left = null
     if (draft && JSON.stringify(draft).includes('"text"')) left = draft
     end()
+  }
+  function edit(): void {
+    if (recalled === null) return
+    const before = draft
+    reset()
+    isBelow = before !== null && left === before
   }
   /** Beside those that waited already: nobody has called these off. */
   function showFiles(others: readonly AiAttachment[]): void {
@@ -52,6 +64,7 @@ export function usePromptHistoryRecall(options: {
     applyComposerContent(editor, typeof entry === 'string' ? plainTextDocument(entry) : entry)
   }
   return {
+    edit,
     reset,
     handleKeyDown(event) {
       const editor = options.editor()
@@ -72,11 +85,16 @@ export function usePromptHistoryRecall(options: {
         } else if (recalled > 0) show(editor, recalled - 1)
       } else if (
         event.key === 'ArrowDown' &&
-        recalled !== null &&
+        (recalled !== null || isBelow) &&
         selection.empty &&
         selection.to >= doc.content.size - 1
       ) {
-        if (recalled < history.length - 1) show(editor, recalled + 1)
+        if (recalled === null) {
+          const changed = editor.getJSON()
+          applyComposerContent(editor, left!)
+          left = changed
+          isBelow = false
+        } else if (recalled < history.length - 1) show(editor, recalled + 1)
         else {
           const before = draft
           end()

@@ -20,6 +20,7 @@ import { returnUnsent } from '@/store/ai/prompts/return-unsent.ts'
 import { keepSentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
+import type { DraftMeaning } from './useFollowUpDraft.ts'
 
 export interface ComposerDock {
   kind: string
@@ -45,6 +46,7 @@ interface PromptPayload {
   editorJson: JSONContent
   /** As it was when the prompt was sent: what is asked later wasn't meant. */
   dock: ComposerDock | null
+  meaning: DraftMeaning
 }
 type Action = 'send' | 'queue' | 'steer'
 
@@ -64,10 +66,10 @@ export function usePromptSubmission(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   isDisabled: () => boolean
-  /** What the agent waits for and a prompt would answer; null where it was begun before that was asked. */
+  /** What the agent waits for. */
   dock: () => ComposerDock | null
-  /** The agent waits for an answer, whatever stands in the prompt. */
-  isAsked: () => boolean
+  /** What the prompt that is being sent is to that. */
+  takeMeaning: () => DraftMeaning
   /** What stands in the prompt was written for a turn that runs, or that failed unnoticed. */
   isForTurn: () => boolean
   /** Gives the answer with this number; false where there is none. */
@@ -121,6 +123,7 @@ export function usePromptSubmission(options: {
       },
       editorJson,
       dock: options.dock(),
+      meaning: options.takeMeaning(),
     }
   }
 
@@ -149,11 +152,12 @@ export function usePromptSubmission(options: {
     action: Action,
     { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
   ): Promise<boolean> {
-    const { attachments, dock, sessionKey, text } = payload
+    const { attachments, dock, meaning, sessionKey, text } = payload
     // The numbers stand on the buttons, so people type them here, too.
     const isNumber = !attachments.length && /^[1-9]$/.test(text)
-    if (dock && isNumber && options.answerByNumber(text)) return true
-    if (!dock && isNumber && action !== 'queue' && options.isAsked()) {
+    const mayAnswer = dock !== null && meaning !== 'other'
+    if (mayAnswer && isNumber && options.answerByNumber(text)) return true
+    if (!mayAnswer && isNumber && action !== 'queue' && options.dock()) {
       // An emptied prompt takes its notice along.
       await nextTick()
       notice.value = 'The agent asks something else by now. To answer that, send the number again.'
@@ -173,7 +177,7 @@ export function usePromptSubmission(options: {
     }
     const objective = goalOf(text)
     if (objective) return store.startAiThreadGoal(sessionKey, objective, attachments, sent)
-    if (dock && action !== 'queue')
+    if (dock && action !== 'queue' && (interrupt || meaning === 'answer'))
       return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
     if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })

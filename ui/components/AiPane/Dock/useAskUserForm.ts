@@ -30,9 +30,9 @@ import { toggleListItem } from '@/model/app/lists.ts'
 import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
-/** So long an unhurried hand takes from a choice to "Next", which isn't meant for the question that came by itself. */
+/** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
 const REACH_MS = 2000
-/** Who presses its key twice hasn't seen the next question. */
+/** Nobody has seen the next question by then. */
 const PAUSE_MS = 700
 
 export interface AskUserForm {
@@ -173,10 +173,12 @@ export function useAskUserForm(
   function pick(option: AskUserOption): void {
     const chosen = row.value
     if (!chosen) return
+    // Before the first choice no "Next" stands there for which a hand could be on its way.
+    const isOtherChoice = !isBlankAnswer(getAnswer(chosen.question))
     updateAnswer(chosen.question, askUserOptionValue(option))
     if (!isLast.value) {
       goTo(step.value + 1)
-      settle(REACH_MS)
+      settle(isOtherChoice ? REACH_MS : PAUSE_MS)
     } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {

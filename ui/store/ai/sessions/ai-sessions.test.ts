@@ -224,6 +224,21 @@ test('a failed send keeps the text within reach, and a lost backend stops what i
   expect(session().turns[0]!.streaming).toBe(false)
 })
 
+test('what was written as the backend went is told to the next one, also for a thread that nothing shows', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.update_ai_session_composer = () => {
+    throw new Error('The backend has ended.')
+  }
+  store.updateAiSessionComposer(KEY, { text: 'half a' })
+  store.markBackendSessionsLost('Backend restarted; live process was lost.')
+  await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(1)
+  backend.answers.update_ai_session_composer = () => null
+  await store.recoverBackendSessionsAfterRestart()
+  await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(2)
+  expect(backend.calls.at(-1)![1]).toMatchObject({ threadId: 't1', text: 'half a' })
+})
+
 test('what is heard of a thread while the list is on its way counts more than the list', async () => {
   const summary = (threadId: string, title: string) =>
     ({

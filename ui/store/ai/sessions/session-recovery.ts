@@ -15,7 +15,7 @@ export interface SessionRecovery {
   retryAiSessionRecovery: (key: string) => Promise<void>
   /** What ran in the backend is gone. */
   markBackendSessionsLost: (reason: string) => void
-  /** Brings back the threads that something shows. */
+  /** Brings back the threads that something shows, and those for which words from here are still to be told. */
   recoverBackendSessionsAfterRestart: () => Promise<void>
   clearAiSessionError: (key: string) => void
 }
@@ -23,7 +23,7 @@ export interface SessionRecovery {
 const CUT_SHORT = ['submitted', 'streaming', 'cancelling', 'awaiting-input', 'authenticating']
 
 export function createSessionRecovery(context: AiContext): SessionRecovery {
-  const { state, ai, leases, inflight, losses } = context
+  const { state, ai, leases, inflight, losses, unsavedDrafts } = context
   /** Sessions of which it was said already that they stay the page's own. */
   const warned = new Set<string>()
 
@@ -111,9 +111,9 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
         if (isAiSessionView(session) || session.backendSessionId) markLost(key, session, reason)
     },
     async recoverBackendSessionsAfterRestart() {
-      const shown = new Set(aiSessionViewInterest.threadIds())
+      const wanted = new Set([...aiSessionViewInterest.threadIds(), ...unsavedDrafts.keys()])
       const candidates = Object.entries(state.aiSessions).filter(
-        ([, { threadId, purpose }]) => shown.has(threadId) && (purpose === 'default' || purpose === 'orvo'),
+        ([, { threadId, purpose }]) => wanted.has(threadId) && (purpose === 'default' || purpose === 'orvo'),
       )
       for (const [, session] of candidates) session.recovering = true
       await Promise.all(candidates.map(([key]) => recover(key, '[ai-session] restart recovery failed:')))
