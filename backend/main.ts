@@ -7,6 +7,7 @@ import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
+import { finishChanges } from './git/alone.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
 import { sharedCargoTarget } from './disk-space/cargo-target.ts'
 import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
@@ -126,8 +127,8 @@ if (process.env.ORVO_THREADS) {
   stat('/', () => {})
   delete process.env.UV_THREADPOOL_SIZE
 }
-if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)
-else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks)
+if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks, finishChanges)
+else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)
 else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
 else if (process.argv[2] === EXTENSION_PROCESS) serveTasks(createExtensionTasks)
 else if (process.argv[2] === SHELL_PROCESS) serveShell()

@@ -11,11 +11,18 @@ interface Request {
 }
 type Reply<News> = { id: number; result: unknown } | { id: number; error: string } | { news: News }
 
-/** Answers what the backend asks, until it ends. */
-export function serveTasks<News>(createTasks: (tell: (news: News) => void) => Tasks): void {
+/** Answers what the backend asks, until it ends; `finish` settles when nothing is left half done. */
+export function serveTasks<News>(
+  createTasks: (tell: (news: News) => void) => Tasks,
+  finish?: () => Promise<void>,
+): void {
   const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  async function end(): Promise<void> {
+    await finish?.()
+    process.exit(0)
+  }
   // Nobody is left who would hear an answer.
-  process.stdout.on('error', () => process.exit(0))
+  process.stdout.on('error', end)
   const tasks = createTasks(news => write({ news }))
   const lines = new LineSplitter(line => {
     const { id, name, args } = JSON.parse(line) as Request
@@ -26,7 +33,7 @@ export function serveTasks<News>(createTasks: (tell: (news: News) => void) => Ta
     )
   })
   process.stdin.on('data', chunk => lines.push(chunk))
-  process.stdin.on('end', () => process.exit(0))
+  process.stdin.on('end', end)
 }
 
 interface Waiting {

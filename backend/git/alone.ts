@@ -1,4 +1,5 @@
 import { findRepository } from './repository.ts'
+import { endRemoteCalls } from './run-git.ts'
 
 const last = new Map<string, Promise<unknown>>()
 
@@ -19,4 +20,10 @@ export async function runAlone<T>(folders: string | readonly string[], change: (
   }
   run.then(forget, forget)
   return await run
+}
+
+/** For the end of Orvo: nothing stays half changed, and nobody waits for a remote any more. */
+export async function finishChanges(): Promise<void> {
+  endRemoteCalls()
+  while (last.size) await Promise.allSettled(last.values())
 }

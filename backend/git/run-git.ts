@@ -118,9 +118,10 @@ const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
 const waiting = new Set<ChildProcess>()
 /** Given to git while it speaks with remotes, and to nothing else that a task runs. */
 export const remoteEnvironment = new AsyncLocalStorage<Record<string, string>>()
-process.once('exit', () => {
+export function endRemoteCalls(): void {
   for (const child of waiting) child.kill()
-})
+}
+process.once('exit', endRemoteCalls)
 
 let isKnownToBeThere = process.platform !== 'darwin'
 async function requireGit(): Promise<void> {

@@ -299,6 +299,50 @@ test('who changes a queued message when its turn comes writes on, and sends that
   expect(errors).toEqual([])
 })
 
+test('the tabs of threads stay where they are when another is shown, which is seen whatever comes back beside it', async () => {
+  await page.setViewportSize({ width: 960, height: 700 })
+  const head = page.locator('[data-pane-id] header').first()
+  const tab = (name: string) => head.getByRole('button', { name, exact: true })
+  const send = async (text: string) => {
+    await prompt().click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+    await tab(text).waitFor()
+  }
+  await send('say one')
+  await head.getByRole('button', { name: 'New thread', exact: true }).click()
+  await send('say something with a longer name')
+  await head.getByRole('button', { name: 'New thread', exact: true }).last().click()
+  await expect.poll(() => tab('New thread').count()).toBe(2)
+  await prompt().click()
+  await page.keyboard.type('half a sentence that waits')
+  const places = () =>
+    head.locator('[data-thread-id]').evaluateAll(all => all.map(one => one.getBoundingClientRect().x))
+  const before = await places()
+  await tab('say one').click()
+  await tab('half a sentence that waits').waitFor()
+  expect(await places()).toEqual(before)
+
+  await page.setViewportSize({ width: 640, height: 700 })
+  await tab('say something with a longer name').click()
+  await page.getByRole('tab', { name: 'AI', exact: true }).click()
+  const row = page.getByRole('tree').getByText('say one')
+  await row.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await tab('say one').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await tab('say one').waitFor()
+  const isSeen = () =>
+    tab('say something with a longer name').evaluate(shown => {
+      const [inner, outer] = [shown, shown.closest('.tab-indicator-strip')!].map(one =>
+        one.getBoundingClientRect(),
+      )
+      return inner!.left >= outer!.left - 1 && inner!.right <= outer!.right + 1
+    })
+  await expect.poll(isSeen).toBe(true)
+  expect(errors).toEqual([])
+})
+
 test('at the head of a thread words go to its prompt, and its keys name and stop it', async () => {
   await prompt().click()
   await page.keyboard.type('long')

@@ -94,6 +94,36 @@ test('changes are discarded only when confirmed', async () => {
   expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])
 })
 
+test('closing the window asks about a push, which it would cut off, and lets a commit finish', async () => {
+  const hook = (name: string, script: string) =>
+    writeFileSync(join(shop, '.git', 'hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  hook('pre-push', 'sleep 60')
+  hook('pre-commit', 'touch begun; sleep 2; echo checked; echo checked >&2')
+  git('init', '-q', '--bare', '../remote.git')
+  git('remote', 'add', 'origin', '../remote.git')
+  write('price.txt', 'apples 1\npears 3\n')
+  await file('price.txt').waitFor()
+  await find('Push')
+  const close = () => page.evaluate(() => void window.sidecar!.window.close())
+  const question = page.getByRole('dialog', { name: 'Close Orvo?' })
+  await expect
+    .poll(async () => {
+      await close()
+      return question.getByText('Push · shop').isVisible()
+    })
+    .toBe(true)
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+
+  await message().fill('Raise the pears')
+  await message().press('Control+Enter')
+  await expect.poll(() => existsSync(join(shop, 'begun'))).toBe(true)
+  await close()
+  await question.getByRole('button', { name: 'End and close' }).click()
+  await new Promise(done => app.host.once('exit', done))
+  await expect.poll(() => git('log', '-1', '--format=%s'), { timeout: 10_000 }).toBe('Raise the pears')
+})
+
 test('an agent splits the changes into commits, which are created and taken back', async () => {
   await page.evaluate(async () => {
     const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }

@@ -7,6 +7,7 @@ const FIELDS =
 const PAGES = 'controlledframe, iframe'
 /** Its field is only the way to hear the keys, which nearly all belong to what runs there. */
 const TERMINAL = '.xterm-helper-textarea'
+const TERMINALS = '[data-terminal-surface]'
 /** They correct what is written, or are only held with others. */
 const WITHIN = /^(?:Arrow|Home|End|Page|Backspace|Delete|Shift|Control|Alt|Meta|Caps|Dead|Process|Unident)/
 const BUTTONS = 'a, button, [role="button"], [contenteditable="false"]'
@@ -23,10 +24,10 @@ const LONGEST_WAIT_MS = 8000
 const LOOK_AGAIN_MS = 30
 /** What opens may ask for the keyboard a while after it was asked to open. */
 const SETTLE_MS = 1000
-
 /** The field in which the last thing that somebody did was to write, or to press. */
 let writtenIn: Element | null = null
 let writtenAt = -Infinity
+let commandedAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
 let talkedIn: Element | null = null
 
@@ -45,6 +46,7 @@ function hearKey(event: KeyboardEvent): void {
   const field = findField(target)
   const isCommand = (altKey || ctrlKey || metaKey) && !event.getModifierState('AltGraph')
   const isForTerminal = field?.matches(TERMINAL) === true
+  if (key === 'Enter' && field?.closest(TERMINALS)) commandedAt = timeStamp
   if (key === 'Tab' && !isForTerminal) noteTurning()
   else if (WITHIN.test(key)) {
     if (field && key === 'Backspace') writtenAt = timeStamp
@@ -75,6 +77,9 @@ const lookForPage = () =>
 
 /** Whether somebody is writing: what comes now was asked for before that, or by nobody, and opens beside them. */
 export const isWriting = (): boolean => isInUse(writtenIn)
+
+/** When somebody last gave a command in a terminal, by the clock of the page. */
+export const lastCommandAt = (): number => commandedAt
 
 /** Whether the keyboard is where somebody may write at any moment. */
 export const isAtField = (): boolean =>

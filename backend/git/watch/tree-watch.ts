@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import { tellsOfChanges } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
@@ -40,6 +40,7 @@ export class TreeWatch {
   /** Grows while notices follow each other, so that a single save soon after another is told at once. */
   private pauseMs = 0
   private closed = false
+  private lost = false
 
   constructor(
     private readonly repository: Repository,
@@ -49,6 +50,10 @@ export class TreeWatch {
     private readonly pace: NoticePace,
   ) {}
 
+  /** The checkout was deleted or moved. One that is made in its place later is another folder, of which this hears nothing. */
+  get isLost(): boolean {
+    return this.lost
+  }
   async start(): Promise<void> {
     const { root, gitDir, commonDir } = this.repository
     for (const folder of new Set([gitDir, commonDir]))
@@ -77,6 +82,8 @@ export class TreeWatch {
     try {
       const watcher = watch(folder, { persistent: false, recursive }, (kind, name) => {
         if (kind === 'rename' && name) this.forgetTree(join(folder, name))
+        // So the system names the folder itself.
+        if (kind === 'rename' && folder === this.repository.root) this.lost ||= name === basename(folder)
         onChange(name ?? '')
       })
       watcher.on('error', () => this.forget(folder))

@@ -59,6 +59,19 @@ test('tells of files, branches and new folders, not of what is ignored or only r
   expect(await noticesOf(() => repo.git('branch', 'fix/three'))).toEqual([refs])
 })
 
+test('a worktree that is made where another one was is watched like that', async () => {
+  const cwd = join(repo.cwd, 'built/fix')
+  const make = () => {
+    repo.git('worktree', 'add', '-fB', 'fix', cwd)
+    return leases.add({ cwd, leaseId: 'a' })
+  }
+  await noticesOf(make)
+  await noticesOf(() => repo.git('worktree', 'remove', cwd))
+  await noticesOf(make)
+  expect(await noticesOf(() => repo.write('built/fix/src/file', '2'))).toEqual([{ cwd, refsChanged: false }])
+  await leases.remove({ cwd, leaseId: 'a' })
+})
+
 test('steady writing is told of now and then, and to nobody without a lease', async () => {
   const write = async () => {
     for (let n = 0; n < 30; n++) {

@@ -33,13 +33,15 @@ export class WorktreeLeases {
 
   async add({ cwd, leaseId }: Lease): Promise<null> {
     // A lease is renewed every half minute: nothing needs to be started for that.
-    const held = [...this.byRoot.values()].find(({ leases }) => leases.has(cwd))?.repository
+    const isHeld = ({ leases, watch }: Watched) => leases.has(cwd) && !watch.isLost
+    const held = [...this.byRoot.values()].find(isHeld)?.repository
     if (held) await whenAnswering(held.gitDir)
     const repository = held && existsSync(held.gitDir) ? held : await findRepository(cwd)
     if (!repository) return null
     let watched = this.byRoot.get(repository.root)
-    if (!watched) {
-      const leases: Watched['leases'] = new Map()
+    if (!watched || watched.watch.isLost) {
+      watched?.watch.close()
+      const leases: Watched['leases'] = watched?.leases ?? new Map()
       const tell = (refsChanged: boolean) => {
         for (const path of leases.keys()) this.report({ cwd: path, refsChanged })
       }

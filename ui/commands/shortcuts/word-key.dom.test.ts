@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
-it('who takes a prompt back word by word closes nothing with a press too many, but does with a later one', () => {
+it('who takes a prompt back word by word closes nothing with presses too many, but does with a later one', () => {
   document.body.innerHTML = '<div data-takes-words-back><p>two words</p></div><textarea></textarea>'
   const [prompt, words] = [document.querySelector('div')!, document.querySelector('p')!]
   const pressAt = (timeStamp: number, target: Element = prompt) => {
@@ -19,8 +19,9 @@ it('who takes a prompt back word by word closes nothing with a press too many, b
   expect(pressAt(5000)).toBe(true)
   words.textContent = ''
   expect(pressAt(5900)).toBe(true)
-  expect(pressAt(6100)).toBe(false)
-  expect(pressAt(6200, document.querySelector('textarea')!)).toBe(false)
+  expect(pressAt(6500)).toBe(true)
+  expect(pressAt(7600)).toBe(false)
+  expect(pressAt(7700, document.querySelector('textarea')!)).toBe(false)
 
   words.textContent = 'half a draft'
   document.body.insertAdjacentHTML('beforeend', '<i data-workspace-tab-id="one"></i>')

@@ -1,6 +1,6 @@
 /** A field in which this key takes back a word, as in the command line of a terminal beside it. */
 const FIELD = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
-/** Who takes several back may press once too often. */
+/** Who takes several back may press too often. */
 const PAUSE_MS = 1000
 
 export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
@@ -13,13 +13,15 @@ export function notePressOn(target: EventTarget | null): void {
   isTabChosen = target instanceof Element && target.closest('[data-workspace-tab-id]') !== null
 }
 
-let writtenAt = -Infinity
-/** Whether there is a word to take back, or was just now. */
+let takenAt = -Infinity
+/** Whether there is a word to take back, or was until the last few presses. */
 export function takesWordBack(event: KeyboardEvent): boolean {
   const field = isWordKey(event) && (event.target as Partial<Element>).closest?.(FIELD)
   if (!field || isTabChosen) return false
-  if (field instanceof HTMLTextAreaElement ? field.value : field.textContent) writtenAt = event.timeStamp
-  return event.timeStamp - writtenAt < PAUSE_MS
+  const text = field instanceof HTMLTextAreaElement ? field.value : field.textContent
+  const isMeant = !!text || event.timeStamp - takenAt < PAUSE_MS
+  if (isMeant) takenAt = event.timeStamp
+  return isMeant
 }
 /** An editor does it itself. */
 export function takeWordBack(event: KeyboardEvent): void {

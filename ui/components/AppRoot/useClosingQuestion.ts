@@ -4,11 +4,16 @@ import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { listUnsent } from '@/store/git/slow-work.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 const SHOWN = 6
 /** A backend that is held up must not keep the window open without a word. */
 const LIST_MS = 1500
+interface Ending {
+  key: string
+  name: string
+}
 /** What would end, a line each; of many the first ones. */
 export function describeWhatEnds(names: readonly string[]): string {
   const rest = names.length - SHOWN
@@ -32,28 +37,42 @@ export function useClosingQuestion(store: Velmora): void {
     return [...new Set([name, project?.name])].filter(Boolean).join(' · ')
   }
   /** Null when nobody knows. */
-  function listRunning(): Promise<string[] | null> {
+  function listRunning(): Promise<Ending[] | null> {
     const late = new Promise<null>(resolve => setTimeout(resolve, LIST_MS, null))
     const listed = invokeBackend('list_activity').then(
-      items => items.filter(({ live }) => live).map(nameOf),
+      items => items.filter(({ live }) => live).map(item => ({ key: item.key, name: nameOf(item) })),
       () => (app.hasBackend ? null : []),
     )
     return Promise.race([listed, late])
   }
-  async function answer(): Promise<void> {
+  async function listWhatEnds(): Promise<Ending[]> {
     const running = await listRunning()
-    const written = listWordsAtRisk().map(title => `Unsaved words in “${title}”`)
-    if (running?.length === 0 && !written.length) return window.answerClose('closes')
-    void window.answerClose('asks')
-    const closes = await askConfirmation({
-      title: 'Close Orvo?',
-      description: running
-        ? describeWhatEnds([...written, ...running])
-        : 'Whatever still runs or is being written in it would end.',
-      confirmLabel: 'End and close',
-      confirmColor: 'error',
-    })
-    return window.answerClose(closes ? 'closes' : 'stays')
+    const { url } = store.state.git.clonePicker
+    const names = [
+      ...listWordsAtRisk().map(title => `Unsaved words in “${title}”`),
+      ...listUnsent(),
+      ...(url ? [`Clone · ${url}`] : []),
+      ...(running ? [] : ['Whatever else still runs']),
+    ]
+    return [...names.map(name => ({ key: name, name })), ...(running ?? [])]
+  }
+  async function answer(): Promise<void> {
+    const confirmed = new Set<string>()
+    let ending = await listWhatEnds()
+    // Also what has begun while the question was read.
+    while (ending.some(({ key }) => !confirmed.has(key))) {
+      void window.answerClose('asks')
+      const closes = await askConfirmation({
+        title: 'Close Orvo?',
+        description: describeWhatEnds(ending.map(({ name }) => name)),
+        confirmLabel: 'End and close',
+        confirmColor: 'error',
+      })
+      if (!closes) return window.answerClose('stays')
+      ending.forEach(({ key }) => confirmed.add(key))
+      ending = await listWhatEnds()
+    }
+    return window.answerClose('closes')
   }
   onScopeDispose(window.onCloseRequested(() => void answer()))
 }

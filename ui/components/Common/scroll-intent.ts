@@ -2,8 +2,8 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { findScrollContainer } from './scroll-container.ts'
 
 export interface ScrollIntentHandlers {
-  /** A person scrolls or is about to; `unpins` when it leads upwards. */
-  onIntent: (unpins?: boolean) => void
+  /** A person scrolls or is about to; `unpins` when it leads upwards, `isMove` when only the pointer moves. */
+  onIntent: (unpins?: boolean, isMove?: boolean) => void
   /** `onBar`: it was pressed on the scroll bar. */
   onPointerActive: (active: boolean, onBar?: boolean) => void
   onTouchActive: (active: boolean) => void
@@ -56,7 +56,7 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   listen(['pointermove'], event => {
     const held = findHeld(event)
     if (held) onHold(held)
-    else onIntent()
+    else onIntent(false, true)
   })
   listen(['click'], ({ target }) => {
     const control = (target as Element).closest(FOLDS)

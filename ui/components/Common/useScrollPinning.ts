@@ -44,6 +44,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   const isFarFromBottom = ref(false)
 
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
+  /** A pointer that only moves keeps things in their places, but scrolls nothing itself. */
+  let mayScroll = false
   let [intentFrame, followFrame] = [0, 0]
   /** What is under the pointer and where it was then; it stays there until the pointer leaves it. */
   let held: { element: Element; top: number } | null = null
@@ -110,7 +112,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   function endIntent(): void {
     cancelAnimationFrame(intentFrame)
     intentFrame = 0
-    hasIntent = wantsUnpin = false
+    hasIntent = wantsUnpin = mayScroll = false
   }
   function countDown(frames: number): void {
     intentFrame = requestAnimationFrame(() => {
@@ -126,13 +128,13 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     held = { element, top: element.getBoundingClientRect().top }
     element.addEventListener('pointerleave', () => keepAtBottom(), { once: true })
   }
-  function onIntent(unpins = false): void {
+  function onIntent(unpins = false, isMove = false): void {
     held = null
     hasIntent = true
-    if (!unpins) wantsUnpin = false
-    else if ((scrollRef.value?.scrollTop ?? 0) > 0) {
-      wantsUnpin = true
-      isPinned.value = false
+    if (!isMove) {
+      mayScroll = true
+      wantsUnpin = unpins && (scrollRef.value?.scrollTop ?? 0) > 0
+      if (wantsUnpin) isPinned.value = false
     }
     stopFollow()
     cancelAnimationFrame(intentFrame)
@@ -144,7 +146,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     updateFar()
     const isOwn = scroller.scrollTop === followedTo
     followedTo = -1
-    if (isOwn || !isUserActive()) return
+    if (isOwn || !(mayScroll || hasPointer || hasTouch)) return
     isPinned.value = !wantsUnpin && distance(scroller) <= threshold
     // A wheel scrolls on for a while, and may only then come to the end.
     if (!isPinned.value) return stopFollow()

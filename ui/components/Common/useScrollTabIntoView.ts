@@ -10,6 +10,8 @@ export function useScrollTabIntoView(options: {
   selectedKey: () => string | null
   findTab: (scroller: HTMLElement, key: string) => HTMLElement | null
   axis?: () => 'horizontal' | 'vertical'
+  /** All of them: one that comes back beside the selected one pushes it away. */
+  keys?: () => readonly string[]
 }): () => void {
   let frame = 0
   const selected = shallowRef<HTMLElement | null>(null)
@@ -31,7 +33,9 @@ export function useScrollTabIntoView(options: {
     if (hidden > TOLERANCE_PX) tab.scrollIntoView({ behavior, block: 'nearest', inline: 'nearest' })
   }
   const checkSoon = () => void (frame ||= requestAnimationFrame(check))
-  watch(options.selectedKey, key => key && checkSoon(), { immediate: true })
+  watch([options.selectedKey, () => options.keys?.().join()], ([key]) => key && checkSoon(), {
+    immediate: true,
+  })
   useEventListener(options.scroller, 'wheel', event => {
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })

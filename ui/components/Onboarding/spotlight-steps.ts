@@ -67,7 +67,7 @@ export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
       return script && `[data-explorer-item-id="${CSS.escape(script.id)}"]`
     },
     title: store => `Click ${pickPrimaryScript(store)?.label ?? 'a script'} to run it`,
-    body: 'Later a click only opens a script, and the ▷ beside its name runs it. Its output opens in a pane next to this one. The face on the pane tab shows how it’s going:',
+    body: 'Later a click only opens a script, and the ▷ beside its name runs it. Its output opens in a tab of its own, whose face shows how it’s going:',
     // A plain click only opens it.
     async use(store) {
       const script = pickPrimaryScript(store)

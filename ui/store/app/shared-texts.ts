@@ -1,7 +1,11 @@
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { joinWritten } from '@/model/app/texts/unsent-text.ts'
+import { mergeWritten } from '@/model/app/texts/unsent-text.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
+import { keepCaret } from '@/platform/caret.ts'
+
+/** Whoever has written here so lately is still at it. */
+const WRITING_MS = 5000
 
 type Texts = Readonly<Record<string, string>>
 
@@ -27,6 +31,7 @@ export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTe
   /** What the backend holds, as far as this page has heard. */
   const held = new Map<string, string>()
   const saving = new Set<string>()
+  const writtenAt = new Map<string, number>()
   const { read } = texts
   const heldAt = (key: string) => held.get(key) ?? ''
 
@@ -34,12 +39,15 @@ export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTe
     const [written, before] = [read(key), heldAt(key)]
     if (stands === before) return
     held.set(key, stands)
-    texts.write(key, written === before ? stands : joinWritten(stands, written))
+    const text = written === before ? stands : mergeWritten(before, stands, written)
+    texts.write(key, text)
+    keepCaret(written, text, performance.now() - (writtenAt.get(key) ?? -Infinity) < WRITING_MS)
   }
   async function save(key: string): Promise<void> {
     const [text, over] = [read(key), heldAt(key)]
     if (text === over || saving.has(key) || !hasBackend() || !texts.mayShare()) return
     saving.add(key)
+    writtenAt.set(key, performance.now())
     try {
       const stands = await texts.update({ key, text, over })
       if (stands === null) held.set(key, text)

@@ -10,9 +10,11 @@ export function offerRemoteStop(
   const project = useVelmora().getProjectById(projectId)
   if (!project) return { end() {}, isStopped: () => false }
   const place = placeIn(project.path)
-  return offerStop(place, {
-    id: `slow-remote:${place}:${name}`,
-    title: REMOTE_TITLE,
-    description: `${project.name}: ${name} still waits for an answer.`,
-  })
+  const description = `${project.name}: ${name} still waits for an answer.`
+  return offerStop(
+    place,
+    { id: `slow-remote:${place}:${name}`, title: REMOTE_TITLE, description },
+    // What is only read is read again.
+    name === 'Fetch' ? undefined : `${name} · ${project.name}`,
+  )
 }

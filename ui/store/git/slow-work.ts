@@ -13,11 +13,17 @@ export interface SlowWork {
   end: () => void
   isStopped: () => boolean
 }
-/** What is under way, and says so after this time. */
-const underWay = new Set<{ place: string; offerAfter: (ms: number) => void }>()
+interface Told {
+  id: string
+  title: string
+  description: string
+}
+/** What is under way, and says so after this time; `sent` names what would be cut off with the window. */
+const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
+export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
 
 /** Offers to stop what takes long, unless `end` comes soon. */
-export function offerStop(place: string, told: { id: string; title: string; description: string }): SlowWork {
+export function offerStop(place: string, told: Told, sent?: string): SlowWork {
   let isStopped = false
   let isOffered = false
   let hasEnded = false
@@ -52,7 +58,7 @@ export function offerStop(place: string, told: { id: string; title: string; desc
     if (!isStopped) timer = setTimeout(offer, ms)
   }
   offerAfter(SLOW_MS)
-  const own = { place, offerAfter }
+  const own = { place, sent, offerAfter }
   underWay.add(own)
   return {
     end() {
@@ -65,12 +71,8 @@ export function offerStop(place: string, told: { id: string; title: string; desc
   }
 }
 
-async function whileOffered<T>(
-  place: string,
-  told: { id: string; title: string; description: string },
-  run: () => Promise<T>,
-): Promise<T> {
-  const { end } = offerStop(place, told)
+async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>, sent?: string): Promise<T> {
+  const { end } = offerStop(place, told, sent)
   try {
     return await run()
   } finally {
@@ -91,7 +93,12 @@ export const whileCommitting = <T>(
 /** For what a worktree exchanges with its remote. */
 export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => Promise<T>): Promise<T> => {
   const description = `${folderName(cwd)}: ${what} still waits for an answer.`
-  return whileOffered(cwd, { id: `slow-remote:${cwd}:${what}`, title: REMOTE_TITLE, description }, run)
+  return whileOffered(
+    cwd,
+    { id: `slow-remote:${cwd}:${what}`, title: REMOTE_TITLE, description },
+    run,
+    `${what} · ${folderName(cwd)}`,
+  )
 }
 
 const tellSoon = (wanted: string, ms: number): void =>

@@ -285,6 +285,14 @@ test('the changes of a worktree open beside those that somebody is at, not in th
   commitMessageDrafts[project().id] = 'Say goodbye'
   expect([await open(fix), await open(), await open(fix)]).toEqual(['/trees/fix', '/shop', '/trees/fix'])
   expect(store.state.tabs).toHaveLength(2)
+  // Who closes them is back where they came from, not in what somebody writes for the other folder.
+  await store.closeTab(store.state.activeTabId)
+  const shell = { binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } } as const
+  const { tabId } = (await store.openPane(shell))!
+  expect(await open(fix)).toBe('/trees/fix')
+  await store.closeTab(store.state.activeTabId)
+  expect(store.state.activeTabId).toBe(tabId)
+  await open(fix)
 
   commitMessageDrafts[project().id] = ''
   await store.closeTab(store.state.activeTabId)

@@ -54,13 +54,13 @@ export function usePromptContexts(options: {
     contextError.value = null
     const { id: contextId, label, detail, locator } = context
     const attrs = { contextId, contextKind: locator.kind, label, detail, snapshot: context }
+    const blank = { type: 'text', text: ' ' }
+    // Right behind a word it would count as the end of it, and go with it.
+    const isBehindWord = /\S$/.test(editor.state.selection.$from.nodeBefore?.text ?? '')
     editor
       .chain()
       .focus()
-      .insertContent([
-        { type: 'aiPaneContext', attrs },
-        { type: 'text', text: ' ' },
-      ])
+      .insertContent([...(isBehindWord ? [blank] : []), { type: 'aiPaneContext', attrs }, blank])
       .run()
     if (attachments?.length) options.onAttachments(attachments)
     return true

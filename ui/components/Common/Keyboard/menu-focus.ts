@@ -27,6 +27,8 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
 const BUTTONS = 'button, a, [role="button"]'
 /** Who writes there only pressed a button on the way. */
 const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
+/** A button that adds something to the text beside it. */
+export const ADDS_TO_TEXT = '[data-adds-to-text]'
 /** Comments and cards have headers, too. */
 const PANE_HEADER = '.pane-body > header'
 /** Pressed once more it closes its menu, and has the keyboard only by that. */
@@ -38,7 +40,8 @@ function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   const pane = place.closest<HTMLElement>('[data-pane-id]')
   if (pane?.dataset.paneId !== paneId || place === pane || place.closest(PANE_HEADER)) return false
   // An editor is asked by its pane, as it keeps the place of the caret.
-  return !place.isContentEditable && !(place.matches(BUTTONS) && pane.querySelector(WRITING))
+  if (place.isContentEditable || place.matches(ADDS_TO_TEXT)) return false
+  return !(place.matches(BUTTONS) && pane.querySelector(WRITING))
 }
 
 /** Where the person last was outside of menus and dialogs. */

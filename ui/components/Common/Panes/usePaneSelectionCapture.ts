@@ -1,5 +1,5 @@
 import type { ContextLocator, ContextOrigin } from '@shared/ai/prompt-records.ts'
-import { useDebounceFn, useEventListener } from '@vueuse/core'
+import { useDebounceFn, useEventListener, useMutationObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef } from 'vue'
 import { createPaneContext, paneContextLabel } from '@/model/ai/prompt/pane-contexts.ts'
 import {
@@ -62,6 +62,12 @@ export function usePaneSelectionCapture(options: {
     if (next || selection.value) selection.value = next
   }
   useEventListener(document, 'selectionchange', useDebounceFn(update, UPDATE_DELAY_MS))
+  // No event tells that what was selected has been taken out of the page.
+  useMutationObserver(
+    () => (selection.value ? root() : null),
+    () => held?.collapsed && update(),
+    { characterData: true, childList: true, subtree: true },
+  )
   const isPointerSelecting = usePointerSelecting(root, update)
 
   const source: SelectionSource = {

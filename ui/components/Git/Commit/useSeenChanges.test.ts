@@ -7,8 +7,14 @@ test('a file that an agent has only just changed is not committed with those tha
   vi.useFakeTimers()
   const scope = effectScope()
   const changes = shallowRef<GitWorktreeChange[]>([])
+  let isOwn = false
   const list = (...paths: string[]) => (changes.value = paths.map(path => ({ path }) as GitWorktreeChange))
-  const seenAt = scope.run(() => useSeenChanges(() => changes.value))!
+  const seenAt = scope.run(() =>
+    useSeenChanges(
+      () => changes.value,
+      () => isOwn,
+    ),
+  )!
   const seen = () => seenAt(performance.now())
   list('notes.md')
   expect(seen()).toEqual(['notes.md'])
@@ -20,6 +26,10 @@ test('a file that an agent has only just changed is not committed with those tha
   expect(seen()).toEqual(['main.ts', 'notes.md'])
   // The commit had to wait for something else.
   expect(seenAt(pressedAt)).toEqual(['notes.md'])
+  isOwn = true
+  list('main.ts', 'notes.md', 'own.ts')
+  expect(seen()).toEqual(['main.ts', 'notes.md', 'own.ts'])
+  isOwn = false
   // Those of another worktree.
   list('cart.ts')
   expect(seen()).toEqual(['cart.ts'])

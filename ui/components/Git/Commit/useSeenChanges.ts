@@ -4,15 +4,18 @@ import { watch } from 'vue'
 /** Who commits sooner has not read that another file has come into the list. */
 const UNREAD_MS = 1000
 
-/** Gives the files that stood in the list long enough to be meant by who pressed “Commit all” then. */
-export function useSeenChanges(changes: () => readonly GitWorktreeChange[]): (pressedAt: number) => string[] {
+/** Gives the files that stood in the list long enough to be meant by who pressed “Commit all” then, and those they changed themselves. */
+export function useSeenChanges(
+  changes: () => readonly GitWorktreeChange[],
+  isOwnChange: () => boolean,
+): (pressedAt: number) => string[] {
   let cameAt = new Map<string, number>()
   const list = () => changes().map(({ path }) => path)
   watch(
     list,
     paths => {
       // The first ones are what the list was opened for.
-      const now = cameAt.size ? performance.now() : -Infinity
+      const now = cameAt.size && !isOwnChange() ? performance.now() : -Infinity
       cameAt = new Map(paths.map(path => [path, cameAt.get(path) ?? now]))
     },
     { immediate: true, flush: 'sync' },

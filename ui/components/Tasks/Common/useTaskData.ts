@@ -13,7 +13,8 @@ interface ShownTasks {
 }
 export interface TaskData {
   task: ComputedRef<Task | null>
-  timeline: ComputedRef<TaskTimelineEntry[]>
+  /** Null until it is read. */
+  timeline: ComputedRef<TaskTimelineEntry[] | null>
   statuses: ComputedRef<TaskStatus[]>
   /** The latest load has ended, well or not. */
   loaded: Ref<boolean>
@@ -78,7 +79,9 @@ export function useTaskData({
   const task = computed(() => (taskId.value ? findTaskById(state.tasks, taskId.value) : null))
   return {
     task,
-    timeline: computed(() => (taskId.value ? (state.tasks.timelines[taskId.value]?.entries ?? []) : [])),
+    timeline: computed(
+      () => state.tasks.timelines[taskId.value ?? '']?.entries ?? (loaded.value ? [] : null),
+    ),
     statuses: computed(() => state.tasks.statuses),
     loaded,
     deleted: computed(() => !!taskId.value && loaded.value && !failed.value && !task.value),

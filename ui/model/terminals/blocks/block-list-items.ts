@@ -56,15 +56,15 @@ function buildItems(block: ListedBlock, layout: BlockLayout): BlockListItem[] {
     items.push({ ...none, id: `${id}:m`, kind: 'tail-more', size: layout.tailMoreHeight, rowEnd: hidden })
   for (let rowStart = hidden, chunk = 0; rowStart < rows; rowStart += CHUNK, chunk++) {
     const rowEnd = Math.min(rows, rowStart + CHUNK)
-    const isEnd = rowEnd === rows
-    const size = (rowEnd - rowStart) * layout.cellHeight + (isEnd ? BLOCK_GAP : 0)
+    const last = rowEnd === rows && !isOpen
+    const size = (rowEnd - rowStart) * layout.cellHeight + (last ? BLOCK_GAP : 0)
     items.push({
       id: `${id}:${hidden ? 't' : 'r'}${chunk}`,
       kind: 'rows',
       size,
       rowStart,
       rowEnd,
-      last: isEnd && !isOpen,
+      last,
     })
   }
   return items.map(item => ({ ...item, blockId: id }))

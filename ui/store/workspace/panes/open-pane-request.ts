@@ -29,7 +29,14 @@ export interface OpenPaneRequest {
   binding: PaneBinding
   placement: PanePlacement
   /** Which panes that are open already may answer the request. */
-  reuse?: { anyOpenPane?: boolean; dedicated?: boolean; git?: boolean; ai?: boolean }
+  reuse?: {
+    anyOpenPane?: boolean
+    dedicated?: boolean
+    git?: boolean
+    ai?: boolean
+    /** Somebody may be in the middle of something in the one that would answer: gives another, or null for a new pane. */
+    findFree?: (found: PaneAddress) => PaneAddress | null
+  }
   /** False leaves the person where they are, if a tab of its own is opened. */
   focus?: boolean
   activation?: PaneActivation

@@ -181,8 +181,10 @@ export function createOpenPaneResolver(
 
     remember('always')
     const found = findReusablePane(binding, request)
-    if (found) {
-      const { via, ...address } = found
+    const { findFree = (at: PaneAddress) => at } = request.reuse ?? {}
+    const address = found && findFree({ tabId: found.tabId, paneId: found.paneId })
+    if (found && address) {
+      const { via } = found
       if (via === 'dedicated' && request.retargetOnHit)
         hooks.retargetOnDedupeHit?.({ address, binding, request, via })
       if (focus) overlays.uncoverPane(address.paneId)

@@ -1,0 +1,28 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { type ScrollPinning, useScrollPinning } from './useScrollPinning.ts'
+
+test('only a person’s scrolling ends the following, not a new size of the pane while their pointer moves', async () => {
+  let pinning!: ScrollPinning
+  const view = mount({
+    setup() {
+      pinning = useScrollPinning()
+      return () => null
+    },
+  })
+  const scroller = document.createElement('div')
+  Object.defineProperties(scroller, { scrollHeight: { value: 900 }, clientHeight: { value: 100 } })
+  pinning.scrollRef.value = scroller
+  await Promise.resolve()
+  const scrollTo = (top: number) => {
+    scroller.scrollTop = top
+    scroller.dispatchEvent(new Event('scroll'))
+  }
+  scroller.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse' }))
+  scrollTo(300)
+  expect(pinning.isPinned.value).toBe(true)
+  scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: 20 }))
+  scrollTo(320)
+  expect(pinning.isPinned.value).toBe(false)
+  view.unmount()
+})
