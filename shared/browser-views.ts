@@ -74,6 +74,8 @@ export type BrowserViewAction =
   | { type: 'screenshot'; fullPage?: boolean }
   | { type: 'consoleLogs'; clear?: boolean }
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string }
+  /** For an agent that is about to take the page's caret: done once the person who writes there has paused. */
+  | { type: 'awaitPause' }
   /** Answers with whether the page may give a file now, which the person may have to say first. */
   | { type: 'awaitDownload' }
   /** Answers with whether the empty window that the page opened is in its place now. */

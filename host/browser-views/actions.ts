@@ -11,7 +11,7 @@ import type { GuestPage } from '../runtime/index.ts'
 import { agentCursor, type AgentCursorCommand } from './page-scripts/agent-cursor.ts'
 import { type ElementBox, insertText, locateElement, scrollBy } from './page-scripts/elements.ts'
 import { pageSnapshot } from './page-scripts/page-snapshot.ts'
-import { readWritten, writeAgain } from './page-scripts/written-fields.ts'
+import { pauseInWriting, readWritten, writeAgain } from './page-scripts/written-fields.ts'
 import { parseKey } from './parse-key.ts'
 import { pressKeyInPage } from './page-scripts/press-key.ts'
 import type { BrowserViewRegistry, RegisteredView } from './registry.ts'
@@ -25,6 +25,9 @@ const MAX_FULL_PAGE_HEIGHT = 8000
 const JPEG_QUALITY = 80
 const WRITING_PAUSE_MS = 500
 const DRAWING_MS = 2000
+/** Whoever stops for so long has written what they wanted to. */
+const SENTENCE_PAUSE_MS = 2000
+const SENTENCE_MS = 15_000
 
 type Act<Type extends BrowserViewAction['type']> = (
   view: RegisteredView,
@@ -195,6 +198,14 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   async answerDialog({ guest, opener }, { accept, id, text }) {
     // The page below may ask too.
     await (opener?.dialog?.id === id ? opener.guest : guest).answerDialog(id, accept, text)
+  },
+  async awaitPause({ guest }) {
+    // In a page that runs no scripts nobody writes.
+    const pausing = runInPage(guest, pauseInWriting, SENTENCE_PAUSE_MS, SENTENCE_MS).catch(() => true)
+    if (!(await pausing))
+      throw new Error(
+        'The person is writing in this page. Try again later, or open a page of your own with browser_open',
+      )
   },
   awaitWindow: async (view, _, registry) => ({ value: await registry.showOpened(view) }),
   awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),

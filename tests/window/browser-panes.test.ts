@@ -187,6 +187,16 @@ test('an empty window is filled later, talks with the page that opened it, and l
 
 test('an agent asks once, then reads and clicks a page, also while another tab is in front', async () => {
   await openShop()
+  // Whoever writes there ends their sentence before.
+  await press(20)
+  await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
+  const writing = page.keyboard.type('Grace Hopper', { delay: 100 })
+  await page.evaluate(async () => {
+    const id = document.querySelector<HTMLElement>('[data-browser-view-slot]')!.dataset.browserViewSlot!
+    await window.sidecar!.browserView!.act(id, { type: 'awaitPause' })
+  })
+  expect(await inPage('document.querySelector("#name").value')).toBe('Grace Hopper')
+  await writing
   await page.getByRole('button', { name: 'New workspace' }).click()
   expect(await page.locator('[data-browser-viewport]').isVisible()).toBe(false)
   await page.getByRole('button', { name: /^Orvo AI/ }).click()

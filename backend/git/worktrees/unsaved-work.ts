@@ -1,6 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { canBeRebuilt } from '../../disk-space/build-folders.ts'
 import { findProgramIn } from '../../disk-space/folder-use.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
@@ -137,6 +138,14 @@ async function findRepositories(place: string, run: RunIn): Promise<string[]> {
   return found.filter((_, at) => own[at])
 }
 
+/** What only looks, such as our own git or the prompt of a shell, is over by then. */
+const LOOK_MS = 300
+async function findWorker(place: string): Promise<string | null> {
+  if (!findProgramIn(place)) return null
+  await setTimeout(LOOK_MS)
+  return findProgramIn(place)
+}
+
 export interface Checkout {
   /** Where its files lie now. */
   place: string
@@ -155,13 +164,14 @@ export async function readUnsavedWork({
   targetBranch,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
-  const [status, isHiding, commits, repositories] = await Promise.all([
+  const [status, isHiding, commits, repositories, program] = await Promise.all([
     run(['status', ...STATUS]),
     hasHiddenChanges(place, run),
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
       countLostCommits(run, { branch, head: head.trim() }, targetBranch),
     ),
     findRepositories(place, run),
+    findWorker(place),
   ])
   const entries = status.split('\0').filter(Boolean)
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
@@ -172,7 +182,7 @@ export async function readUnsavedWork({
       path => !canBeRebuilt(place, path) && !isCopied(join(place, path), join(projectRoot, path)),
     ),
     repositories,
-    program: findProgramIn(place),
+    program,
   }
 }
 

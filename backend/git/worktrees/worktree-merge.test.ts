@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
@@ -145,4 +145,16 @@ test('with a file that the person has not seen nothing is committed or merged', 
   expect([repo.git('rev-parse', 'main'), inTree('log', '--oneline')]).toEqual(before)
   await mergeSeen('seen', 'late')
   expect(existsSync(join(cwd, 'late'))).toBe(true)
+})
+
+test('a log that is written all the time is merged as far as it was committed', async () => {
+  repo.write('.git/hooks/post-commit', '#!/bin/sh\necho more >> server.log\n')
+  chmodSync(join(cwd, '.git/hooks/post-commit'), 0o755)
+  writeFileSync(join(tree, 'server.log'), 'up\n')
+  await merge('serve')
+  expect(repo.git('log', '--format=%s', 'main')).toBe('serve\nfirst\n')
+  expect([repo.git('show', 'main:server.log'), inTree('status', '--short')]).toEqual([
+    'up\n',
+    ' M server.log\n',
+  ])
 })

@@ -165,9 +165,8 @@ export async function mergeWorktree(
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left)
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left)
+    // What a hook, or a server that keeps a log, has written by then stays in the worktree, and that with it.
     await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll, only })
-    // A hook may have written more.
-    if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length) throw new GitError(left)
   }
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.

@@ -9,6 +9,23 @@ export interface WrittenField {
   caret: { start: number | null; end: number | null } | null
 }
 
+/** False when the person who writes in the page makes no pause. */
+export async function pauseInWriting(pauseMs: number, patienceMs: number): Promise<boolean> {
+  const page = globalThis as typeof globalThis & { writtenAt?: number }
+  if (page.writtenAt === undefined) {
+    const isField = document.activeElement?.matches('input, textarea, [contenteditable]')
+    page.writtenAt = document.hasFocus() && isField ? performance.now() : -Infinity
+    const note = ({ isTrusted }: Event) => isTrusted && (page.writtenAt = performance.now())
+    addEventListener('keydown', note, { capture: true })
+  }
+  const until = performance.now() + patienceMs
+  while (performance.now() - page.writtenAt < pauseMs) {
+    if (performance.now() > until) return false
+    await new Promise(resolve => setTimeout(resolve, 100))
+  }
+  return true
+}
+
 /** As soon as they pause: letters that come while a page loads are lost. */
 export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
   if (document.hasFocus() && document.activeElement?.matches('input, textarea'))

@@ -52,6 +52,25 @@ const browserToolState = ({ browserId, loading, title, url }: BrowserViewState) 
   loading,
 })
 
+/** What takes the page or its caret from whoever writes there. */
+const DISTURBS = new Set<BrowserViewAction['type']>([
+  'back',
+  'click',
+  'forward',
+  'navigate',
+  'pressKey',
+  'reload',
+  'type',
+])
+async function actBesidePerson(
+  api: BrowserViewApi,
+  browserId: string,
+  action: BrowserViewAction,
+): Promise<BrowserViewActionResult> {
+  if (DISTURBS.has(action.type)) await api.act(browserId, { type: 'awaitPause' })
+  return api.act(browserId, action)
+}
+
 /** A tool that does one thing to the page that the call means. */
 const acting =
   (
@@ -61,7 +80,7 @@ const acting =
   async (input, context) => {
     const action = read(input)
     const { browserId } = await resolveBrowserTarget(context, optionalStringArg(input, 'browser_id'))
-    return answer(await context.api.act(browserId, action))
+    return answer(await actBesidePerson(context.api, browserId, action))
   }
 
 const navigate: Tool = async (input, context) => {
@@ -71,7 +90,8 @@ const navigate: Tool = async (input, context) => {
   if (url && target.artifactId && !isArtifactUrlFor(url, target.artifactId))
     throw new Error('An artifact view can only navigate to its own pages; use browser_open for other URLs')
   const step = wish === 'back' || wish === 'forward' ? wish : 'reload'
-  const { state } = await context.api.act(target.browserId, url ? { type: 'navigate', url } : { type: step })
+  const action: BrowserViewAction = url ? { type: 'navigate', url } : { type: step }
+  const { state } = await actBesidePerson(context.api, target.browserId, action)
   return clientToolSuccess(browserToolState(state))
 }
 const open: Tool = async (input, { api, onTarget, runner }) => {

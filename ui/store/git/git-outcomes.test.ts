@@ -67,7 +67,7 @@ test('a push counts the commits that came just before it and names its remote, a
   const store = await backend.openPage()
   await store.init()
   const { useGitActions } = await import('./useGitActions.ts')
-  const { fetch, push } = useGitActions()
+  const { fetch, push, sync } = useGitActions()
   const commits = (...shas: string[]) => shas.map(sha => ({ sha }))
   const summary = { branch: 'taps', upstream: 'fork/taps' as string | null, ahead: 2, headSha: 'b' }
   let snapshot = { summary, recentCommits: commits('b', 'a') }
@@ -84,6 +84,13 @@ test('a push counts the commits that came just before it and names its remote, a
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'd' }, recentCommits: commits('d', 'c', 'b') }
   await push('id:/pub')
   expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
+
+  // One is being made as it is pressed.
+  backend.answers.sync_git_repository = () => snapshot
+  store.state.git.committingProjectIds.add('id:/pub')
+  snapshot = { summary: { ...summary, ahead: 0, headSha: 'e' }, recentCommits: commits('e', 'd') }
+  await sync('id:/pub')
+  expect(toasts.value.at(-1)!.description).toBe('pushed 1 commit')
 
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
   backend.answers.fetch_git_repository = () => snapshot

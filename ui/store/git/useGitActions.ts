@@ -78,12 +78,18 @@ export function useGitActions(): GitActions {
       branch?: string | null
       failed: string
       nothing: Told & { actions?: Toast['actions'] }
-      done: (before: GitRepoSummary | undefined, after: GitRepoSummary | undefined) => Told | null
+      done: (
+        before: GitRepoSummary | undefined,
+        after: GitRepoSummary | undefined,
+        /** It was asked for while one was being made, which goes along. */
+        isAfterCommit: boolean,
+      ) => Told | null
       /** What may come next, as it is known by then. */
       actions?: () => Toast['actions']
     },
   ): Promise<boolean> {
     const before = summaryOf(projectId)
+    const isAfterCommit = store.state.git.committingProjectIds.has(projectId)
     const { branch = before?.branch } = texts
     const path = store.getProjectById(projectId)?.path ?? ''
     // A remote takes its time, and they may have gone on to another project.
@@ -125,7 +131,7 @@ export function useGitActions(): GitActions {
       return false
     }
     const after = summaryOf(projectId)
-    const done = texts.done(before, after)
+    const done = texts.done(before, after, isAfterCommit)
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
@@ -387,11 +393,14 @@ export function useGitActions(): GitActions {
           title: 'Already in sync',
           description: `${nameOf(projectId)} has no commits to pull or push.`,
         },
-        done(before, after) {
+        done(before, after, isAfterCommit) {
+          const { ahead = 0, behind = 0 } = before ?? {}
+          const isMoved = hasMoved(before, after)
+          const pushed = ahead + Number(isAfterCommit && isMoved)
           const parts = [
-            hasMoved(before, after) &&
-              (before?.behind ? `pulled ${pluralizeCount(before.behind, 'commit')}` : 'pulled'),
-            !!before?.ahead && `pushed ${pluralizeCount(before.ahead, 'commit')}`,
+            isMoved && behind > 0 && `pulled ${pluralizeCount(behind, 'commit')}`,
+            isMoved && !behind && !isAfterCommit && 'pulled',
+            pushed > 0 && `pushed ${pluralizeCount(pushed, 'commit')}`,
             !before?.upstream && !!after?.upstream && `published ${branchOf(after)}`,
           ].filter(Boolean)
           return parts.length

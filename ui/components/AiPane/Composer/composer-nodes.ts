@@ -1,4 +1,5 @@
 import { type Editor, mergeAttributes, Node } from '@tiptap/core'
+import type { Slice } from '@tiptap/pm/model'
 import { VueNodeViewRenderer } from '@tiptap/vue-3'
 import { formatMentionText, normalizeMentionTarget } from '@/model/ai/prompt/mention-text.ts'
 import { mentionTargetOf } from '@/model/ai/prompt/prompt-document.ts'
@@ -58,6 +59,14 @@ export const mentionNode = Node.create({
   },
 })
 
+const copiedContexts = new Map<string, Attributes>()
+/** The clipboard has only the names of contexts: their text would be seen wherever it is pasted. */
+export function rememberCopiedContexts(slice: Slice): void {
+  slice.content.descendants(({ attrs, type }) => {
+    if (type.name === 'aiPaneContext') copiedContexts.set(String(attrs.contextId), attrs)
+  })
+}
+
 /** Text from elsewhere in the application that goes with the prompt, shown by its name. */
 export const paneContextNode = Node.create({
   name: 'aiPaneContext',
@@ -72,7 +81,12 @@ export const paneContextNode = Node.create({
     detail: { default: '' },
     snapshot: { default: null, rendered: false },
   }),
-  parseHTML: () => [{ tag: 'span[data-pane-context]' }],
+  parseHTML: () => [
+    {
+      tag: 'span[data-pane-context]',
+      getAttrs: element => copiedContexts.get(element.dataset.paneContext!) ?? false,
+    },
+  ],
   renderHTML: ({ node }) => [
     'span',
     { 'data-pane-context': node.attrs.contextId as string, class: 'pane-context-pill' },

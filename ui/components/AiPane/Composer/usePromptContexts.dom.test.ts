@@ -51,6 +51,21 @@ test('what is sent behind a word stands apart from it', () => {
   expect(editor.getText()).toBe('fix part 1 part 2 ')
 })
 
+test('a context that is cut out and pasted still goes with the prompt', () => {
+  const { insertContext } = open()
+  insertContext(contextOf(7))
+  editor.commands.selectAll()
+  const clipboardData = new DataTransfer()
+  const send = (type: string) =>
+    editor.view.dom.dispatchEvent(
+      new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }),
+    )
+  send('cut')
+  expect(paneContextSnapshots(editor)).toEqual([])
+  send('paste')
+  expect(paneContextSnapshots(editor).map(({ text }) => text)).toEqual(['xxxxxxx'])
+})
+
 test('one Backspace takes a whole mention', () => {
   open()
   const mention = { type: 'mention', attrs: { target: { file: 'src/a.ts' }, label: 'a.ts' } }

@@ -26,6 +26,8 @@ export function useTurnWrittenFor(session: () => PageAiSession | undefined): {
   )
   return {
     isOn: () => isAtWork(session()?.status) || isUnread(),
-    writeOn: () => void (isUnread() && extend()),
+    writeOn() {
+      if (isUnread()) extend()
+    },
   }
 }

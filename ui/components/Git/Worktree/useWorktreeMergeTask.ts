@@ -4,16 +4,18 @@ import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef } from '@/model/tasks/task-display.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
-  /** Says that the work is merged and why the worktree stays if it was to go, and offers to have the task done with it. */
-  tellMerged: (into: string, keptFor: string | null) => void
+  /** Says that the work is merged, and offers to have the task done with it. Of a worktree that was to go and stays it says why, and offers to delete it. */
+  tellMerged: (into: string, worktree: { projectId: string; path: string; keptFor: string | null }) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -36,14 +38,25 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(into, keptFor) {
+    tellMerged(into, { keptFor, path, projectId }) {
       const news = keptFor ? `The worktree stays, as ${keptFor}.` : undefined
+      const remove: Toast['actions'] =
+        keptFor && hasRemoteControlPermission(state.settings, 'allowDiskCleanup')
+          ? [
+              {
+                label: 'Delete worktree…',
+                color: 'neutral',
+                variant: 'outline',
+                onClick: () => void store.deleteGitWorktree(projectId, path),
+              },
+            ]
+          : []
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
       const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
       if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
-        return tell('success', 'git-merge', `Merged into ${into}`, news ?? task?.title)
+        return tell('success', 'git-merge', `Merged into ${into}`, news ?? task?.title, remove)
       const move = () => attempt(state, store.moveTaskWithConfirmation(task.id, done.id))
       tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, news ?? task.title, [
         {
@@ -52,6 +65,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
           variant: 'outline',
           onClick: () => void move(),
         },
+        ...remove,
       ])
     },
   }
