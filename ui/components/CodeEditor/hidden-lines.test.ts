@@ -26,6 +26,20 @@ test('the signs of a conflict, which nobody sees, outlast whatever is written ar
   expect(parseConflictHunks(edit({ changes: { from: 0, to: MARKED.length, insert: 'new' } }))).toHaveLength(1)
 })
 
+test('a line that is marked and deleted whole leaves none behind, and one writes on where the next one is', () => {
+  const [tiny, divider, big, last] = ['A tiny', '=====', 'A big', 'end'].map(text => MARKED.indexOf(text))
+  for (const { from, to, line } of [
+    { from: tiny!, to: big!, line: 'A tiny shop.\n' },
+    { from: tiny!, to: divider!, line: 'A tiny shop.\n' },
+    { from: big!, to: last!, line: 'A big shop.\n' },
+  ]) {
+    const state = open(MARKED, to).update({ changes: { from, to }, userEvent: 'delete' }).state
+    expect(state.doc.toString()).toBe(MARKED.replace(line, ''))
+    const written = state.update(state.replaceSelection('So: ')).state.doc.toString()
+    expect(written).toMatch(from === tiny ? 'So: A big' : 'So: end')
+  }
+})
+
 test('an emptied side loses its last line, and one writes on in the other', () => {
   const doc = MARKED.replace('A big shop.', '')
   let state = open(doc, doc.indexOf('=======') + 8)

@@ -8,6 +8,15 @@ const around = ({ from, to }: HiddenLine, { length }: Text) =>
 
 const findHidden = (state: EditorState, at: number) =>
   listHidden(state).find(({ from, to }) => at >= from && at <= to)
+/** The next place that is seen, on the way there or else back. */
+function findSeen(state: EditorState, start: number, step: 1 | -1): number {
+  let at = start
+  for (let found = findHidden(state, at); found; found = findHidden(state, at)) {
+    at = step < 0 ? found.from - 1 : found.to + 1
+    if (at < 0 || at > state.doc.length) return step < 0 ? findSeen(state, 0, 1) : state.doc.length
+  }
+  return at
+}
 
 /** An edit goes around them. */
 const keepLines = EditorState.changeFilter.of(({ changes, newDoc, startState }) => {
@@ -18,9 +27,18 @@ const keepLines = EditorState.changeFilter.of(({ changes, newDoc, startState }) 
     return line.from === changes.mapPos(from, 1) && line.text === doc.sliceString(from, to)
   }
   if (lines.every(isWhole)) return true
+  /** A line that is taken out whole takes its own break along, as the one before it still keeps them apart. */
+  const isTakenOut = (end: number) => {
+    let isWholeLine = false
+    changes.iterChanges((from, to, _, __, inserted) => {
+      if (from < end && to > end && !inserted.length) isWholeLine ||= doc.lineAt(from).from === from
+    })
+    return isWholeLine
+  }
   const ranges: number[] = []
   for (const line of lines) {
-    const [from, to] = around(line, doc)
+    const [before, to] = around(line, doc)
+    const from = isTakenOut(before) ? line.from : before
     if (ranges.length && from <= ranges.at(-1)!) ranges[ranges.length - 1] = to
     else ranges.push(from, to)
   }
@@ -32,9 +50,10 @@ const leaveLines = EditorState.transactionFilter.of(transaction => {
   const line = empty ? findHidden(transaction.state, head) : undefined
   if (!line) return transaction
   const { doc } = transaction.state
-  const isUpward =
-    line.from > 0 && (head < transaction.startState.selection.main.head || line.to === doc.length)
-  return [transaction, { selection: { anchor: around(line, doc)[isUpward ? 0 : 1] }, sequential: true }]
+  const isMovedUp = !transaction.docChanged && head < transaction.startState.selection.main.head
+  const isUpward = line.from > 0 && (isMovedUp || line.to === doc.length)
+  const anchor = findSeen(transaction.state, head, isUpward ? -1 : 1)
+  return [transaction, { selection: { anchor }, sequential: true }]
 })
 
 /** Takes out an empty line that has nothing but a hidden one beside it to be joined with. */
@@ -50,10 +69,7 @@ const removeEmptyLine =
       from: isLast ? Math.max(0, line.from - 1) : line.from,
       to: isLast ? line.to : line.to + 1,
     }
-    let next = head + step
-    for (let found = findHidden(state, next); found; found = findHidden(state, next))
-      next = step < 0 ? found.from - 1 : found.to + 1
-    const anchor = Math.max(0, Math.min(next, doc.length))
+    const anchor = findSeen(state, head + step, step)
     dispatch({ changes, selection: { anchor: state.changes(changes).mapPos(anchor) }, userEvent: 'delete' })
     return true
   }
