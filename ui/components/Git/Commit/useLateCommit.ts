@@ -51,6 +51,8 @@ export function useLateCommit(of: {
   return text => {
     const key = of.draftKey()
     unanswered.value[key] = { text, head: of.head() }
-    return () => void delete unanswered.value[key]
+    return () => {
+      delete unanswered.value[key]
+    }
   }
 }
