@@ -1,6 +1,8 @@
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { expect, test } from 'vitest'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { changeQueue, enqueue, holdBack, joinSteers, leaveQueue, toQueuedPrompt } from './prompt-queue.ts'
+import { correctHistory } from './turns.ts'
 
 test('what is said into a turn reaches the agent in the order in which it was said', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>
@@ -20,6 +22,13 @@ test('a waiting prompt is put before another one or at the end, and is the next 
   expect(move('a', null)).toEqual(['b', 'c', 'a'])
   expect(move('c', 'sent')).toEqual(['c', 'a', 'b'])
   expect(() => move('gone', 'a')).toThrow('already sent')
+})
+
+test('the history has a prompt as it was corrected while it waited', () => {
+  const view = { promptHistory: ['fix @src/a.ts', 'then', 'fix @src/a.ts'] } as AiSessionView
+  const before = toQueuedPrompt({ prompt: 'fix @src/a.ts', displayText: 'fix @a.ts' }, () => [])
+  correctHistory(view, before, { ...before, text: 'fix it all', modelText: null })
+  expect(view.promptHistory).toEqual(['fix @src/a.ts', 'then', 'fix it all'])
 })
 
 test('what could not be said into a turn waits as any other prompt once the next turn begins', () => {

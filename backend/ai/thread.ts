@@ -37,7 +37,7 @@ import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import { beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
+import { beginTurn, correctHistory, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
@@ -207,7 +207,10 @@ export class Thread {
     const queue = changeQueue(this.view.queuedPrompts, action, files => this.host.storeFiles(files))
     const chosen = queue.find(({ id }) => id === action.id)
     if (chosen && spent) chosen.mayExceedBudget = true
-    this.record.change(view => (view.queuedPrompts = queue))
+    this.record.change(view => {
+      view.queuedPrompts = queue
+      if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
+    })
     if (!chosen || !isSent) return
     // With no turn to steer it is a prompt as any other that waited.
     if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })

@@ -49,6 +49,12 @@ export function recordHistory(view: AiSessionView, said: string): void {
   if (said.trim() && view.promptHistory.at(-1) !== said)
     view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
 }
+/** A prompt that was corrected before its turn comes back as it is sent. */
+export function correctHistory(view: AiSessionView, before: QueuedPrompt, after: QueuedPrompt): void {
+  const [said, now] = [before, after].map(({ modelText, text }) => modelText ?? text)
+  const at = view.promptHistory.lastIndexOf(said!)
+  if (at >= 0 && now!.trim()) view.promptHistory = view.promptHistory.with(at, now!)
+}
 const modelName = ({ configOptions }: AiSessionView): string | undefined => {
   const option = configOptions.find(({ category }) => category === 'model')
   return listSelectOptions(option).find(({ value }) => value === option?.currentValue)?.name

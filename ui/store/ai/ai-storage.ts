@@ -68,6 +68,22 @@ export function takeUnsavedDraft(threadId: string): UnsavedDraft | null {
   return draft ?? null
 }
 
+const SENT_DOCUMENTS = 'velmora:sentPromptDocuments'
+const MAX_SENT_DOCUMENTS = 20
+function readSentDocuments(): { text: string; document: unknown }[] {
+  const stored = read(SENT_DOCUMENTS)
+  return Array.isArray(stored)
+    ? stored.filter(isPlainRecord).map(({ text, document }) => ({ text: String(text), document }))
+    : []
+}
+/** A thread has of its prompts all but the text that other panes gave to them. */
+export function storeSentDocument(text: string, document: unknown): void {
+  const others = readSentDocuments().filter(other => other.text !== text)
+  write(SENT_DOCUMENTS, [...others, { text, document }].slice(-MAX_SENT_DOCUMENTS))
+}
+export const findSentDocument = (text: string): unknown =>
+  readSentDocuments().find(other => other.text === text)?.document
+
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
   return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null

@@ -89,7 +89,7 @@ export function createGitArea(
       ...createGitDialogSlots(context, { ...reads, ...controls, ...stashesAndTags }),
       ...createGitConflictSlot(context, reads),
       ...createLinkedWorktrees(context, reads, publishLinkedWorktrees, {
-        closeDeletedGitWorktreeTabs: path => store.closeDeletedGitWorktreeTabs(path),
+        closeDeletedGitWorktreeTabs: (...asked) => store.closeDeletedGitWorktreeTabs(...asked),
       }),
       ...createGitInit(reads),
       ...createRepositoryClone(state, store),

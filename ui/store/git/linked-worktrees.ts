@@ -97,8 +97,9 @@ export function createLinkedWorktrees(
         forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)
         const kept = reply.worktrees.some(({ path }) => path === worktreePath)
-        // At once: what is still shown of it would be read from a folder that is gone.
-        if (!kept) closeDeletedGitWorktreeTabs(worktreePath)
+        // At once: what is still shown of it would be read from a folder that is gone. The page in front knows whether
+        // somebody writes there.
+        if (!kept) closeDeletedGitWorktreeTabs(worktreePath, { staysInFront: true })
         const { repoSnapshot } = reply
         await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
         if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)

@@ -19,7 +19,7 @@ function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWi
   const now = reactive({ hasContent: false, rewrites: 0, shown: undefined as string | undefined })
   const scope = effectScope()
   onTestFinished(() => scope.stop())
-  const { meaning, take } = scope.run(() =>
+  const draft = scope.run(() =>
     useFollowUpDraft({
       session: () => session.value,
       hasContent: () => now.hasContent,
@@ -31,30 +31,29 @@ function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWi
     }),
   )!
   vi.advanceTimersByTime(shownForMs)
-  async function pass(ms: number): Promise<void> {
-    await nextTick()
-    vi.advanceTimersByTime(ms)
-  }
   return {
     now,
-    meaning,
-    pass,
-    async ask(...ids: string[]) {
+    meaning: draft.meaning,
+    pass: async (ms: number) => {
+      await nextTick()
+      vi.advanceTimersByTime(ms)
+    },
+    ask: async (...ids: string[]) => {
       session.value = threadWith(ids)
       now.shown = ids[0]
       await nextTick()
     },
-    async come(thread: PageAiSession, shown?: string) {
+    come: async (thread: PageAiSession, shown?: string) => {
       session.value = thread
       now.shown = shown
       await nextTick()
     },
-    async write() {
+    write: async () => {
       now.hasContent = true
       await nextTick()
     },
-    async send() {
-      const taken = take()
+    send: async () => {
+      const taken = draft.take()
       now.hasContent = false
       await nextTick()
       return taken

@@ -16,17 +16,25 @@ function openEditor(text: string): Editor {
   onTestFinished(() => editor.destroy())
   return editor
 }
+const plain = (text: string) => ({ document: plainTextDocument(text), attachments: [] })
+const historyOf = (entries: readonly string[]) => ({
+  countEntries: () => entries.length,
+  entryAt: (index: number) => plain(entries[index]!),
+})
 const file = (id: string) => ({ id }) as AiAttachment
 
-test('a prompt is called back with its files, and what was being written comes back with its own alone', () => {
-  const editor = openEditor('a draft')
+test.each([
+  ['goes with its words', 'a draft', []],
+  ['without words waits for some', '', ['own']],
+])('a prompt is called back with its files, and a file that %s', (_, written, own) => {
+  const editor = openEditor(written)
   let files = [file('own')]
   const recall = usePromptHistoryRecall({
     editor: () => editor,
-    history: () => ['with a log', 'plain'],
+    countEntries: () => 2,
+    entryAt: index => (index ? plain('plain') : { ...plain('with a log'), attachments: [file('log')] }),
     isDisabled: () => false,
     files: {
-      ofEntry: index => (index === 0 ? [file('log')] : []),
       waiting: () => files,
       change: next => (files = next),
     },
@@ -36,10 +44,10 @@ test('a prompt is called back with its files, and what was being written comes b
     return [composerText(editor), ...files.map(({ id }) => id)]
   }
   editor.commands.setTextSelection(1)
-  expect(press('ArrowUp')).toEqual(['plain', 'own'])
-  expect(press('ArrowUp')).toEqual(['with a log', 'own', 'log'])
-  expect(press('ArrowDown')).toEqual(['plain', 'own'])
-  expect(press('ArrowDown')).toEqual(['a draft', 'own'])
+  expect(press('ArrowUp')).toEqual(['plain', ...own])
+  expect(press('ArrowUp')).toEqual(['with a log', ...own, 'log'])
+  expect(press('ArrowDown')).toEqual(['plain', ...own])
+  expect(press('ArrowDown')).toEqual([written, 'own'])
 })
 
 test('what was being written is found by the arrow when another one was called back and sent', () => {
@@ -47,7 +55,7 @@ test('what was being written is found by the arrow when another one was called b
   const history = ['old']
   const recall = usePromptHistoryRecall({
     editor: () => editor,
-    history: () => history,
+    ...historyOf(history),
     isDisabled: () => false,
   })
   const press = (key: string) => {
@@ -72,7 +80,7 @@ test('the arrow down leads from a changed message back to what was being written
   const editor = openEditor('and push it')
   const recall = usePromptHistoryRecall({
     editor: () => editor,
-    history: () => ['older', 'old'],
+    ...historyOf(['older', 'old']),
     isDisabled: () => false,
   })
   const press = (key: string) => {

@@ -1,6 +1,7 @@
 import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
-import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
+import { tryOnScopeDispose } from '@vueuse/core'
+import type { SentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { applyComposerContent } from './composer-document.ts'
 
 export interface PromptHistoryRecall {
@@ -11,30 +12,31 @@ export interface PromptHistoryRecall {
   /** What stands there is sent. */
   reset: () => void
 }
+type Prompt = Omit<SentPrompt, 'document'> & { document: JSONContent }
+
+const hasWords = ({ document }: Prompt) => JSON.stringify(document).includes('"text"')
 
 /** Arrows at the ends of the text walk through what was sent before, and back to what was being written. */
 export function usePromptHistoryRecall(options: {
   editor: () => Editor | undefined
-  history: () => readonly (string | JSONContent)[]
+  countEntries: () => number
+  entryAt: (index: number) => Prompt
   isDisabled: () => boolean
   /** What was sent last may still wait for its turn: true when it was opened there instead. */
   correctQueued?: () => boolean
+  /** Those that wait for a prompt. */
   files?: {
-    /** Those that were sent with an entry. */
-    ofEntry: (index: number) => readonly AiAttachment[]
     waiting: () => AiAttachment[]
     change: (files: AiAttachment[]) => void
   }
 }): PromptHistoryRecall {
-  const { files } = options
+  const { countEntries, files } = options
   let recalled: number | null = null
-  let draft: JSONContent | null = null
-  let ownFiles: AiAttachment[] = []
+  let draft: Prompt | null = null
   /** What was being written when another one was called back, and sent or changed: the next arrow finds it. */
-  let left: JSONContent | null = null
+  let left: Prompt | null = null
   /** It lies below what was called back and changed. */
   let isBelow = false
-  const entries = () => (left ? [...options.history(), left] : options.history())
 
   function end(): void {
     recalled = null
@@ -42,8 +44,8 @@ export function usePromptHistoryRecall(options: {
   }
   function reset(): void {
     isBelow = false
-    if (recalled === options.history().length) left = null
-    if (draft && JSON.stringify(draft).includes('"text"')) left = draft
+    if (recalled === countEntries()) left = null
+    if (draft && hasWords(draft)) left = draft
     end()
   }
   function edit(): void {
@@ -52,36 +54,46 @@ export function usePromptHistoryRecall(options: {
     reset()
     isBelow = before !== null && left === before
   }
-  /** Beside those that waited already: nobody has called these off. */
-  function showFiles(others: readonly AiAttachment[]): void {
-    const next = [...ownFiles, ...others.filter(({ id }) => !ownFiles.some(own => own.id === id))]
+  const read = (editor: Editor): Prompt => ({
+    // Mentions and pills are part of it.
+    document: editor.getJSON(),
+    attachments: files?.waiting() ?? [],
+  })
+  function put(
+    editor: Editor,
+    { attachments, document }: Prompt,
+    beside: readonly AiAttachment[] = [],
+  ): void {
+    const next = [...beside, ...attachments.filter(({ id }) => !beside.some(other => other.id === id))]
     if (next.length || files?.waiting().length) files?.change(next)
+    applyComposerContent(editor, document)
   }
   function show(editor: Editor, index: number): void {
     recalled = index
-    showFiles(index < options.history().length ? (files?.ofEntry(index) ?? []) : [])
-    const entry = entries()[index]!
-    applyComposerContent(editor, typeof entry === 'string' ? plainTextDocument(entry) : entry)
+    const entry = index < countEntries() ? options.entryAt(index) : left!
+    // Files go with the words that were written to them; those without any wait for some.
+    put(editor, entry, hasWords(draft!) ? [] : draft!.attachments)
   }
+  // Who leaves the thread finds there what they were writing, with its own files alone.
+  tryOnScopeDispose(() => draft && files?.change([...draft.attachments]))
   return {
     edit,
     reset,
     handleKeyDown(event) {
       const editor = options.editor()
+      const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown'
       const hasModifier = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
-      if (!editor || event.isComposing || hasModifier || options.isDisabled()) return false
+      if (!isArrow || !editor || event.isComposing || hasModifier || options.isDisabled()) return false
       const { selection, doc } = editor.state
-      const history = entries()
+      const count = countEntries() + (left ? 1 : 0)
       // The cursor stands behind what was just called back: each press is a further step, as with the other arrow.
       const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
-      if (event.key === 'ArrowUp' && selection.empty && isAtStart && history.length) {
+      if (event.key === 'ArrowUp' && selection.empty && isAtStart && count) {
         if (recalled === null) {
           if (!left && options.correctQueued?.()) return (event.preventDefault(), true)
-          // Mentions and pills are part of it.
-          draft = editor.getJSON()
-          ownFiles = files?.waiting() ?? []
-          show(editor, history.length - 1)
+          draft = read(editor)
+          show(editor, count - 1)
         } else if (recalled > 0) show(editor, recalled - 1)
       } else if (
         event.key === 'ArrowDown' &&
@@ -90,16 +102,15 @@ export function usePromptHistoryRecall(options: {
         selection.to >= doc.content.size - 1
       ) {
         if (recalled === null) {
-          const changed = editor.getJSON()
-          applyComposerContent(editor, left!)
+          const changed = read(editor)
+          put(editor, left!)
           left = changed
           isBelow = false
-        } else if (recalled < history.length - 1) show(editor, recalled + 1)
+        } else if (recalled < count - 1) show(editor, recalled + 1)
         else {
           const before = draft
           end()
-          showFiles([])
-          if (before) applyComposerContent(editor, before)
+          if (before) put(editor, before)
         }
       } else return false
       event.preventDefault()

@@ -44,7 +44,8 @@ export interface TabOperations {
   closeCurrentTab: () => Promise<void>
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
   /** Tabs that are there for nothing but a worktree that is gone; nobody can open them again. */
-  closeDeletedGitWorktreeTabs: (worktreePath: string) => void
+  /** `staysInFront`: the tab in front is left to whoever works in it. */
+  closeDeletedGitWorktreeTabs: (worktreePath: string, options?: { staysInFront?: boolean }) => void
   /** Notes the tabs that are there for nothing but one project; the answer closes them once it is gone. */
   noteProjectTabs: (projectId: string) => () => void
   closeOtherTabs: (tabId: string) => Promise<void>
@@ -145,8 +146,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     for (const id of ids) delete state.focusedPaneByTab[id]
     context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
   }
-  function closeDeletedGitWorktreeTabs(worktreePath: string): void {
-    closeForGood(({ kind, root }) => {
+  function closeDeletedGitWorktreeTabs(worktreePath: string, { staysInFront = false } = {}): void {
+    closeForGood(({ id, kind, root }) => {
+      if (staysInFront && id === state.activeTabId) return false
       const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
       return binding?.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, worktreePath)
     })
