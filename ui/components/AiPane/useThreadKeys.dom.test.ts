@@ -58,6 +58,10 @@ test('what is typed after a press into a request is meant for the prompt, also a
   expect([request, ...request.children].map(place => isWritten(place))).toEqual([false, true, false])
   request.dataset.byHand = ''
   expect([isWritten(request), isWritten(request, 'Enter')]).toEqual([true, true])
+  const button = request.querySelector('button')!
+  expect(isWritten(button)).toBe(true)
+  request.querySelector('div')!.dataset.askUserFooter = ''
+  expect(isWritten(button)).toBe(false)
 })
 
 test('who types on before their answer has arrived writes to the agent, and one key leads back to where they were', () => {
