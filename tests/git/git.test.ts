@@ -122,6 +122,10 @@ test('closing the window asks about a push, which it would cut off, and lets a c
   await question.getByRole('button', { name: 'End and close' }).click()
   await new Promise(done => app.host.once('exit', done))
   await expect.poll(() => git('log', '-1', '--format=%s'), { timeout: 10_000 }).toBe('Raise the pears')
+  const { folder } = app
+  app = await openApp({ folder })
+  page = app.page
+  await expect.poll(() => message().inputValue(), { timeout: 10_000 }).toBe('')
 })
 
 test('an agent splits the changes into commits, which are created and taken back', async () => {

@@ -267,6 +267,13 @@ export function typeIntoNextField(text: string): void {
   give()
   endWaiting()
 }
+/** For a field that gets the keyboard back once a menu has closed. */
+export function goOnInField(field: Element, text: string): void {
+  const from = { paneId: null, layer: findHolder().closest(LAYERS) }
+  expectKeyboard({ contains: holder => holder === field, needsField: true, isOver: true, from })
+  typed = text
+  typedAt = performance.now()
+}
 /** For a field that gets the keyboard back: what was typed on meanwhile. */
 export function keepForField(field: Element, text: string): void {
   typed = text

@@ -1,6 +1,7 @@
 import { ref } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { noteWayBack, takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
+import { dockOptionForKey } from './Dock/dock-keys.ts'
 import { useThreadKeys } from './useThreadKeys.ts'
 
 const told = vi.hoisted(() => vi.fn<(notice: { description: string }) => void>())
@@ -58,6 +59,19 @@ test('what is typed after a press into a request is meant for the prompt, also a
   expect([request, ...request.children].map(place => isWritten(place))).toEqual([false, true, false])
   request.dataset.byHand = ''
   expect([isWritten(request), isWritten(request, 'Enter')]).toEqual([true, true])
+  const button = request.querySelector('button')!
+  expect(isWritten(button)).toBe(true)
+  request.querySelector('div')!.dataset.askUserFooter = ''
+  expect(isWritten(button)).toBe(false)
+})
+
+test('a number that was sent from the prompt answers, also after a press into the request', () => {
+  const request = document.createElement('section')
+  request.dataset.byHand = ''
+  const answers: unknown[] = []
+  request.addEventListener('keydown', event => answers.push(dockOptionForKey(event, ['allow', 'deny'])))
+  request.dispatchEvent(new KeyboardEvent('keydown', { key: '2', code: 'Digit2' }))
+  expect(answers).toEqual(['deny'])
 })
 
 test('who types on before their answer has arrived writes to the agent, and one key leads back to where they were', () => {

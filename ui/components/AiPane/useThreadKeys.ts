@@ -24,7 +24,11 @@ export interface ThreadKeys {
 function isTextForPrompt(event: KeyboardEvent): boolean {
   const target = event.target as HTMLElement
   if (!isOnRequest(event) || isEditableElement(target) || event.key === ' ') return false
-  const isForAnswers = target.matches(REQUEST) ? takesAnswers(target) : target.matches(BUTTONS)
+  const request = target.closest<HTMLElement>(REQUEST)!
+  // In a form they choose also for who has pressed there.
+  const isForm = request.querySelector('[data-ask-user-footer]') !== null
+  const isForAnswers =
+    target.matches(`${REQUEST}, ${BUTTONS}`) && (takesAnswers(request) || (isForm && target !== request))
   return !isForAnswers || !/\d/.test(event.key)
 }
 

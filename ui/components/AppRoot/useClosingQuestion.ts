@@ -40,11 +40,20 @@ export function useClosingQuestion(store: Velmora): void {
   function listRunning(): Promise<Ending[] | null> {
     const late = new Promise<null>(resolve => setTimeout(resolve, LIST_MS, null))
     const listed = invokeBackend('list_activity').then(
-      items => items.filter(({ live }) => live).map(item => ({ key: item.key, name: nameOf(item) })),
+      items =>
+        items
+          .filter(({ live }) => live)
+          .map(item => ({ key: item.task?.taskId ?? item.key, name: nameOf(item) })),
       () => (app.hasBackend ? null : []),
     )
     return Promise.race([listed, late])
   }
+  /** Also before its agent has begun, such as while its worktree is made. */
+  const listTasks = (): Ending[] =>
+    Object.values(store.state.tasks.byProject)
+      .flatMap(({ byId }) => Object.values(byId))
+      .filter(({ workflow }) => workflow.state === 'running')
+      .map(({ id, number, title }) => ({ key: id, name: `#${number} ${title}` }))
   async function listWhatEnds(): Promise<Ending[]> {
     const running = await listRunning()
     const { url } = store.state.git.clonePicker
@@ -54,7 +63,9 @@ export function useClosingQuestion(store: Velmora): void {
       ...(url ? [`Clone · ${url}`] : []),
       ...(running ? [] : ['Whatever else still runs']),
     ]
-    return [...names.map(name => ({ key: name, name })), ...(running ?? [])]
+    const known = new Set(running?.map(({ key }) => key))
+    const tasks = listTasks().filter(({ key }) => !known.has(key))
+    return [...names.map(name => ({ key: name, name })), ...tasks, ...(running ?? [])]
   }
   async function answer(): Promise<void> {
     const confirmed = new Set<string>()

@@ -13,6 +13,12 @@ export interface ScrollPinning {
   notifyContentChanged: () => void
 }
 
+/** What somebody reads where they don't follow the end. */
+export interface HeldPlace {
+  note: (scroller: HTMLElement) => void
+  keep: (scroller: HTMLElement) => void
+}
+
 const INTENT_FRAMES = 30
 
 /** Where the selection begins and ends. */
@@ -37,7 +43,7 @@ function endSelection(element: Element): boolean {
 }
 
 /** Follows what is written at the end as long as the person is there, and lets go as soon as they scroll away. */
-export function useScrollPinning(threshold = 32): ScrollPinning {
+export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinning {
   const scrollRef = shallowRef<HTMLElement | null>(null)
   const contentRef = shallowRef<HTMLElement | null>(null)
   const isPinned = ref(true)
@@ -89,7 +95,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     if (scroller && isPinned.value && !isUserActive()) {
       scroller.scrollTop = maximumOf(scroller)
       followedTo = scroller.scrollTop
-    }
+    } else if (scroller && !isGliding) place?.keep(scroller)
     updateFar()
   }
   /** A smooth way down ends where the end was when it began. What else scrolls, such as a Tab key, goes where it wants. */
@@ -143,6 +149,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   function onScroll(): void {
     const scroller = scrollRef.value
     if (!scroller) return
+    place?.note(scroller)
     updateFar()
     const isOwn = scroller.scrollTop === followedTo
     followedTo = -1

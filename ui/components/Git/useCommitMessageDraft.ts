@@ -1,4 +1,5 @@
-import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
+import { computed, type ComputedRef, shallowReactive, type WritableComputedRef } from 'vue'
+import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { linkedWorktreeKey, writeCommitMessageDraft } from '@/model/git/state.ts'
 import { followSent } from '@/store/app/sent-text.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -9,11 +10,14 @@ interface Checkout {
   worktreePath: string | null
 }
 
+/** What is being committed, by the place of its draft. It stays in that until git has taken it, but nobody writes there any more. */
+const sending = shallowReactive(new Map<string, string>())
+
 /** The message for the next commit of a checkout: the same one wherever it is shown. */
 export function useCommitMessageDraft(checkout: () => Checkout | null): {
   key: ComputedRef<string>
   message: WritableComputedRef<string>
-  /** Follows the message while it is being committed; to be told at the end whether it was. */
+  /** Empties the field for the next message while this one is being committed; to be told at the end whether it was. */
   send: () => (isDone: boolean) => void
 } {
   const { git } = useVelmora().state
@@ -23,13 +27,30 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
   })
   const read = (at: string) => git.commitMessageDrafts[at] ?? ''
   const write = (at: string, text: string) => writeCommitMessageDraft(git, at, text)
+  function findSent(at: string): string | null {
+    const sent = sending.get(at)
+    return sent && read(at).startsWith(sent) ? sent : null
+  }
   return {
     key,
-    message: computed({ get: () => read(key.value), set: text => write(key.value, text) }),
+    message: computed({
+      get() {
+        const sent = findSent(key.value)
+        return sent === null ? read(key.value) : withoutSent(read(key.value), sent)
+      },
+      set(text) {
+        const sent = findSent(key.value)
+        write(key.value, sent === null ? text : [sent, ...(text ? [text] : [])].join('\n\n'))
+      },
+    }),
     send() {
       const at = key.value
+      sending.set(at, read(at))
       const settle = followSent(() => read(at))
-      return isDone => write(at, settle(isDone))
+      return isDone => {
+        sending.delete(at)
+        write(at, settle(isDone))
+      }
     },
   }
 }

@@ -10,7 +10,8 @@ export const takesAnswers = (dock: HTMLElement): boolean => dock.dataset.byHand 
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A key that is held would answer what comes next as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
-  if (!takesAnswers(event.currentTarget as HTMLElement)) return undefined
+  // The number that somebody sent from the prompt is meant for it in any case.
+  if (event.isTrusted && !takesAnswers(event.currentTarget as HTMLElement)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 

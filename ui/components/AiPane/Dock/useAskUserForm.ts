@@ -31,7 +31,7 @@ import { isEnterInNumber } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
-const REACH_MS = 2000
+const REACH_MS = 1200
 /** Nobody has seen the next question by then. */
 const PAUSE_MS = 700
 

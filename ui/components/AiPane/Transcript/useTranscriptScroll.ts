@@ -3,6 +3,7 @@ import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
 import { type ScrollPinning, useScrollPinning } from '@/components/Common/useScrollPinning.ts'
 import { lastNonPendingItem } from '@/model/ai/transcript/pending-prompts.ts'
 import type { UiMessage, UiMessagePart } from '@/model/ai/ui-message.ts'
+import { createReadingPlace } from './reading-place.ts'
 
 function partSignature(part: UiMessagePart): string {
   const fields = part as { text?: unknown; output?: unknown; errorText?: unknown; state?: string }
@@ -45,7 +46,7 @@ export function useTranscriptScroll(options: {
   error?: () => string | null | undefined
 }): TranscriptScroll {
   const { error, lastUserTurnId, messages, sessionKey, status } = options
-  const { isFarFromBottom, ...pinning } = useScrollPinning()
+  const { isFarFromBottom, ...pinning } = useScrollPinning(undefined, createReadingPlace())
   const { notifyContentChanged, scrollToBottom } = pinning
   let generation = 0
   watch(

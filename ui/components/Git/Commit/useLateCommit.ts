@@ -1,3 +1,4 @@
+import { useLocalStorage } from '@vueuse/core'
 import { watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -7,15 +8,19 @@ interface SentCommit {
   /** What was checked out then. */
   head: string | null
 }
-/** By the place where its text stands: the pane may be closed meanwhile. */
-const unanswered = new Map<string, SentCommit>()
+/** By the place where its text stands: the pane may be closed meanwhile, or the window. */
+const unanswered = useLocalStorage<Record<string, SentCommit>>(
+  'velmora:unanswered-commits',
+  {},
+  { flush: 'sync', listenToStorageChanges: false },
+)
 
 export const commitErrorId = (draftKey: string): string => `commit:${draftKey}`
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /**
- * Git goes on when the backend ends, and so a commit may be made although its answer never came. Its text is no draft any
- * more then, and nothing has failed.
+ * Git goes on when the backend or the window ends, and so a commit may be made although its answer never came. Its text is no
+ * draft any more then, and nothing has failed.
  */
 export function useLateCommit(of: {
   draftKey: () => string
@@ -29,14 +34,14 @@ export function useLateCommit(of: {
   watch(
     [of.draftKey, of.head, of.isCommitting],
     async ([key, head, isCommitting]) => {
-      const sent = unanswered.get(key)
+      const sent = unanswered.value[key]
       if (!sent || isCommitting || !head || head === sent.head) return
       const request = { cwd: of.cwd(), limit: 1 }
       const snapshot = await invokeBackend('get_git_repo_snapshot', request).catch(() => null)
       const [newest] = snapshot?.recentCommits ?? []
       const isMade = newest && plain(newest.message ?? newest.subject).startsWith(plain(sent.text))
-      if (!isMade || unanswered.get(key) !== sent || of.draftKey() !== key) return
-      unanswered.delete(key)
+      if (!isMade || unanswered.value[key] !== sent || of.draftKey() !== key) return
+      delete unanswered.value[key]
       of.drop(sent.text)
       toasts.remove(commitErrorId(key))
     },
@@ -45,7 +50,9 @@ export function useLateCommit(of: {
   /** To be called before a commit; what it gives, once that is known to be made. */
   return text => {
     const key = of.draftKey()
-    unanswered.set(key, { text, head: of.head() })
-    return () => void unanswered.delete(key)
+    unanswered.value[key] = { text, head: of.head() }
+    return () => {
+      delete unanswered.value[key]
+    }
   }
 }

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { createReadingPlace } from './reading-place.ts'
+
+test('what is read stays in its place when something above it gets its size, and a scroll is no such thing', () => {
+  const scroller = document.body.appendChild(document.createElement('div'))
+  // The wrapper has no box, as that of a menu.
+  scroller.innerHTML = '<div><p></p><p></p></div>'
+  const [above, read] = scroller.querySelectorAll('p')
+  let height = 56
+  const place = (element: Element, top: () => number, bottom: () => number) =>
+    Object.assign(element, {
+      getBoundingClientRect: () => ({ top: top(), bottom: bottom() }),
+      getClientRects: () => [1],
+    })
+  const edge = () => height - scroller.scrollTop
+  place(
+    scroller,
+    () => 0,
+    () => 100,
+  )
+  Object.assign(scroller.firstElementChild!, { getClientRects: () => [] })
+  place(above!, () => -scroller.scrollTop, edge)
+  place(read!, edge, () => edge() + 1000)
+
+  const reading = createReadingPlace()
+  scroller.scrollTop = 56
+  reading.note(scroller)
+  height = 160
+  reading.keep(scroller)
+  expect(scroller.scrollTop).toBe(160)
+  scroller.scrollTop = 120
+  reading.keep(scroller)
+  expect(scroller.scrollTop).toBe(120)
+  scroller.remove()
+})
