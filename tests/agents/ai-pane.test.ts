@@ -60,8 +60,6 @@ test('a prompt with a file goes to the agent, which asks before it writes, and i
   await page.keyboard.type('edit notes.md about @main')
   await page.getByRole('option', { name: 'main.ts' }).waitFor()
   await page.keyboard.press('Enter')
-  // The second half of a double Enter would send nothing.
-  await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Allow', exact: false }).first().click()
   await expect.poll(() => readFileSync(join(project, 'notes.md'), 'utf8')).toContain('@src/main.ts')
@@ -104,8 +102,6 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.type('say @main')
   await page.getByRole('option', { name: 'main.ts' }).waitFor()
   await page.keyboard.press('Enter')
-  // The second half of a double Enter would send nothing.
-  await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   const sent = page.locator('[data-ai-transcript]').getByText('@src/main.ts', { exact: true })
   await expect.poll(() => sent.count()).toBe(1)

@@ -1,7 +1,7 @@
 // What the person at the keyboard does, heard once for everybody who has to know it. One rule holds for the whole program:
 // who writes in a field goes on writing there until they turn to something else themselves.
 
-const FIELDS =
+export const FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]'
 /** What is written in the page of a pane only that page knows. */
 const PAGES = 'controlledframe, iframe'
@@ -77,6 +77,10 @@ const lookForPage = () =>
 
 /** Whether somebody is writing: what comes now was asked for before that, or by nobody, and opens beside them. */
 export const isWriting = (): boolean => isInUse(writtenIn)
+
+/** Also once it has gone from under their hands. */
+export const getFieldWrittenIn = (): Element | null => writtenIn
+export const findPlace = (element: Element | null): Element | null => element?.closest(PLACES) ?? null
 
 /** When somebody last gave a command in a terminal, by the clock of the page. */
 export const lastCommandAt = (): number => commandedAt

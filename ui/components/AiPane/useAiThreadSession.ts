@@ -22,6 +22,8 @@ export interface AiThreadSession {
   /** Nobody writes here. */
   automatedReadOnly: ComputedRef<boolean>
   threadCwd: ComputedRef<string>
+  /** Where the next prompt finds its files: it makes a new worktree where the thread's own is gone. */
+  promptCwd: ComputedRef<string>
   /** Folders in which the transcript's relative paths are looked for. */
   resolutionRoots: ComputedRef<string[]>
   messages: Readonly<Ref<readonly UiMessage[]>>
@@ -66,6 +68,9 @@ export function useAiThreadSession(options: {
     chatStatus: computed(() => session.value?.status ?? 'ready'),
     automatedReadOnly: computed(() => session.value?.automatedReadOnly ?? false),
     threadCwd,
+    promptCwd: computed(
+      () => (store.isWorktreeGone(options.binding()) && projectRoot.value) || threadCwd.value,
+    ),
     resolutionRoots: computed(() => {
       const binding = options.binding()
       const project =

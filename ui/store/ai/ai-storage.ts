@@ -1,4 +1,5 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
@@ -10,6 +11,7 @@ import {
   permissionModeFor,
   permissionModeOptions,
 } from '@/model/ai/models/permission-modes.ts'
+import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 /** The choices with which the next new AI pane starts. */
@@ -68,21 +70,18 @@ export function takeUnsavedDraft(threadId: string): UnsavedDraft | null {
   return draft ?? null
 }
 
-const SENT_DOCUMENTS = 'velmora:sentPromptDocuments'
-const MAX_SENT_DOCUMENTS = 20
-function readSentDocuments(): { text: string; document: unknown }[] {
-  const stored = read(SENT_DOCUMENTS)
-  return Array.isArray(stored)
-    ? stored.filter(isPlainRecord).map(({ text, document }) => ({ text: String(text), document }))
-    : []
-}
+const SENT_CONTEXTS = 'velmora:sentPromptContexts'
+const MAX_SENT_CONTEXTS = 40
 /** A thread has of its prompts all but the text that other panes gave to them. */
-export function storeSentDocument(text: string, document: unknown): void {
-  const others = readSentDocuments().filter(other => other.text !== text)
-  write(SENT_DOCUMENTS, [...others, { text, document }].slice(-MAX_SENT_DOCUMENTS))
+export function loadSentContexts(): PaneContext[] {
+  const stored = read(SENT_CONTEXTS)
+  return Array.isArray(stored) ? stored.flatMap(one => parsePaneContextPayload(one) ?? []) : []
 }
-export const findSentDocument = (text: string): unknown =>
-  readSentDocuments().find(other => other.text === text)?.document
+export function storeSentContexts(contexts: readonly PaneContext[]): void {
+  if (!contexts.length) return
+  const others = loadSentContexts().filter(({ id }) => contexts.every(context => context.id !== id))
+  write(SENT_CONTEXTS, [...others, ...contexts].slice(-MAX_SENT_CONTEXTS))
+}
 
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)

@@ -6,6 +6,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
 import { askOverBudget, askOverBudgetInWords } from './prompts/budget-check.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
+import { keepSentContexts } from './prompts/sent-prompts.ts'
 import { attachmentPayload } from './sessions/session-marks.ts'
 
 export interface ThreadGoals {
@@ -36,6 +37,7 @@ export function createThreadGoals({ state, ai }: AiContext): ThreadGoals {
         }
         const { threadId } = session
         const { displayText, historyText, displaySegments, contexts } = options
+        keepSentContexts(options)
         const initialPrompt: AiPromptRequest = {
           prompt: objective,
           attachments: attachments.map(attachmentPayload),

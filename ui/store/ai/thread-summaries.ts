@@ -3,6 +3,7 @@ import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { SessionMarks } from './sessions/session-marks.ts'
@@ -148,7 +149,7 @@ export function createThreadSummaries(
       const activity = summary.activity ?? 'completion'
       handleAiThreadSummaryChanged({ summary: { ...summary, unreadBadge: 'completion', activity } })
       invokeBackend('mark_ai_session_unread', { threadId }).catch((error: unknown) =>
-        console.warn('[ai-session] mark unread failed:', error),
+        recordError(state, 'ai', error, { what: 'Could not mark the thread as unread' }),
       )
     },
   }

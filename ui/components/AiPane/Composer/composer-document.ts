@@ -2,7 +2,7 @@ import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { type Editor, getText, getTextSerializersFromSchema, type JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
-import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Selection, TextSelection } from '@tiptap/pm/state'
 import { StepMap } from '@tiptap/pm/transform'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -38,14 +38,6 @@ export function insertComposerText(editor: Editor, text: string): void {
   const before = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ').slice(-1)
   const inserted = before && !/\s/.test(before) ? ` ${text}` : text
   editor.chain().focus().insertContent({ type: 'text', text: inserted }).run()
-}
-
-/** Whether nothing is left of what was written before, as with Ctrl+A and other words. */
-export function replacesAll({ before, mapping }: Transaction): boolean {
-  let isAll = false
-  const end = before.content.size - 1
-  mapping.maps[0]?.forEach((from, to) => (isAll ||= to > from && from <= 1 && to >= end))
-  return isAll
 }
 
 /** Back to a blank, whatever else stands between. */

@@ -105,16 +105,23 @@ export function useComposerKeys(actions: {
     }
   }
   let choseAt = -Infinity
-  /** The second half of a double Enter that chose a suggestion. */
-  function isSecondHalf({ key, timeStamp }: KeyboardEvent): boolean {
-    if (key !== 'Enter') return false
-    if (actions.isSuggesting()) choseAt = timeStamp
-    else if (timeStamp - choseAt < SETTLE_MS) return true
+  let sending: ReturnType<typeof setTimeout> | undefined
+  /** Right after a suggestion was chosen, Enter may be the second half of a double one: it sends once nobody writes on. */
+  function isPutOff(event: KeyboardEvent): boolean {
+    clearTimeout(sending)
+    if (event.key !== 'Enter') return false
+    if (actions.isSuggesting()) choseAt = event.timeStamp
+    else if (event.timeStamp - choseAt < SETTLE_MS) {
+      const { target } = event
+      if (!event.repeat)
+        sending = setTimeout(() => target?.dispatchEvent(new KeyboardEvent(event.type, event)), SETTLE_MS)
+      return true
+    }
     return false
   }
   return {
     handleCapture(event) {
-      if (event.defaultPrevented || event.isComposing || !(isSecondHalf(event) || run(event))) return
+      if (event.defaultPrevented || event.isComposing || !(isPutOff(event) || run(event))) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -35,6 +35,7 @@ async function openPrompt() {
   const sync = scope.run(() =>
     useComposerDraftSync({
       sessionKey: () => KEY,
+      cwd: () => '/code/shop',
       session: () => store.state.aiSessions[KEY],
       editor: () => editor,
       onEdited: () => {},

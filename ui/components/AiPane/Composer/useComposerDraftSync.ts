@@ -34,6 +34,7 @@ const readDraft = (editor: Pick<Editor, 'state'>): Draft => ({
  */
 export function useComposerDraftSync(options: {
   sessionKey: () => string
+  cwd: () => string
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   onEdited: () => void
@@ -115,7 +116,7 @@ export function useComposerDraftSync(options: {
   async function checkNames(editor: Editor): Promise<void> {
     areNamesChecked = true
     const { doc } = editor.state
-    const checked = await restoreComposerDocument(editor, readDraft(editor), options.session()?.cwd ?? '')
+    const checked = await restoreComposerDocument(editor, readDraft(editor), options.cwd())
     if (editor.isDestroyed) return
     if (editor.state.doc !== doc) return checkNames(editor)
     if (editor.schema.nodeFromJSON(checked).eq(doc)) return

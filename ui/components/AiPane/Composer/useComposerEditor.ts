@@ -13,7 +13,7 @@ import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } fro
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
 import { focusOnceMade, takeCaret } from '@/components/Common/Keyboard/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
-import { composerText, replacesAll, takeWordBack } from './composer-document.ts'
+import { composerText, takeWordBack } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
 import { composerPaste } from './composer-paste.ts'
 import type { SuggestionMenu } from './suggestion-menu.ts'
@@ -51,8 +51,6 @@ export function useComposerEditor(options: {
   submit: (agentId?: string) => unknown
   canLaunch?: boolean
   handleKeyDown: (event: KeyboardEvent) => boolean
-  /** Other words stand in place of all that was written. */
-  onRewritten?: () => void
   onAttachments: (attachments: AiAttachment[]) => void
   /** Where panes send their text to it. */
   sink?: {
@@ -139,10 +137,7 @@ export function useComposerEditor(options: {
     // Each line is a paragraph, which is no reason for empty lines where it is pasted.
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     // What didn't fit in may do so now.
-    onUpdate({ transaction }) {
-      contexts.contextError.value = null
-      if (replacesAll(transaction)) options.onRewritten?.()
-    },
+    onUpdate: () => (contexts.contextError.value = null),
     onFocus: takeCaret,
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })

@@ -16,7 +16,7 @@ const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
 /** A prompt of an agent at work that asks nothing yet, shown for a while. */
 function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWith([]) } = {}) {
   const session = shallowRef<PageAiSession | undefined>(thread)
-  const now = reactive({ hasContent: false, rewrites: 0, shown: undefined as string | undefined })
+  const now = reactive({ hasContent: false, shown: undefined as string | undefined })
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const draft = scope.run(() =>
@@ -25,7 +25,6 @@ function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWi
       hasContent: () => now.hasContent,
       shown: () => now.shown,
       isVisible: () => true,
-      rewrites: () => now.rewrites,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
     }),
@@ -67,7 +66,7 @@ test.each([
   ['as an answer to it', 1500, 'answer'],
   ['with something from another pane', 1500, 'other', true],
 ])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
-  const { ask, meaning, now, pass, write } = openPrompt({ hasContext })
+  const { ask, meaning, pass, write } = openPrompt({ hasContext })
   if (beganMs < 0) await write()
   await ask('one')
   await pass(Math.max(0, beganMs))
@@ -75,11 +74,21 @@ test.each([
   await write()
   // What the empty prompt offers is what its words then do.
   expect([offered, meaning.value]).toEqual([hasContext ? 'answer' : expected, expected])
-  // Other words in place of those are an answer.
+})
+
+test('words that were to wait can be taken back for others, which wait as well, until the empty prompt was read', async () => {
+  const { ask, meaning, now, pass, write } = openPrompt()
+  await write()
+  await ask('one')
+  await pass(3000)
+  now.hasContent = false
+  await pass(300)
+  await write()
+  expect(meaning.value).toBe('other')
+  now.hasContent = false
   await pass(1000)
-  now.rewrites++
-  await nextTick()
-  expect(meaning.value).toBe(hasContext ? 'other' : 'answer')
+  await write()
+  expect(meaning.value).toBe('answer')
 })
 
 test('what is written in one go waits behind the first of it, until somebody looks up', async () => {

@@ -42,14 +42,12 @@ export function useFollowUpDraft(options: {
   shown: () => string | undefined
   /** The thread is on screen. */
   isVisible: () => boolean
-  /** How often all of it was replaced by other words. */
-  rewrites: () => number
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   /** What is sent now waits, at least for the agent's present step. */
   isAtWork: () => boolean
 }): FollowUpDraft {
-  const { hasContent, hasContext, rewrites, session, shown } = options
+  const { hasContent, hasContext, session, shown } = options
   const isUnread = refAutoReset(false, UNREAD_MS)
   const isOneGo = refAutoReset(false, ONE_GO_MS)
   const begun = ref<DraftMeaning | null>(null)
@@ -78,16 +76,19 @@ export function useFollowUpDraft(options: {
     const { begunAtMs = Infinity } = session()?.composer ?? {}
     return Date.now() - begunAtMs > UNREAD_MS ? begunAtMs : null
   }
-  function meaningOfNew(isRewritten: boolean): DraftMeaning {
-    const keptSince = isRewritten ? null : keptSinceMs()
+  function meaningOfNew(): DraftMeaning {
+    const keptSince = keptSinceMs()
     if (keptSince !== null && asked().length)
       return keptSince - askedAtOf(session()!) > UNREAD_MS ? 'answer' : 'other'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     return session()?.pendingPermissions.length && hasContext() ? 'other' : offered()
   }
-  watch([hasContent, rewrites], ([has], [had]) => (begun.value = has ? meaningOfNew(had === true) : null), {
-    immediate: true,
-  })
+  function follow(has: boolean): void {
+    // Who takes the words back to write others has read nothing new yet.
+    if (!has && begun.value === 'other' && !isOneGo.value) isUnread.value = true
+    begun.value = has ? meaningOfNew() : null
+  }
+  watch(hasContent, follow, { immediate: true })
   return {
     meaning,
     take() {

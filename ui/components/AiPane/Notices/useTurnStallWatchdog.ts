@@ -1,7 +1,8 @@
-import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { until, useIntervalFn } from '@vueuse/core'
 import { computed, type ComputedRef, ref, type Ref, watch } from 'vue'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
+import { readSentTurn } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const TICK_MS = 15_000
@@ -39,12 +40,7 @@ export function useTurnStallWatchdog(sessionKey: () => string): TurnStallWatchdo
     const last = turns.findLast(({ role }) => role === 'assistant')
     return !last?.items.some(item => item.kind === 'tool' && item.call.streaming)
   })
-  const lastPrompt = computed(() => {
-    const items = session.value?.turns.findLast(({ role }) => role === 'user')?.items ?? []
-    const text = items.map(item => (item.kind === 'text' ? item.segment.text : '')).join('')
-    const attachments = items.flatMap(item => (item.kind === 'attachment' ? item.attachment : []))
-    return text || attachments.length ? { text, attachments: attachments as AiAttachment[] } : null
-  })
+  const lastPrompt = computed(() => session.value?.turns.findLast(({ role }) => role === 'user'))
 
   async function attempt(work: () => Promise<unknown>): Promise<void> {
     if (busy.value) return
@@ -59,7 +55,7 @@ export function useTurnStallWatchdog(sessionKey: () => string): TurnStallWatchdo
     busy,
     stalled: computed(() => canStall.value && now.value - heardAt.value >= STALL_MS),
     silentMinutes: computed(() => Math.floor((now.value - heardAt.value) / 60_000)),
-    canRetry: computed(() => lastPrompt.value !== null),
+    canRetry: computed(() => !!lastPrompt.value?.items.length),
     stop: () => attempt(() => store.stopAiSession(sessionKey())),
     async retry() {
       const prompt = lastPrompt.value
@@ -70,7 +66,12 @@ export function useTurnStallWatchdog(sessionKey: () => string): TurnStallWatchdo
         const isRunning = () =>
           ['streaming', 'submitted', 'cancelling'].includes(store.state.aiSessions[key]?.status ?? '')
         await until(isRunning).toBe(false, { timeout: STOP_TIMEOUT_MS })
-        await store.sendAiPrompt(key, prompt.text, prompt.attachments)
+        const { attachments, parts, text } = readSentTurn(prompt)
+        const { contexts = [], displaySegments = [], text: displayText } = parts ?? {}
+        const all = await withMentionedThreads(contexts, displaySegments)
+        await store.sendAiPrompt(key, text, [...attachments], {
+          ...(parts && { displaySegments, displayText, historyText: text, contexts: all }),
+        })
       })
     },
   }

@@ -280,7 +280,8 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     async redirectPendingInput(key, { kind: _, requestId: __, text, attachments, ...options }) {
       const session = state.aiSessions[key]
       if (!session) return false
-      const plan = attachments.length ? null : planToRevise(session)
+      // An answer to the plan takes words alone.
+      const plan = attachments.length || options.contexts?.length ? null : planToRevise(session)
       if (plan) {
         await respond(key, plan.requestId, 'decline', { optionId: plan.optionId, feedback: text })
         return true

@@ -10,6 +10,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
+import { keepSentContexts } from './sent-prompts.ts'
 
 export interface QueuedPromptChange {
   text: string
@@ -121,6 +122,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       const session = state.aiSessions[key]
       if (!session) return { ok: false, error: 'Unknown AI session' }
       const files = attachments.map(attachmentPayload)
+      keepSentContexts(rest)
       if (isAiSessionView(session))
         return mutate(session.threadId, { kind: 'update', id, attachments: files, instructionText, ...rest })
       if (!session.queuedPrompts.some(prompt => prompt.id === id))

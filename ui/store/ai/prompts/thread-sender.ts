@@ -11,6 +11,7 @@ import { sessionKeyOf } from '../sessions/held-sessions.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
 import { sendSessionPromptWithBudgetCheck } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
+import { keepSentContexts } from './sent-prompts.ts'
 
 /** So long is a connection waited for that was lost while something was sent. */
 const BACK_MS = 60_000
@@ -46,17 +47,20 @@ export function showOptimisticTurn(
 }
 
 /** The fields that both an immediate prompt and one that joins a running turn have. */
-const requestOf = (session: PageAiSession, sent: Submission): AiPromptRequest => ({
-  prompt: sent.prompt,
-  attachments: sent.attachments.map(attachmentPayload),
-  displayText: sent.displayText,
-  historyText: sent.historyText,
-  // It begins a turn, for which this was chosen.
-  mode: chosenSettings(session).mode,
-  ...(sent.contexts?.length && { contexts: sent.contexts }),
-  ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
-  ...(sent.inPlaceOf && { inPlaceOf: sent.inPlaceOf }),
-})
+function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
+  keepSentContexts(sent)
+  return {
+    prompt: sent.prompt,
+    attachments: sent.attachments.map(attachmentPayload),
+    displayText: sent.displayText,
+    historyText: sent.historyText,
+    // It begins a turn, for which this was chosen.
+    mode: chosenSettings(session).mode,
+    ...(sent.contexts?.length && { contexts: sent.contexts }),
+    ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
+    ...(sent.inPlaceOf && { inPlaceOf: sent.inPlaceOf }),
+  }
+}
 
 /** Sends to threads, which the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {

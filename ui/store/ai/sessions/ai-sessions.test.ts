@@ -1,3 +1,4 @@
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, AiTurn, PendingQuestion, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
@@ -196,6 +197,16 @@ test('a text in place of the answers says what was answered already, but not wha
   // A page that goes right then leaves nothing half done.
   const inPlaceOf = [{ requestId: 'q' }]
   expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.', inPlaceOf }])
+})
+
+test('what a plan is to be changed by reaches the agent with the error that was selected for it', async () => {
+  const planning = { status: 'awaiting-input', pendingPlan: { toolId: 'p' } } as unknown as AiSessionView
+  backend.answers.ensure_ai_session_view = () => viewOf({ ...planning, backendSessionId: 's1' })
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const contexts = [{ id: 'lint', text: 'a is never used' }] as PaneContext[]
+  expect(await store.redirectPendingInput(KEY, { text: 'Mind this', attachments: [], contexts })).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'Mind this', contexts, inPlaceOf: [{ requestId: 'p' }] }])
 })
 
 test('a failed send keeps the text within reach, and a lost backend stops what it was doing', async () => {

@@ -182,7 +182,8 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         if (now.status === 'cancelling') now.status = status
         if (isRequestLost(error)) return void stopOnceInReach(key, now)
         const isAway = state.backendHealth.status !== 'ready'
-        now.error = isAway ? BACKEND_AWAY : toErrorMessage(error)
+        // What couldn't be sent before isn't what would be tried again.
+        Object.assign(now, { error: isAway ? BACKEND_AWAY : toErrorMessage(error), errorRecovery: null })
       })
     },
     clearAiSession(key) {

@@ -194,7 +194,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
   function failed(key: string, error: unknown): void {
     console.warn('[ai-session] update settings failed:', error)
     const session = state.aiSessions[key]
-    if (session) session.error = toErrorMessage(error)
+    if (session) Object.assign(session, { error: toErrorMessage(error), errorRecovery: null })
   }
 
   return {

@@ -1,0 +1,42 @@
+import type { PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import { expect, test } from 'vitest'
+import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import { findSentPrompt, keepSentContexts } from './sent-prompts.ts'
+
+function selected(text: string) {
+  const locator = { kind: 'terminal', sourceLabel: 'lint', startRow: 1, endRow: 1 } as const
+  return createPaneContext(text, locator as never, { tabId: '', paneId: '' })
+}
+/** "Fix LABEL now", with a file. */
+function fixing(error: string): AiTurn {
+  const context = selected(error)
+  const { detail, id: contextId, label, locator } = context
+  const displaySegments: PromptDisplaySegment[] = [
+    { kind: 'text', text: 'Fix ' },
+    { kind: 'paneContext', contextId, contextKind: locator.kind, detail, label, locator },
+    { kind: 'text', text: ' now' },
+  ]
+  keepSentContexts({ contexts: [context, selected('of a mentioned thread')], displaySegments })
+  const attachment = { id: error, name: `${error}.txt` }
+  const items = [
+    { kind: 'text', segment: { id: error, text: `Fix ${label} now`, streaming: false } },
+    { kind: 'attachment', attachment },
+  ]
+  return { id: error, role: 'user', streaming: false, displaySegments, items } as AiTurn
+}
+
+test('the same words are called back each time with what they were said of', () => {
+  const other = { ...fixing('c'), displaySegments: undefined }
+  const thread = { turns: [fixing('a'), other, fixing('b')], queuedPrompts: [] }
+  const history = ['Fix now', 'Fix lint now', 'Fix now']
+  const found = history.map((_, index) => {
+    const { attachments, document } = findSentPrompt(history, index, thread)
+    return [/"text":"(\w)"/.exec(JSON.stringify(document))?.[1], attachments[0]?.name]
+  })
+  expect(found).toEqual([
+    ['a', 'a.txt'],
+    [undefined, 'c.txt'],
+    ['b', 'b.txt'],
+  ])
+})
