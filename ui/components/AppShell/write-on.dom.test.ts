@@ -7,7 +7,8 @@ test('who presses a button beside a sentence and writes on is back in it, unless
     <section data-shortcut-pane><textarea></textarea><button id="beside"></button>
       <button id="send" data-sends-words></button>
       <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
-    <section data-shortcut-pane><button id="elsewhere"></button></section>`
+    <section data-shortcut-pane><button id="elsewhere"></button></section>
+    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>`
   Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
   const insertText = vi.fn<(command: string, showsUi: boolean, text: string) => boolean>()
   Object.assign(document, { execCommand: insertText })
@@ -29,6 +30,10 @@ test('who presses a button beside a sentence and writes on is back in it, unless
   for (const key of [' ', 'Enter']) type(key)
   expect(document.activeElement).toBe(beside)
   type('3')
+  expect(document.activeElement).toBe(field)
+
+  pressButton('list')
+  type('w')
   expect(document.activeElement).toBe(field)
 
   const answer = pressButton('answer')

@@ -7,6 +7,8 @@ export const PLACES =
 export const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
 /** There a digit is an answer. */
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
+/** Who only looks something up there goes on writing. */
+const EXPLORER_TABS = '[data-window-part="explorer"] [role="tab"]'
 const MENUS = '[role="menu"], [role="listbox"]'
 /** The sentence is gone with the press, and the next key has nothing to do with it. */
 const SENDS = '[data-sends-words]'
@@ -31,6 +33,9 @@ export function goBackTo({ caret, holder }: Place): void {
   selection?.addRange(caret)
 }
 
+const isBeside = (button: Element | null, field: HTMLElement): boolean =>
+  !!button && (button.matches(EXPLORER_TABS) || !!button.closest(PLACES)?.contains(field))
+
 export const hasText = (field: HTMLElement): boolean => !!('value' in field ? field.value : field.textContent)
 
 /**
@@ -53,7 +58,7 @@ export function useWriteOn(): () => HTMLElement | null {
     if (place && !(place.holder instanceof HTMLButtonElement))
       left = place.holder.matches(WRITING) ? place : null
     const button = target.closest('button')
-    if (left && (button?.matches(SENDS) || !button?.closest(PLACES)?.contains(left.holder))) left = null
+    if (left && (button?.matches(SENDS) || !isBeside(button, left.holder))) left = null
   }
   function leaveMessage({ target }: Event): void {
     const place = before
@@ -69,7 +74,7 @@ export function useWriteOn(): () => HTMLElement | null {
     const isBlank = key === ' '
     if (isBlank && !hasText(field)) return
     const holder = document.activeElement
-    const isOnButton = holder instanceof HTMLButtonElement && !!holder.closest(PLACES)?.contains(field)
+    const isOnButton = holder instanceof HTMLButtonElement && isBeside(holder, field)
     // A button may be gone once it was pressed.
     if (!isOnButton && !isPageLevelTarget(holder)) return
     if (/\d/.test(key) && holder?.closest(REQUEST)) return
