@@ -32,7 +32,12 @@ export function parseBuiltinWorkflowId(id: string): { step: TaskWorkflowStep; si
 }
 
 /** The values of a run stand in these places. */
-const BRIEF: TaskBrief = { number: '{{task.number}}', title: '{{task.title}}', about: '{{task.brief}}' }
+const BRIEF: TaskBrief = {
+  number: '{{task.number}}',
+  title: '{{task.title}}',
+  about: '{{task.brief}}',
+  pictureIds: [],
+}
 const PART = { title: '{{part.title}}', scope: '{{part.scope}}', files: [] }
 
 /** What the program does for a step of tasks of this size, as a graph that a person can copy and change. */

@@ -27,6 +27,7 @@ export async function replyToComment(
   const task = records.get(found.taskId)
   const { agentId, model, effort, speed } = settingsOf(task).effective.ai.planning
   const comments = records.store.listParts('entry', task.id).filter(({ kind }) => kind === 'comment')
+  const brief = briefOf(task, comments)
   const end = await work.run(
     {
       // The page finds the thread by this name.
@@ -36,10 +37,11 @@ export async function replyToComment(
       agent: { agentId: agentId.value, model: model.value, effort: effort.value, speed: speed.value },
       readOnly: true,
       permissionMode: null,
+      pictureIds: brief.pictureIds,
       link: { kind: 'task', projectId: task.projectId, taskId: task.id, taskNumber: task.number },
       source: { kind: 'taskStep', taskRef: `#${task.number} ${task.title}` },
     },
-    discussPrompt(briefOf(task, comments), found.part.body ?? ''),
+    discussPrompt(brief, found.part.body ?? ''),
   )
   if (end.outcome !== 'done') throw new Error(end.error ?? 'The agent was stopped.')
   const body = end.answer.trim()

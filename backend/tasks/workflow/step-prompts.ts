@@ -12,6 +12,8 @@ export interface TaskBrief {
   title: string
   /** What was written and said about it, and its plan. */
   about: string
+  /** The pictures that belong to those texts. */
+  pictureIds: string[]
 }
 const join = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n')
 const nameOf = ({ number, title }: TaskBrief) => `task #${number}: ${title}`
@@ -26,7 +28,8 @@ export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): Tas
   )
   // People read it in the thread, too. What is asked comes after the line.
   const about = known && `${known}\n\n---`
-  return { number: task.number, title: task.title, about }
+  const pictureIds = [...task.attachments, ...said.flatMap(({ attachments }) => attachments ?? [])]
+  return { number: task.number, title: task.title, about, pictureIds: [...new Set(pictureIds)] }
 }
 
 export const planPrompt = (brief: TaskBrief, workstreams: readonly [number, number] | null): string =>

@@ -99,7 +99,7 @@ export class StepRun {
     return {
       title: `#${taskNumber} ${prefix}${title}`,
       ...this.place!,
-      pictureIds: task.attachments,
+      pictureIds: this.brief.pictureIds,
       link: {
         kind: 'task' as const,
         projectId,

@@ -165,6 +165,13 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
   expect((await next(6)).prompt).toContain('Shorter, please.')
 })
 
+it('gives an agent the pictures that belong to what was said about a task', async () => {
+  const task = add('Notes', 'backlog')
+  run('add_task_comment', { taskId: task.id, body: 'It looks so.', attachments: ['picture'] })
+  await move(task, 'todo')
+  expect((await next()).work.pictureIds).toEqual(['picture'])
+})
+
 it('goes on with an agent whose question is answered only after a restart', async () => {
   const task = add('Notes', 'implementing')
   const { end, work } = await next()

@@ -160,6 +160,10 @@ test('what opens nothing leaves the text where the person is, and what fails tak
 test('who writes on when a question comes instead presses no button with a blank', () => {
   find('button').focus()
   expect([type(' '), ...typeAll('a b')]).toEqual([true, true, false, true])
+  find('[data-pane-id="a"]').focus()
+  type('a')
+  find('button').focus()
+  expect(type(' ')).toBe(false)
 })
 test('letters find an entry of a menu and Enter chooses it, but a sentence chooses nothing', () => {
   document.body.innerHTML = '<div role="menu"><div role="menuitem" tabindex="0"></div></div>'

@@ -44,6 +44,8 @@ const TWICE_MS = 400
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock'])
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
+/** Its list writes the sentence, and needs the blanks. */
+const INBOX_ROW = '[data-inbox-key]'
 /** They have the keyboard until a field takes it: a form while what its fields hold is being sent, a task until its own are there. */
 const RESTING_PLACES = 'form, [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
 const MENU = '[role="menu"]'
@@ -72,7 +74,7 @@ let typedIn: Element | null = null
 /** Where the last key went, if it was one that sends or presses something, and whether it led to what came. */
 let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
 let isByPress = false
-/** When a letter was last typed on a button, or in a menu. */
+/** When a letter was last typed where nobody writes, from where the keyboard may go on to a button. */
 let writtenAt = -Infinity
 /** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
 let isSentence = false
@@ -321,7 +323,10 @@ function holds(event: KeyboardEvent): boolean {
   const isPress = key === 'Enter' || key === ' '
   // A question came in the middle of a sentence: the blank between two words is no answer.
   const isInSentence = event.timeStamp - writtenAt < PAUSE_MS
-  const isMeant = holder.closest(MENU) ? key === 'Enter' && !isSentence : !holder.matches(BUTTONS)
+  const isForList = key === ' ' && holder.matches(INBOX_ROW)
+  const isMeant = holder.closest(MENU)
+    ? key === 'Enter' && !isSentence
+    : isForList || !holder.matches(BUTTONS)
   const isWritingOn = isPress && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
   writtenAt = isWritingOn ? event.timeStamp : -Infinity
@@ -369,7 +374,7 @@ function noteWritten(event: KeyboardEvent): void {
   const { key, timeStamp } = event
   const holder = findHolder()
   const isWritten = key.length === 1 && key !== ' ' && !isCommand(event)
-  if (isWritten && (holder.matches(BUTTONS) || holder.closest(MENU))) writtenAt = timeStamp
+  if (isWritten && !isEditableElement(holder)) writtenAt = timeStamp
 }
 /** Keys that were heard where they were pressed, and are only handed to another place. */
 const passedOn = new WeakSet<Event>()

@@ -77,6 +77,13 @@ export function useThreadKeys(options: {
   /** There Escape leads out, and what is written stays in hand. */
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
+  /** Also a diff or button there has no use for letters. */
+  function isInAnswers({ key, target }: KeyboardEvent): boolean {
+    const place = target as HTMLElement
+    if (!transcript()?.contains(place) || isEditableElement(place)) return false
+    return key !== ' ' || !place.closest(BUTTONS)
+  }
+
   /** Tab goes on from what is in sight: before that lies the whole conversation. */
   function enterSight(event: KeyboardEvent): void {
     const answers = transcript()
@@ -121,7 +128,7 @@ export function useThreadKeys(options: {
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
       if (pressed.length === 1 && isAnswered(event) && !isEditableElement(target)) return void focusPrompt()
       const isInPane = surface() === 'pane'
-      const isOnAnswers = isInPane && (target === root() || target === transcript())
+      const isOnAnswers = isInPane && (target === root() || isInAnswers(event))
       // No text begins with a space, which scrolls on.
       const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
       const isLeftToPrompt = pressed === 'Enter' && isOnRequest(event) && !takesAnswers(target as HTMLElement)

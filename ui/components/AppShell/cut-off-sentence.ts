@@ -9,9 +9,12 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 const UNSEEN_MS = 1000
 /** What may not be shown, and what holds no words. */
 const WITHOUT_WORDS = '[type="password"], .xterm-helper-textarea'
+/** Their command line comes and goes with each command, and what is typed meanwhile is theirs. */
+const SHELLS = '[data-shortcut-scope^="terminalP"]'
 /** What was closed stands for a moment. */
 const CLOSED = '[data-state="closed"]'
 const LAYERS = '[data-dismissable-layer]'
+const LATE_LETTERS = 8
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph'])
 
 interface Sentence {
@@ -38,12 +41,15 @@ function findAgain(place: Element | null): Element | null {
   const { paneId } = (place as HTMLElement).dataset
   return paneId ? document.querySelector(`[data-pane-id="${CSS.escape(paneId)}"]`) : null
 }
-/** Whether the keyboard is, or is about to be, where the sentence was, and may find a field there. */
-function goesOn(sentence: Sentence): boolean {
+/** Whether the keyboard is, or may soon be, in a field to which the words have gone. */
+function goesOn({ place, text }: Sentence): boolean {
   const holder = document.activeElement
-  const place = findAgain(sentence.place)
-  if (!place || !findFields(place).length) return false
-  return isPageLevelTarget(holder) ? !isKeyboardExpected() || isExpected(place) : findPlace(holder) === place
+  const now = findAgain(place)
+  // The last letters may not have been kept yet.
+  const kept = text.trim().slice(0, -LATE_LETTERS)
+  const fields = now ? findFields(now).filter(field => textOf(field).includes(kept)) : []
+  if (!isPageLevelTarget(holder)) return fields.some(field => field.contains(holder))
+  return fields.length > 0 && (!isKeyboardExpected() || isExpected(now!))
 }
 
 /**
@@ -104,6 +110,7 @@ export function useCutOffSentence(): void {
     ({ target }) => {
       if (!(target instanceof Element) || target !== getFieldWrittenIn()) return
       end()
+      if (target.closest(SHELLS)) return
       const text = textOf(target)
       // Who gives a name in a dialog and writes on at once means what lies below.
       const isSent = target === sent.field && performance.now() - sent.at < UNSEEN_MS

@@ -7,7 +7,8 @@ test('who presses a button beside a sentence and writes on is back in it, unless
     <section data-shortcut-pane><textarea></textarea><button id="beside"></button>
       <button id="send" data-sends-words></button>
       <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
-    <section data-shortcut-pane><button id="elsewhere"></button></section>`
+    <section data-shortcut-pane><button id="elsewhere"></button></section>
+    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>`
   Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
   const insertText = vi.fn<(command: string, showsUi: boolean, text: string) => boolean>()
   Object.assign(document, { execCommand: insertText })
@@ -29,6 +30,10 @@ test('who presses a button beside a sentence and writes on is back in it, unless
   for (const key of [' ', 'Enter']) type(key)
   expect(document.activeElement).toBe(beside)
   type('3')
+  expect(document.activeElement).toBe(field)
+
+  pressButton('list')
+  type('w')
   expect(document.activeElement).toBe(field)
 
   const answer = pressButton('answer')
@@ -70,32 +75,4 @@ test('who sends a message away goes on where they were', () => {
   button.focus()
   button.click()
   expect(document.activeElement).toBe(field)
-})
-
-test('a sentence typed in a menu beside the one that was left closes it and goes on there, a single word searches', async () => {
-  document.body.innerHTML = `<section data-shortcut-pane><textarea>Say </textarea><button></button></section>
-    <div role="menu" data-state="open" tabindex="-1"></div>`
-  Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
-  const [field, button] = [document.querySelector('textarea')!, document.querySelector('button')!]
-  const menu = document.querySelector<HTMLElement>('[role="menu"]')!
-  const heard: string[] = []
-  menu.addEventListener('keydown', ({ key }) => {
-    heard.push(key)
-    if (key === 'Escape') menu.dispatchEvent(new Event('focusScope.autoFocusOnUnmount', { cancelable: true }))
-  })
-  const scope = effectScope()
-  scope.run(() => useWriteOn())
-  onTestFinished(() => scope.stop())
-  const type = (keys: string[]) => {
-    heard.length = 0
-    field.focus()
-    button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
-    menu.focus()
-    for (const key of keys) menu.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-    return new Promise(done => setTimeout(() => done([...heard, document.activeElement === field])))
-  }
-  expect(await type(['n', 'o'])).toEqual(['n', 'o', false])
-  expect(await type(['n', 'o', ' '])).toEqual(['n', 'o', 'Escape', true])
-  expect(await type([' ', 'n'])).toEqual(['Escape', true])
-  expect(await type(['ArrowDown', ' ', 'n'])).toEqual(['ArrowDown', ' ', 'n', false])
 })

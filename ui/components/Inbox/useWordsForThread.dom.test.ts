@@ -41,6 +41,8 @@ test.each([
   ['the same command twice', 'ee', 'ee', ''],
   ['a sentence that begins with commands', 'exact', '', 'exact'],
   ['another one', 'help me', '', 'help me'],
+  ['a sentence that begins with a number', '2 more', '', '2 more'],
+  ['a short word first', 'he is', '', 'he is'],
   // What is selected by then isn't what it was meant for.
   ['a sentence that has led elsewhere', 'jute', 'j', ''],
   ['a sentence before the prompt is there', 'exact', '', 'exact', 450],

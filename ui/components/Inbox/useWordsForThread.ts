@@ -92,7 +92,9 @@ export function useWordsForThread(): (
         letters = ''
         return true
       }
+      const isWithin = key === ' ' && letters.trim() !== ''
       letters += key
+      if (isWithin) return true
     }
     const isMove = command === 'inboxNext' || command === 'inboxPrevious'
     // No word begins with the same letter twice.

@@ -1,5 +1,6 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import type { PromptNode } from '../ai/prompt/prompt-document.ts'
+import { formatMentionText } from '../ai/prompt/mention-text.ts'
+import { mentionTargetOf, type PromptNode } from '../ai/prompt/prompt-document.ts'
 import { normalizeStoredContextAttrs } from './app-ai-contexts.ts'
 
 /** A prompt as it can be written again: text, with the chips of what it was about. */
@@ -20,6 +21,12 @@ export function historyEntryFromText(given: string): PromptHistoryEntry {
 
 function normalizeInline(node: PromptNode): PromptNode[] {
   if (node.type === 'text' && typeof node.text === 'string') return [{ type: 'text', text: node.text }]
+  const target = node.type === 'mention' ? mentionTargetOf(node) : null
+  // A name is a part of the sentence; whom it is said to isn't.
+  if (target && target !== 'orvo') {
+    const label = node.attrs?.label
+    return [{ type: 'text', text: formatMentionText(target, typeof label === 'string' ? label : '') }]
+  }
   const attrs = node.type === 'appAiContext' ? normalizeStoredContextAttrs(node.attrs) : null
   return attrs ? [{ type: 'appAiContext', attrs: { ...attrs } }] : []
 }

@@ -1,6 +1,8 @@
 import { type Editor, mergeAttributes, Node } from '@tiptap/core'
 import type { Slice } from '@tiptap/pm/model'
 import { VueNodeViewRenderer } from '@tiptap/vue-3'
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import { formatMentionText, normalizeMentionTarget } from '@/model/ai/prompt/mention-text.ts'
 import { mentionTargetOf } from '@/model/ai/prompt/prompt-document.ts'
 import ComposerMentionView from './ComposerMentionView.vue'
@@ -65,6 +67,12 @@ export function rememberCopiedContexts(slice: Slice): void {
   slice.content.descendants(({ attrs, type }) => {
     if (type.name === 'aiPaneContext') copiedContexts.set(String(attrs.contextId), attrs)
   })
+}
+
+/** Those that were copied with what is being pasted. */
+export function findCopiedContexts(html: string): PaneContext[] {
+  const ids = [...html.matchAll(/ data-pane-context="([^"]+)"/g)].map(([, id]) => id!)
+  return ids.flatMap(id => parsePaneContextPayload(copiedContexts.get(id)?.snapshot) ?? [])
 }
 
 /** Text from elsewhere in the application that goes with the prompt, shown by its name. */

@@ -12,6 +12,7 @@ import {
 } from '@/model/ai/prompt/prompt-document.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
@@ -203,7 +204,13 @@ export function usePromptSubmission(options: {
     const begun = question ? await question : 'thread'
     const payload = begun && consumePromptPayload()
     if (!payload) return
-    if (begun === 'task') return writeTaskInstead(store, options.cwd(), payload.text)
+    if (begun === 'task') {
+      const { attachments, options: sent, sessionKey, text } = payload
+      // Files wait on for a prompt.
+      if (attachments.length) store.updateAiSessionComposer(sessionKey, { attachments })
+      const quotes = sent.contexts?.map(quoteContextAsMarkdown) ?? []
+      return writeTaskInstead(store, options.cwd(), [text, ...quotes].join('\n\n'))
+    }
     notice.value = null
     failed = null
     const unread = options.takeUnread()

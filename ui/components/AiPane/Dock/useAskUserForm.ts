@@ -27,7 +27,7 @@ import {
 } from '@/model/ai/requests/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
 import { toggleListItem } from '@/model/app/lists.ts'
-import { isEnterInNumber } from './dock-keys.ts'
+import { isEnterInNumber, isToRead } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
@@ -208,7 +208,8 @@ export function useAskUserForm(
     else if (isPlain && isEnterInNumber(event)) goOnByKey()
     else {
       const option = visibleOptions.value[Number(getEventShortcutKey(event)) - 1]
-      if (!isPlain || !option || isEditableElement(event.target)) return
+      const isRead = event.target === event.currentTarget && isToRead(event)
+      if (!isPlain || !option || isRead || isEditableElement(event.target)) return
       if (questionFieldType(row.value!.question) === 'multi-select') toggle(option)
       else pick(option)
     }

@@ -72,11 +72,14 @@ export function useTaskAttachmentInput(of: {
     const isWanted = () => isCurrent() || draft?.isRestored() === true
     try {
       const request = { projectId: of.projectId(), origin, isCurrent: isWanted }
-      const item = await prepareTaskImageAttachment(state, file, request).finally(() => saving.value--)
-      if (isCurrent()) attach(item.id)
-      else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, item.id] : ids))
+      const { id } = await prepareTaskImageAttachment(state, file, request)
+      // It had its place, and has it before who waits for it goes on.
+      if (isCurrent()) of.change([...new Set([...of.ids(), id])])
+      else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, id] : ids))
     } catch (error) {
       if (isCurrent()) flash(toErrorMessage(error) || 'Could not attach image.')
+    } finally {
+      saving.value--
     }
   }
 

@@ -11,10 +11,10 @@ function selected(text: string) {
 /** "Fix LABEL now", with a file. */
 function fixing(error: string): AiTurn {
   const context = selected(error)
-  const { detail, id: contextId, label, locator } = context
+  const { detail, id: contextId, label, locator, origin } = context
   const displaySegments: PromptDisplaySegment[] = [
     { kind: 'text', text: 'Fix ' },
-    { kind: 'paneContext', contextId, contextKind: locator.kind, detail, label, locator },
+    { kind: 'paneContext', contextId, contextKind: locator.kind, detail, label, locator, origin },
     { kind: 'text', text: ' now' },
   ]
   keepSentContexts({ contexts: [context, selected('of a mentioned thread')], displaySegments })

@@ -26,6 +26,9 @@ export function keepSentPrompt(text: string, sent: SentPrompt): void {
   if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!)
 }
 
+/** What went along with the last prompt of this text, as long as the page lives. */
+export const findKeptPrompt = (text: string): SentPrompt | undefined => kept.get(text)
+
 /** Of all that the agent gets, a thread doesn't keep what the pills stand for. */
 export function keepSentContexts({
   contexts = [],
@@ -36,12 +39,11 @@ export function keepSentContexts({
 }
 
 /** What the person said with a turn, with all that went along. */
-export function readSentTurn({ displaySegments, items }: AiTurn): SentPrompt & {
-  text: string
-  parts: PromptParts | null
-} {
+export function readSentTurn(
+  { displaySegments, items }: AiTurn,
+  contexts = loadSentContexts(),
+): SentPrompt & { text: string; parts: PromptParts | null } {
   const shown = items.flatMap(item => (item.kind === 'text' ? item.segment.text : [])).join('')
-  const contexts = displaySegments?.some(({ kind }) => kind === 'paneContext') ? loadSentContexts() : []
   const isThere = (wanted: string) => contexts.some(({ id }) => id === wanted)
   const document = queuedPromptDocument({
     text: shown,
@@ -79,13 +81,14 @@ export function findSentPrompt(
 ): SentPrompt {
   const text = history[index]!
   const wanted = normalize(text)
+  const contexts = loadSentContexts()
   const said = [
-    ...(thread?.turns.filter(({ role }) => role === 'user').map(readSentTurn) ?? []),
+    ...(thread?.turns.flatMap(turn => (turn.role === 'user' ? readSentTurn(turn, contexts) : [])) ?? []),
     ...(thread?.queuedPrompts.map(readWaiting) ?? []),
   ]
   const isSame = (one?: { text: string }) => !!one && normalize(one.text) === wanted
   // The history has only once what was said twice in a row.
   const same = said.filter((one, at) => isSame(one) && !isSame(said[at + 1]))
   const since = history.slice(index + 1).filter(other => normalize(other) === wanted).length
-  return same.at(-1 - since) ?? kept.get(text) ?? { document: plainTextDocument(text), attachments: [] }
+  return same.at(-1 - since) ?? findKeptPrompt(text) ?? { document: plainTextDocument(text), attachments: [] }
 }

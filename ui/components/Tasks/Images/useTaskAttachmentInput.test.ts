@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope, ref, watch } from 'vue'
+import { useTaskAttachmentInput } from './useTaskAttachmentInput.ts'
+
+vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => ({ state: {}, getProjectById: () => null }) }))
+vi.mock('@/store/library/prepare-task-image-attachment.ts', () => ({
+  prepareTaskImageAttachment: (_: unknown, { name }: File) => Promise.resolve({ id: name }),
+}))
+
+test('a picture that was waited for is there when the text is sent, also as the last one that has room', async () => {
+  const ids = ref(Array.from({ length: 9 }, (_, index) => `${index}`))
+  const sent: number[] = []
+  const scope = effectScope()
+  await scope.run(async () => {
+    const images = useTaskAttachmentInput({
+      projectId: () => 'p',
+      origin: () => ({ kind: 'manual' }),
+      ids: () => ids.value,
+      change: next => (ids.value = next),
+    })
+    watch(images.pending, isSaving => isSaving || sent.push(ids.value.length), { flush: 'sync' })
+    await images.addFiles([new File(['x'], 'button.png', { type: 'image/png' })])
+  })
+  scope.stop()
+  expect(sent).toEqual([10])
+})
