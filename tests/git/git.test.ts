@@ -128,6 +128,16 @@ test('closing the window asks about a push, which it would cut off, and lets a c
   await expect.poll(() => message().inputValue(), { timeout: 10_000 }).toBe('')
 })
 
+test('who presses the key for one file after the other stages these, and no folder', async () => {
+  for (const folder of ['fruit', 'nuts']) mkdirSync(join(shop, folder))
+  for (const name of ['fruit/plum.txt', 'nuts/almond.txt', 'nuts/walnut.txt']) write(name, 'new\n')
+  await file('walnut.txt').waitFor()
+  await file('plum.txt').focus()
+  await page.keyboard.press('Alt+s')
+  await page.keyboard.press('Alt+s')
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('fruit/plum.txt\nnuts/almond.txt')
+})
+
 test('an agent splits the changes into commits, which are created and taken back', async () => {
   await page.evaluate(async () => {
     const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }

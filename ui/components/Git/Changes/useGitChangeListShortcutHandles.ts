@@ -20,6 +20,8 @@ export function useGitChangeListShortcutHandles(list: {
   folder: () => string | null
   /** Acts on the change that has the keyboard in the diff; false when there is none. */
   toggleHunk: () => boolean
+  /** Nobody can have seen yet where the keyboard has gone by itself. */
+  isHasty: () => boolean
   /** Leaves the row that has the keyboard for the next one. */
   goOn: () => void
   stagePath: (path: string) => void
@@ -57,7 +59,7 @@ export function useGitChangeListShortcutHandles(list: {
   useGitChangeListHandles().register(paneId, {
     toggleStaged: onTarget(({ section, path }) => {
       if (section === 'conflicts') return false
-      if (list.toggleHunk()) return true
+      if (list.toggleHunk() || list.isHasty()) return true
       if (section === 'staged') list.unstagePath(path)
       else list.stagePath(path)
       list.goOn()

@@ -1,5 +1,6 @@
 import type { GitHunk } from '@shared/contract/git.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
 import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
@@ -7,6 +8,8 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 /** By then the person has seen that the lines stand elsewhere. */
 const SEEN_MS = 450
+/** Git has done it by then, and what moves later has nothing to do with it. */
+const DONE_MS = 2000
 
 export interface HunkChange {
   path: string
@@ -36,11 +39,15 @@ export function useDiffHunkOffer(options: {
   hide: () => void
   /** The one that is offered or was gone to, or else the first in sight, rather one that isn't staged yet. */
   findChange: () => HunkChange | null
+  noteDone: (change: HunkChange) => void
+  /** What was just staged may lie under the hand by now: who presses the key again doesn't mean to take it back. */
+  isHasty: (change: HunkChange) => boolean
 } {
   const { viewer, anchor, files, sectionOf } = options
   const { rows } = viewer
   const shown = shallowRef<ReturnType<typeof find>>(null)
   let movedAt = -Infinity
+  let done = { staged: false, at: -Infinity }
   // An agent may write while somebody is about to stage it: it stays offered as long as it is there.
   watch(
     rows,
@@ -99,5 +106,8 @@ export function useDiffHunkOffer(options: {
       const hunk = (landed === null && near.find(({ staged }) => !staged)) || near[0]
       return hunk ? toChange(hunk) : null
     },
+    noteDone: ({ staged }) => (done = { staged, at: performance.now() }),
+    isHasty: ({ staged }) =>
+      staged !== done.staged && performance.now() - Math.min(movedAt, done.at + DONE_MS) < READ_MS,
   }
 }
