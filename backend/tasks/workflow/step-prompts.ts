@@ -28,7 +28,7 @@ export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): Tas
   )
   // People read it in the thread, too. What is asked comes after the line.
   const about = known && `${known}\n\n---`
-  const pictureIds = [...task.attachments, ...said.flatMap(({ attachments }) => attachments ?? [])]
+  const pictureIds = [...(task.attachments ?? []), ...said.flatMap(({ attachments }) => attachments ?? [])]
   return { number: task.number, title: task.title, about, pictureIds: [...new Set(pictureIds)] }
 }
 

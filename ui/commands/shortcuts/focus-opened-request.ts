@@ -46,7 +46,9 @@ interface WayBack extends PaneAddress {
   caret: Range | null
   isFullscreen: boolean
   /** The thread to which the key led, once it has the keyboard. */
-  thread: Element | null
+  thread: HTMLElement | null
+  /** When the key led to which thread. */
+  visits: Map<string | undefined, number>
 }
 let wayBack: WayBack | null = null
 
@@ -58,7 +60,15 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
   if (!(holder instanceof HTMLElement) || !holder.closest('[data-pane-id]')) return
   const selection = getSelection()
   const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
-  const way = { tabId, paneId, holder, caret, isFullscreen: !!state.fullscreenPane, thread: null }
+  const way = {
+    tabId,
+    paneId,
+    holder,
+    caret,
+    isFullscreen: !!state.fullscreenPane,
+    thread: null,
+    visits: new Map(),
+  }
   wayBack = way
   document.addEventListener('focusin', follow)
 }
@@ -78,7 +88,9 @@ function tellWayBack(): void {
 function follow({ target }: FocusEvent): void {
   const element = target as Element
   if (wayBack && !wayBack.thread) {
-    if (element.closest(REQUEST)) wayBack.thread = element.closest(THREAD)
+    if (!element.closest(REQUEST)) return
+    wayBack.thread = element.closest<HTMLElement>(THREAD)
+    wayBack.visits.set(wayBack.thread?.dataset.threadId, Date.now())
     return
   }
   if (wayBack?.thread?.contains(element)) {
@@ -88,6 +100,12 @@ function follow({ target }: FocusEvent): void {
   wayBack = null
   document.removeEventListener('focusin', follow)
 }
+/** The key led here: pressed again, it leads on. */
+export const isLedToRequest = (): boolean => !!wayBack?.thread?.contains(document.activeElement)
+/** Whether the key has led to a thread since it asked. */
+export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
+  (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
+
 /**
  * Goes back to where the person was; false when they haven't come by the key. Never by itself: what they write next may be
  * for the agent, and a shell would run it.

@@ -87,6 +87,21 @@ test.each([
   }
 })
 
+test.each([true, false])(
+  'a button that says something else where the hand has gone counts: %s',
+  async isByHand => {
+    const button = add('Unstage change', 1)
+    button.toggleAttribute('data-by-hand', isByHand)
+    point(button)
+    await wait(2000)
+    button.setAttribute('aria-label', 'Stage change')
+    put(button, 4)
+    point(button)
+    await wait(100)
+    expect(press(button)).toEqual(isByHand ? ['Stage change'] : [])
+  },
+)
+
 test('what somebody has asked for counts at once', async () => {
   const place = document.body.appendChild(document.createElement('div'))
   const more = add('More', 1, place)

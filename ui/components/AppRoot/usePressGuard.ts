@@ -46,6 +46,8 @@ const EDGE_PX = 8
 
 /** A component only says that what it asks is grave. */
 const GRAVE = '[data-grave]'
+/** Or that a button goes along with the hand, and says what it does there. */
+const BY_HAND = '[data-by-hand]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 /** What they lie over is still there when they have gone. */
 const BACKDROP = '[data-slot="overlay"]'
@@ -167,6 +169,7 @@ export function usePressGuard(): void {
     // Who presses once more works down a list.
     if (isOnceMore(press)) return false
     if (control === under && at - slidAt < UNSEEN_MS) return true
+    if (control.matches(BY_HAND)) return false
     const records = changes.since(UNSEEN_MS, isOwn)
     if (hasNewWords(control, records)) return true
     if (!isEditableElement(control)) {

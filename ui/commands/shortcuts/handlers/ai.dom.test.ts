@@ -3,6 +3,7 @@ import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
+import { noteWayBack } from '../focus-opened-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 afterEach(() => document.body.replaceChildren())
@@ -24,4 +25,22 @@ it('acts on the thread that has the keyboard, not on that of the pane beside it'
   clearAiConversation!()
   expect(cleared).toEqual(['pane', 'rail'])
   scope.stop()
+})
+
+it('leads back from a request that was left open', async () => {
+  document.body.innerHTML = `<div data-pane-id="p1"><input></div>
+    <div data-ai-thread-surface="pane" data-thread-id="t1"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
+  const [origin, request] = [document.querySelector('input')!, document.querySelector('section')!]
+  const asking = (createdAtMs: number) => ({ pending: [{ kind: 'permission', createdAtMs }] })
+  const summaries: object = { t1: { ...asking(Date.now() - 5000), threadId: 't1' } }
+  const store = {
+    state: { aiThreadSummaries: summaries },
+    focusPane: () => {},
+  } as unknown as Velmora
+  origin.focus()
+  noteWayBack(store, { tabId: 'tab', paneId: 'p1' })
+  request.focus()
+  const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
+  expect(createAiPaneShortcutHandlers(store, target).focusAiPendingInput!()).toBe(true)
+  expect(document.activeElement).toBe(origin)
 })

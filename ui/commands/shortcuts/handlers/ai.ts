@@ -18,6 +18,8 @@ import {
 import {
   focusOpenedRequest,
   ignoreAnswersUntilRead,
+  isLedToRequest,
+  isPassedRequest,
   noteWayBack,
   takeWayBack,
 } from '../focus-opened-request.ts'
@@ -47,7 +49,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
             .map(({ createdAtMs: at }) => ({ at, id: thread.threadId }))
         : [],
     )
-    const first = waiting.toSorted((a, b) => a.at - b.at)[0]
+    const first = waiting.toSorted((a, b) => a.at - b.at).find(({ at, id }) => !isPassedRequest(id, at))
     if (areShortcutsBlockedByModal()) return false
     if (!first) {
       // It may have been answered elsewhere a moment ago.
@@ -66,6 +68,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
     ),
     focusAiPendingInput() {
+      if (isLedToRequest()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()

@@ -10,6 +10,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import type { EditorView } from '@tiptap/pm/view'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
 import { focusOnceMade, takeCaret } from '@/components/Common/Keyboard/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
@@ -86,11 +87,13 @@ export function useComposerEditor(options: {
   const suggestions = [mentions, tasks, emoji, commands]
 
   let wasDeleting = false
-  /** Ctrl+Z brings back what was taken away, however quickly that followed on what was written. */
-  function separateDeletion(view: EditorView, { key }: KeyboardEvent): void {
+  /** Ctrl+Z takes back only what was deleted or pasted, however quickly that followed on what was written. */
+  function separateStep(view: EditorView, event: KeyboardEvent): void {
+    const { key } = event
     if (['Alt', 'Control', 'Meta', 'Shift'].includes(key)) return
     const isDeleting = key === 'Backspace' || key === 'Delete'
-    if ((isDeleting && !wasDeleting) || !view.state.selection.empty)
+    const isPasting = ['Mod+V', 'Mod+Shift+V'].some(keys => keyEventMatchesBinding(event, keys))
+    if ((isDeleting && !wasDeleting) || isPasting || !view.state.selection.empty)
       view.dispatch(closeHistory(view.state.tr))
     wasDeleting = isDeleting
   }
@@ -118,7 +121,7 @@ export function useComposerEditor(options: {
         'data-takes-words-back': '',
       },
       handleKeyDown(view, event) {
-        separateDeletion(view, event)
+        separateStep(view, event)
         if (!isWordKey(event)) return options.handleKeyDown(event)
         if (editor.value?.isEditable) takeWordBack(editor.value)
         return true

@@ -24,7 +24,7 @@ export function useDiffTargetItems(options: {
   sections: Pick<DiffSections, 'collapsedKeys' | 'setCollapsed'>
   onWorktreeAction: (action: WorktreeAction) => void
   extraItems: () => ((element: Element) => Items) | null
-}): (element: Element) => Items {
+}): (element: Element, selectedText: string) => Items {
   const { repository, sections, fileKeys } = options
   const { fileLink, openHistory, openBlame, copyText } = useGitFileActions(repository)
   const openItems = useOpenFileItems()
@@ -58,7 +58,7 @@ export function useDiffTargetItems(options: {
     ]
   }
 
-  return element => {
+  return (element, selectedText) => {
     const target = readDiffContextTarget(element)
     const extra = options.extraItems()?.(element) ?? []
     if (!target) return extra
@@ -80,7 +80,9 @@ export function useDiffTargetItems(options: {
       const isNew = side === 'new'
       groups.push(...openItems(path, fileLink(path, isNew ? line : null)), [
         ...(isKnown ? [blame(path)] : []),
-        item('Copy line', 'text-cursor', () => copyText(text)),
+        item(selectedText ? 'Copy selection' : 'Copy line', 'text-cursor', () =>
+          copyText(selectedText || text),
+        ),
         item(isNew ? 'Copy path:line' : 'Copy path', 'copy', () =>
           copyText(isNew ? `${path}:${line}` : path),
         ),
