@@ -131,18 +131,22 @@ test('what is typed for a pane waits until its field is there, unless the person
   expect(insertText).toHaveBeenCalledOnce()
 })
 
-test('what is typed while a form is being sent stands in the field that takes its place', () => {
-  find('[data-pane-id="b"] textarea').outerHTML = '<form tabindex="-1"></form><textarea></textarea>'
-  find('form').focus()
-  type('o')
-  vi.advanceTimersByTime(500)
-  state.paneFocusRequest = { paneId: 'b', token: 2 }
-  find('[data-pane-id="b"]').focus()
-  type('n')
-  find('[data-pane-id="b"] textarea').focus()
-  vi.advanceTimersByTime(200)
-  expect(given()).toEqual(['on'])
-})
+test.each(['form', 'div role="dialog"'])(
+  'what is typed while a <%s> is being sent stands in the field that takes its place',
+  tag => {
+    find('[data-pane-id="b"] textarea').outerHTML =
+      `<${tag} id="sent" tabindex="-1"></${tag}><textarea></textarea>`
+    find('#sent').focus()
+    type('o')
+    vi.advanceTimersByTime(500)
+    state.paneFocusRequest = { paneId: 'b', token: 2 }
+    find('[data-pane-id="b"]').focus()
+    type('n')
+    find('[data-pane-id="b"] textarea').focus()
+    vi.advanceTimersByTime(200)
+    expect(given()).toEqual(['on'])
+  },
+)
 
 test('what opens nothing leaves the text where the person is, and what fails takes it along', async () => {
   void expectOpening(async () => expect(typeAll('on')).toEqual([false, false]))

@@ -46,8 +46,8 @@ const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BUTTONS = 'button, [role="button"]'
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
-/** They have the keyboard until a field takes it: a form while what its fields hold is being sent, a task until its own are there. */
-const RESTING_PLACES = 'form, [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
+/** They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its own are there. */
+const RESTING_PLACES = 'form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
 const MENU = '[role="menu"]'
 const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
