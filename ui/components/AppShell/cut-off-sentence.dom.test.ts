@@ -81,8 +81,10 @@ test('what is typed on while a dialog closes after Enter is for the field below'
   document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   type('N')
   takeAway(find('[data-dismissable-layer]'))
-  find('textarea').focus()
+  find('section').tabIndex = -1
+  find('section').focus()
   vi.advanceTimersByTime(1)
+  find('textarea').focus()
   type('ext')
   expect(find('textarea').value).toBe('Next')
   expect(toasts.add).not.toHaveBeenCalled()

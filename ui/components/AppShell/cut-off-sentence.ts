@@ -92,6 +92,8 @@ export function useCutOffSentence(): void {
     const { altKey, ctrlKey, key, metaKey } = event
     if (key === 'Enter' && event.target instanceof Element && event.target.matches(FIELDS))
       sent = { field: event.target, text: textOf(event.target), at: performance.now() }
+    // On a busy machine the next key is heard before any timer.
+    if (left?.isForNext && document.activeElement?.matches(FIELDS)) end()
     if (!left || left.isForNext || isThere(left.field) || MODIFIERS.has(key)) return
     const isCommand = (altKey || ctrlKey || metaKey) && !event.getModifierState('AltGraph')
     const isText = key === 'Enter' || key === 'Backspace' || (key.length === 1 && !isCommand)
@@ -123,7 +125,9 @@ export function useCutOffSentence(): void {
     options,
   )
   // Before anything that was typed later comes there.
-  useEventListener(window, 'focusin', () => left?.isForNext && setTimeout(end), options)
+  const isField = ({ target }: Event) => target instanceof Element && target.matches(FIELDS)
+  // A pane may have the keyboard a moment before its field.
+  useEventListener(window, 'focusin', event => left?.isForNext && isField(event) && setTimeout(end), options)
   useEventListener(window, 'keydown', hear, options)
   useEventListener(window, 'pointerdown', end, options)
 }
