@@ -399,7 +399,7 @@ test('what waited behind a failed turn waits for the person, who may choose any 
   })
   const failed = await thread.until(({ status }) => status === 'error')
   expect(failed.queuedPrompts).toMatchObject([{ text: 'say two', dispatchError: expect.any(String) }])
-  expect(failed.promptHistory).toEqual(['long 300', 'say one', 'two'])
+  expect(failed.promptHistory).toEqual(['long 300', 'fail', 'two'])
   const key = failed.backendSessionId!
   const event = { kind: 'error', message: 'x' } as const
   expect(await backend.invoke('resolve_ai_runtime_notification', { sessionKey: key, event })).toMatchObject({
