@@ -100,11 +100,19 @@ function follow({ target }: FocusEvent): void {
   wayBack = null
   document.removeEventListener('focusin', follow)
 }
+/** The thread whose request has the keyboard. */
+export const findThreadAnswered = (): string | undefined =>
+  document.activeElement?.closest(REQUEST)?.closest<HTMLElement>(THREAD)?.dataset.threadId
 /** The key led here: pressed again, it leads on. */
 export const isLedToRequest = (): boolean => !!wayBack?.thread?.contains(document.activeElement)
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
+/** Whether what the key last led to was answered: who does that goes through all of them, also those that they put off. */
+export function isAnswering(waiting: string[]): boolean {
+  const threadId = wayBack?.thread?.dataset.threadId
+  return threadId !== undefined && !waiting.includes(threadId)
+}
 
 /**
  * Goes back to where the person was; false when they haven't come by the key. Never by itself: what they write next may be

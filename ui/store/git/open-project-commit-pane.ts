@@ -1,8 +1,7 @@
 import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { commitMessageOf } from '@/model/git/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '../useVelmora.ts'
@@ -12,13 +11,6 @@ type Store = Pick<
   Velmora,
   'focusPane' | 'getActiveEnvId' | 'getPaneEnvLocation' | 'openPane' | 'pinPaneEnv' | 'setActiveEnv' | 'state'
 >
-
-/** Somebody has put it there, or writes a message for what is changed there: it doesn't go elsewhere under them. */
-function isHeld({ state }: Store, { path }: Project, { tabId, paneId }: PaneAddress): boolean {
-  const leaf = findLeaf(findTab(state, tabId)?.root ?? null, paneId)
-  if (leaf?.binding?.kind !== 'gitCommit') return false
-  return (!!leaf.pinnedEnvId && !leaf.isPinPassing) || !!commitMessageOf(state.git, leaf.binding, path)
-}
 
 async function openPaneIn(store: Store, project: Project, envId: string): Promise<PaneAddress | null> {
   const { id, name, path } = project
@@ -38,10 +30,9 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
     store.focusPane(beside.tabId, beside.paneId)
     return beside
   }
+  // What shows the changes of another checkout stays: the next commit may be meant for that one.
   const findFree = (found: PaneAddress) =>
-    isThere(found) || !isHeld(store, project, found)
-      ? found
-      : (tabs.flatMap(listCommitPanes).find(isThere) ?? null)
+    isThere(found) ? found : (tabs.flatMap(listCommitPanes).find(isThere) ?? null)
   const pane = await store.openPane({
     binding: createGitCommitBinding(id, path, `Git · ${name}`),
     placement: { mode: 'dedicated' },

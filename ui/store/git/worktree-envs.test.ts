@@ -273,18 +273,15 @@ test('what is moved to another tab works on where it did, and its head says wher
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
 })
 
-test('the changes of a worktree open beside those that somebody is at, not in their place', async () => {
+test('the changes of a worktree open beside those of another checkout, not in their place', async () => {
   const { openProjectCommitPane } = await import('./open-project-commit-pane.ts')
   const open = async (envId?: string) => {
     await openProjectCommitPane(store, project(), envId)
     return place()[0]
   }
   expect([await open(), await open(fix), await open()]).toEqual(['/shop', '/trees/fix', '/shop'])
-  expect(store.state.tabs).toHaveLength(1)
-  const { commitMessageDrafts } = store.state.git
-  commitMessageDrafts[project().id] = 'Say goodbye'
-  expect([await open(fix), await open(), await open(fix)]).toEqual(['/trees/fix', '/shop', '/trees/fix'])
   expect(store.state.tabs).toHaveLength(2)
+  await open(fix)
   // Who closes them is back where they came from, not in what somebody writes for the other folder.
   await store.closeTab(store.state.activeTabId)
   const shell = { binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } } as const
@@ -292,13 +289,6 @@ test('the changes of a worktree open beside those that somebody is at, not in th
   expect(await open(fix)).toBe('/trees/fix')
   await store.closeTab(store.state.activeTabId)
   expect(store.state.activeTabId).toBe(tabId)
-  await open(fix)
-
-  commitMessageDrafts[project().id] = ''
-  await store.closeTab(store.state.activeTabId)
-  store.setActiveEnv(store.state.activeTabId, project().id, fix)
-  store.pinPaneEnv(store.state.activeTabId, store.activePaneId.value!, 'local')
-  expect([await open(fix), store.state.tabs.length]).toEqual(['/trees/fix', 2])
 })
 
 test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {

@@ -16,8 +16,10 @@ import {
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
 import {
+  findThreadAnswered,
   focusOpenedRequest,
   ignoreAnswersUntilRead,
+  isAnswering,
   isLedToRequest,
   isPassedRequest,
   noteWayBack,
@@ -42,18 +44,23 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
   /** In any project, and the one that waits longest; with none, back to where the person was. */
   function goToWaitingThread(): boolean {
+    const here = findThreadAnswered()
     const waiting = Object.values(store.state.aiThreadSummaries).flatMap(thread =>
-      threadNeedsInput(thread)
+      threadNeedsInput(thread) && thread.threadId !== here
         ? thread.pending
             .filter(({ kind }) => kind !== 'nextStep')
             .map(({ createdAtMs: at }) => ({ at, id: thread.threadId }))
         : [],
     )
-    const first = waiting.toSorted((a, b) => a.at - b.at).find(({ at, id }) => !isPassedRequest(id, at))
+    const sorted = waiting.toSorted((a, b) => a.at - b.at)
+    const first =
+      sorted.find(({ at, id }) => !isPassedRequest(id, at)) ??
+      (!here && isAnswering(sorted.map(({ id }) => id)) ? sorted[0] : undefined)
     if (areShortcutsBlockedByModal()) return false
     if (!first) {
       // It may have been answered elsewhere a moment ago.
-      if (!takeWayBack(store)) useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
+      if (!takeWayBack(store) && !here)
+        useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
       return true
     }
     noteOrigin()
@@ -68,7 +75,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
     ),
     focusAiPendingInput() {
-      if (isLedToRequest()) return goToWaitingThread()
+      if (isLedToRequest() || findThreadAnswered()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
