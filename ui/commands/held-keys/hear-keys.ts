@@ -28,8 +28,7 @@ const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Proces
 const BUTTONS = 'button, [role="button"]'
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
-/** Dialogs and messages that were closed stand for a moment, and nothing that is typed means them. */
-const CLOSED = ':is([role="dialog"], [role="alertdialog"], [role="alert"])[data-state="closed"]'
+const CLOSED_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="closed"]'
 /**
  * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
  * own are there.
@@ -102,13 +101,15 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
     }),
   )
+  function leave(dialog: Element | null = null): void {
+    ;(document.activeElement as HTMLElement | null)?.blur()
+    if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()
+  }
+  /** A dialog that was closed stands for a moment, and nothing that is typed means it. */
   function leavesClosed(event: KeyboardEvent): boolean {
-    const holder = findHolder()
-    const closed = isLetter(event) && !isKeyboardExpected() && holder.closest(CLOSED)
-    if (!closed || !(holder instanceof HTMLElement)) return false
-    holder.blur()
-    if (!sentences.returnsFrom(closed)) returnAtOnce()
-    return true
+    const dialog = isLetter(event) && !isKeyboardExpected() && findHolder().closest(CLOSED_DIALOG)
+    if (dialog) leave(dialog)
+    return !!dialog
   }
   const listen = <Name extends keyof WindowEventMap>(
     name: Name,
@@ -147,6 +148,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     giveUp()
     sentences.notePress(event)
   })
+  // Who presses something in a message goes on where they were. It keeps its clicks for itself.
+  listen('click', ({ target }) => (target as Element).closest('.velmora-toast-overlay button') && leave())
   // The kit tells them only to whoever made the dialog; here they are heard for all of them.
   const options = { capture: true }
   const close = (event: Event) => sentences.returnsFrom(event.target as Element) && event.preventDefault()

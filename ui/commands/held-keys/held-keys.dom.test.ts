@@ -357,9 +357,9 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   ],
   'who sends a message away goes on where they were': [
     () => {
-      add('<ol class="velmora-toast-overlay"><li role="alert"><button id="undo"></button></li></ol>')
+      add('<ol class="velmora-toast-overlay"><li><button id="undo"></button></li></ol>')
       click('#undo')
-      find('li').dataset.state = 'closed'
+      find('#undo').click()
       type('w')
     },
     { A: 'w' },
