@@ -79,3 +79,17 @@ test('full access is taken back from a session that goes on with it', async () =
   expect(options.list[0]!.currentValue).toBe('ask')
   await agent.close()
 })
+
+test('a new key holds from the next prompt on, but for an agent that has left something running', async () => {
+  const env: Record<string, string> = { KEY: 'old' }
+  const { agent, view } = makeAgent(env)
+  const first = await agent.open()
+  expect(await agent.open()).toBe(first)
+  env.KEY = 'new'
+  view.backgroundTasks = [{ state: 'running' }] as typeof view.backgroundTasks
+  expect(await agent.open()).toBe(first)
+  view.backgroundTasks = []
+  expect(await agent.open()).not.toBe(first)
+  expect(first.isOpen).toBe(false)
+  await agent.close()
+})

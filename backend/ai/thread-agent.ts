@@ -37,6 +37,8 @@ export const withEnvironment = (launch: AgentLaunch, env: Record<string, string>
   env: { ...launch.env, ...env },
 })
 
+const settingsOf = ({ args, env, program }: AgentLaunch) => JSON.stringify([program, args, env])
+
 /** Nothing went wrong: it wasn't wanted any more. */
 export class StartStopped extends Error {
   override message = 'The agent was stopped while it started.'
@@ -49,6 +51,8 @@ export class ThreadAgent {
   isBriefed = false
   /** With which account and by which rules the agent was started. */
   private rules: string | undefined
+  /** What the person has set for its start, such as a key. */
+  private startedWith: string | undefined
   private opening: { session: Promise<AgentSession>; abort: AbortController } | undefined
   private idleTimer: NodeJS.Timeout | undefined
 
@@ -97,12 +101,13 @@ export class ThreadAgent {
     const tools = this.source.toolsFor?.(this.record.view)
     const { account } = this
     const rules = JSON.stringify([account, tools])
-    if (this.session?.isOpen && this.rules === rules) return this.session
+    if (this.session?.isOpen && this.rules === rules && !this.isOutdated(account)) return this.session
     this.rules = rules
     // Started by other rules, it has tools or an account that it may not have any more.
     await this.session?.close()
     this.record.details.account = account
     const known = this.source.launch(account)
+    this.startedWith = settingsOf(known)
     const plain = { ...known, env: { ...(await this.source.environmentIn?.(cwd)), ...known.env } }
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
@@ -120,6 +125,16 @@ export class ThreadAgent {
     this.record.change(view => (view.backendSessionId = session.id))
     this.noteLevel(refusal)
     return session
+  }
+  /** A new key holds from the next prompt on. What the agent left running outlasts that. */
+  private isOutdated(account: string): boolean {
+    if (this.isServing) return false
+    try {
+      return settingsOf(this.source.launch(account)) !== this.startedWith
+    } catch {
+      // It couldn't be started any more, but it runs.
+      return false
+    }
   }
   /** The agent has taken all settings, or it asks where it was allowed to go ahead, and says why. */
   noteLevel(refusal?: string): void {

@@ -226,7 +226,7 @@ export const uiTheme = {
       // Over a narrow explorer the description goes below: beside the title two letters of it would be left.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title:
-        'min-w-0 max-w-full flex-auto font-normal wrap-anywhere @md:flex-none @md:truncate @md:not-only:max-w-64',
+        'min-w-0 max-w-full flex-[1_1_5rem] font-normal wrap-anywhere @md:flex-none @md:truncate @md:not-only:max-w-64',
       // Told to the end, unless it is a whole report.
       description:
         'order-last mt-0 line-clamp-9 min-w-0 basis-full wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',

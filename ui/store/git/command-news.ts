@@ -1,5 +1,7 @@
 import { reactive, watch } from 'vue'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
+import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
 
 /** What became of a command that a person gave in a folder, who may have gone on before its end. */
 export interface CommandNews {
@@ -8,6 +10,8 @@ export interface CommandNews {
   /** Why it failed; null while it runs. */
   failure: string | null
   remedy?: CommandRemedy
+  /** The files that held it up are out of its way by now. */
+  isFree?: boolean
 }
 export interface CommandRemedy {
   label: string
@@ -27,13 +31,23 @@ export function dismissCommandNews(cwd: string, name: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
-/** Such as a checkout: who commits or stashes these does it for that. */
-const isHeldUpByChanges = (failure: string) => /changes[^]*overwritten/.test(failure)
+/** Such as a checkout: who commits or stashes these files does it for that. */
+const isHeldUpByFiles = (failure: string) => failure.includes('would be overwritten')
+/** Nobody shall read on that they are in the way once they aren't. */
+function followObstacle(news: CommandNews): void {
+  const { cwd, failure } = news
+  const end = subscribeGitWorktreeChanges(cwd, async () => {
+    const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
+    const changes = worktree && [...worktree.staged, ...worktree.unstaged]
+    if (changes && !changes.some(({ path }) => ` ${failure} `.includes(` ${path} `))) news.isFree = true
+  })
+  watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
+}
 /** Who goes on in a folder knows what failed there; only some of it is still to be done. */
 export function dismissOlderNews(cwd: string): void {
   const left = commandNews.filter(
-    ({ cwd: folder, failure, name }) =>
-      folder !== cwd || failure === null || EXCHANGES.includes(name) || isHeldUpByChanges(failure),
+    ({ cwd: folder, failure, isFree, name }) =>
+      folder !== cwd || failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure) && !isFree),
   )
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
@@ -75,7 +89,10 @@ export function followCommand(
     // The same was begun again meanwhile, which tells its own end.
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)
-    else Object.assign(news, { failure, remedy })
+    else {
+      Object.assign(news, { failure, remedy })
+      if (isHeldUpByFiles(failure)) followObstacle(news)
+    }
   }
 }
 
@@ -93,7 +110,7 @@ export function tellFailure(cwd: string, toast: Partial<Toast>): Toast {
   if (!news || isToldInPane(cwd)) return toasts.add(toast)
   const told = toasts.add({ ...toast, duration: 0 })
   watch(
-    () => commandNews.includes(news),
+    () => !news.isFree && commandNews.includes(news),
     () => toasts.remove(told.id),
     { once: true },
   )

@@ -20,6 +20,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   const { useGitActions } = await import('./useGitActions.ts')
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { commandNews, dismissCommandNews, followCommand } = await import('./command-news.ts')
+  const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const { pushWorktree } = useGitActions()
   backend.answers.push_git_worktree = () => Promise.reject(new Error('Pull first'))
@@ -39,6 +40,16 @@ test('a push that works at last leaves no word of the one that failed, and a che
   followCommand('/shop', 'Merge')('Your local changes to the following files would be overwritten: till.ts')
   followCommand('/shop', 'Stash')(null)
   expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Merge' }])
+  // Until they are out of the way.
+  backend.answers.watch_git_worktree = () => null
+  for (const [path, isFree] of [
+    ['till.ts', undefined],
+    ['other.ts', true],
+  ] as const) {
+    backend.answers.get_git_worktree = () => ({ staged: [], unstaged: [{ path }] })
+    handleGitWorktreeChanged({ cwd: '/shop' })
+    await vi.waitFor(() => expect(commandNews[1]!.isFree).toBe(isFree))
+  }
 
   let branch = 'main'
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })

@@ -85,9 +85,14 @@ function toolStepItems(part: ToolPart, cwd: string): Groups {
 /** What can be done with what lies under the pointer. */
 export function transcriptContextMenuItems(
   target: TranscriptContextTarget,
-  context: { messages: readonly UiMessage[]; cwd: string; expansion: FileChangeExpansion },
+  context: {
+    messages: readonly UiMessage[]
+    cwd: string
+    expansion: FileChangeExpansion
+    textOf: (message: UiMessage['metadata']) => string
+  },
 ): Groups {
-  const { cwd, expansion, messages } = context
+  const { cwd, expansion, messages, textOf } = context
   if (target.kind === 'externalLink')
     return [
       [
@@ -102,7 +107,7 @@ export function transcriptContextMenuItems(
   const { turnId } = target
   const message = messages.find(({ id }) => id === turnId)
   if (!message) return []
-  const { copyText, fileChanges } = message.metadata
+  const { fileChanges } = message.metadata
   const files = fileChanges?.fileList ?? []
   const undo = (label: string): Groups[number] =>
     fileChanges && message.metadata.turnId
@@ -183,6 +188,7 @@ export function transcriptContextMenuItems(
     }
     case 'message': {
       const isLast = lastCopyableAssistantMessage(messages) === message
+      const copyText = textOf(message.metadata)
       return [
         copyText ? [copy('Copy message', copyText, isLast ? 'copyLastAiResponse' : undefined)] : [],
         undo("Undo this turn's file changes"),

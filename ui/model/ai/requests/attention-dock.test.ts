@@ -2,7 +2,7 @@ import type { PendingPermission, PendingQuestion } from '@shared/ai/session-reco
 import { describe, expect, test } from 'vitest'
 import { listAttentionItems } from './attention-items.ts'
 import { askUserErrors, listAskUserRows, setAskUserAnswer } from './ask-user-answers.ts'
-import { commandTextOf, permissionDetailOf } from '../tools/permission-detail.ts'
+import { commandTextOf, permissionDetailOf, permissionSubject } from '../tools/permission-detail.ts'
 import { planStepsText, planTitle } from '../transcript/plan-text.ts'
 
 const permission = (fields: Partial<PendingPermission> = {}): PendingPermission => ({
@@ -76,6 +76,22 @@ describe('what a permission is about', () => {
     ],
   ])('%s', (_, asked, detail) => {
     expect({ shown: permissionDetailOf(asked, '/code') }).toMatchObject({ shown: detail })
+  })
+
+  test('is told in a few words, also when it answers for another thread', () => {
+    const diffs = ['/code/src/a.js', '/etc/hosts'].map(path => ({ path, oldText: '', newText: 'x' }))
+    const edit = permission({ toolTitle: 'Edit', toolKind: 'edit', detail: { ...withInput({}), diffs } })
+    const command = permission({ detail: withInput({ command: 'npm test' }) })
+    const answer = permission({
+      toolTitle: 'respond_thread_permission',
+      toolKind: 'other',
+      detail: { ...withInput({ threadId: 't' }), targetPermission: command } as never,
+    })
+    expect([edit, command, answer].map(one => permissionSubject(one, '/code'))).toEqual([
+      'src/a.js and 1 more',
+      'npm test',
+      'npm test',
+    ])
   })
 })
 

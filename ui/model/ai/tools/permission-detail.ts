@@ -1,4 +1,5 @@
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { appToolLabels } from './app-tool-labels.ts'
 import { classifyToolCall, recognizeAppTool } from './tool-classification.ts'
 import { toolServerAndName } from './tool-kinds.ts'
@@ -142,4 +143,27 @@ export function permissionDetailOf(permission: PendingPermission, cwd: string): 
   const input = parseMaybeJson(rawInput)
   if (!isRecord(input) && !Array.isArray(input)) return null
   return { kind: 'tool', server, name, args: Array.isArray(input) ? null : formatArguments(args) }
+}
+
+/** In a few words, for where there is no room for the whole. */
+export function permissionSubject(permission: PendingPermission, cwd: string): string | undefined {
+  const detail = permissionDetailOf(permission, cwd)
+  switch (detail?.kind) {
+    case 'command':
+      return detail.command
+    case 'files': {
+      const [first, ...others] = detail.files.map(({ path }) => getRelativePath(path, cwd) || path)
+      return others.length ? `${first} and ${others.length} more` : first
+    }
+    case 'url':
+      return detail.url
+    case 'tool':
+      return detail.args ?? detail.name
+    case 'app':
+      return detail.title
+    case 'thread':
+      return detail.target ? permissionSubject(detail.target, '') : undefined
+    default:
+      return detail?.text
+  }
 }

@@ -112,17 +112,3 @@ export function pickDefaultSink<C extends RouteRank & { routing: IntentRouting }
     (group.length === 1 ? group[0] : sameEnv.length === 1 ? sameEnv[0] : undefined)
   return target ? { kind: 'target', target } : { kind: 'ambiguous', candidates }
 }
-
-/** Numbers those of the same name, in the order in which their panes stand in the workspace. */
-export function tellTwinsApart<C extends Pick<RoutingCandidate, 'paneId' | 'label'>>(
-  candidates: readonly C[],
-  paneOrder: readonly string[],
-): C[] {
-  return candidates.map(candidate => {
-    const { label, paneId } = candidate
-    const twins = candidates.filter(other => other.label === label)
-    if (twins.length < 2) return candidate
-    const before = twins.filter(other => paneOrder.indexOf(other.paneId) < paneOrder.indexOf(paneId))
-    return { ...candidate, label: `${label} (${before.length + 1})` }
-  })
-}

@@ -105,3 +105,18 @@ export function borderedStretch(
   if (last <= start || first >= start + length) return null
   return { from: (first - start) / length, to: (last - start) / length }
 }
+
+/** Such as "top left"; nothing for a pane that fills its tab. */
+export function describePlace(root: LayoutNode | null, paneId: string): string {
+  const box = placeLayout(root).panes.find(({ pane }) => pane.id === paneId)?.box
+  if (!box) return ''
+  const along = (start: number, size: number, [first, middle, last]: readonly string[]) => {
+    const [isFirst, isLast] = [start < 0.01, start + size > 0.99]
+    return isFirst ? (isLast ? '' : first!) : isLast ? last! : middle!
+  }
+  const words = [
+    along(box.top, box.height, ['top', 'middle', 'bottom']),
+    along(box.left, box.width, ['left', 'center', 'right']),
+  ]
+  return words.filter(Boolean).join(' ')
+}

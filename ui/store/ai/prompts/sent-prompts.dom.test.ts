@@ -2,7 +2,7 @@ import type { PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { expect, test } from 'vitest'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
-import { findSentPrompt, keepSentContexts } from './sent-prompts.ts'
+import { listSentPrompts, keepSentContexts } from './sent-prompts.ts'
 
 function selected(text: string) {
   const locator = { kind: 'terminal', sourceLabel: 'lint', startRow: 1, endRow: 1 } as const
@@ -28,15 +28,18 @@ function fixing(error: string): AiTurn {
 
 test('the same words are called back each time with what they were said of', () => {
   const other = { ...fixing('c'), displaySegments: undefined }
-  const thread = { turns: [fixing('a'), other, fixing('b')], queuedPrompts: [] }
+  // Twice the same, and then of something else.
+  const again = fixing('b')
+  const thread = { turns: [fixing('a'), other, again, again, fixing('d')], queuedPrompts: [] }
   const history = ['Fix now', 'Fix lint now', 'Fix now']
-  const found = history.map((_, index) => {
-    const { attachments, document } = findSentPrompt(history, index, thread)
-    return [/"text":"(\w)"/.exec(JSON.stringify(document))?.[1], attachments[0]?.name]
-  })
+  const found = listSentPrompts(history, thread).map(({ attachments, document }) => [
+    /"text":"(\w)"/.exec(JSON.stringify(document))?.[1],
+    attachments[0]?.name,
+  ])
   expect(found).toEqual([
     ['a', 'a.txt'],
     [undefined, 'c.txt'],
     ['b', 'b.txt'],
+    ['d', 'd.txt'],
   ])
 })

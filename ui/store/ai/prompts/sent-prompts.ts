@@ -6,6 +6,7 @@ import {
   type PromptParts,
   serializePromptDoc,
 } from '@/model/ai/prompt/prompt-document.ts'
+import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
 import { loadSentContexts, storeSentContexts } from '../ai-storage.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
@@ -36,6 +37,13 @@ export function keepSentContexts({
 }: Pick<PromptSendOptions, 'contexts' | 'displaySegments'>): void {
   const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
   storeSentContexts(contexts.filter(({ id }) => shown.includes(id)))
+}
+
+/** A message as it can be read elsewhere: what its pills stand for follows it. */
+export function readWholeMessage({ copyText = '', displaySegments = [] }: UiMessage['metadata']): string {
+  const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
+  const contexts = shown.length ? loadSentContexts().filter(({ id }) => shown.includes(id)) : []
+  return [copyText, ...contexts.map(({ label, text }) => `${label}:\n${text}`)].join('\n\n')
 }
 
 /** What the person said with a turn, with all that went along. */
@@ -70,25 +78,36 @@ const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
 /** What is left out of a text may leave its blank there. */
 const normalize = (text: string) => text.replace(/\s+/g, ' ').trim()
 
+const contentOf = ({ attachments, document }: SentPrompt) =>
+  JSON.stringify([document, attachments.map(file => ({ ...file, id: '', previewUrl: null }))])
+
 /**
- * The history of a thread has only the text of its prompts: who calls one back wants what went along with it, too. The same
- * words may have been said of several things.
+ * What the arrows of a thread's prompt walk through. Its history has only the texts, and only once what was said twice in a
+ * row: who calls one back wants what went along with it, and the same words may have been said of several things.
  */
-export function findSentPrompt(
+export function listSentPrompts(
   history: readonly string[],
-  index: number,
   thread: { turns: readonly AiTurn[]; queuedPrompts: readonly QueuedPrompt[] } | undefined,
-): SentPrompt {
-  const text = history[index]!
-  const wanted = normalize(text)
+): SentPrompt[] {
   const contexts = loadSentContexts()
   const said = [
     ...(thread?.turns.flatMap(turn => (turn.role === 'user' ? readSentTurn(turn, contexts) : [])) ?? []),
     ...(thread?.queuedPrompts.map(readWaiting) ?? []),
   ]
-  const isSame = (one?: { text: string }) => !!one && normalize(one.text) === wanted
-  // The history has only once what was said twice in a row.
-  const same = said.filter((one, at) => isSame(one) && !isSame(said[at + 1]))
-  const since = history.slice(index + 1).filter(other => normalize(other) === wanted).length
-  return same.at(-1 - since) ?? findKeptPrompt(text) ?? { document: plainTextDocument(text), attachments: [] }
+  const inRows = new Map<string, SentPrompt[][]>()
+  let before = ''
+  for (const prompt of said) {
+    const words = normalize(prompt.text)
+    const rows = inRows.get(words) ?? []
+    inRows.set(words, rows)
+    if (words !== before || !rows.length) rows.push([])
+    const row = rows.at(-1)!
+    if (!row.length || contentOf(row.at(-1)!) !== contentOf(prompt)) row.push(prompt)
+    before = words
+  }
+  const newestFirst = history.toReversed().flatMap(text => {
+    const row = inRows.get(normalize(text))?.pop()?.toReversed()
+    return row ?? findKeptPrompt(text) ?? { document: plainTextDocument(text), attachments: [] }
+  })
+  return newestFirst.reverse()
 }

@@ -1,5 +1,7 @@
-import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
@@ -100,9 +102,19 @@ test('a pane that refuses says so', async () => {
   ])
 })
 
-test('threads of the same name can be told apart', () => {
-  const { routing, sink } = open({ one: ['a'], two: ['b'], three: ['c'] })
-  sink('a', () => true)
+test('threads of the same name are told apart by what is seen of them', () => {
+  const { routing, store } = open({ one: ['a'], two: ['b'] })
+  const writing = leaf('c')
+  const split = (first: LayoutNode, second: LayoutNode) => createSplitNode('horizontal', first, second)
+  const root = split(leaf('a'), split(writing, leaf('d')))
+  Object.assign(store.state.tabs[0]!, { root })
+  const key = getBindingRuntimeKey(writing.binding, 'c')!
+  Object.assign(store.state.aiSessions, { [key]: { composer: { text: 'Pay by card' } } })
   const names = routing.resolveCandidates(context()).map(({ label, paneId }) => `${paneId}: ${label}`)
-  expect(names).toEqual(['a: a', 'b: AI thread (1)', 'c: AI thread (2)'])
+  expect(names).toEqual([
+    'a: AI thread · left',
+    'c: AI thread · “Pay by card”',
+    'd: AI thread · right',
+    'b: AI thread',
+  ])
 })

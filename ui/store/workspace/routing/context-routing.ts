@@ -1,16 +1,21 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { findEnv } from '@shared/project-envs.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { nextTick, shallowReactive } from 'vue'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
+import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { distinctNames } from '@/model/workspace/distinct-names.ts'
 import {
   type OpenIntent,
   pickDefaultSink,
   type RoutingCandidate,
-  tellTwinsApart,
 } from '@/model/workspace/panes/open-intents.ts'
+import { describePlace } from '@/model/workspace/panes/pane-places.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { isWriting } from '@/platform/hand.ts'
 import { useVelmora } from '../../useVelmora.ts'
@@ -57,7 +62,13 @@ export const AI_PROMPT_SINK = 'aiPrompt'
 
 type Store = Pick<
   ReturnType<typeof useVelmora>,
-  'state' | 'getPaneEnvLocation' | 'activateAiThreadTab' | 'activateTab' | 'focusPane' | 'newAiPaneForPane'
+  | 'state'
+  | 'getPaneEnvLocation'
+  | 'getProjectEnvs'
+  | 'activateAiThreadTab'
+  | 'activateTab'
+  | 'focusPane'
+  | 'newAiPaneForPane'
 >
 
 /** A thread that isn't on the page takes text as well: it gets it as soon as its pane is shown. */
@@ -89,10 +100,28 @@ export function createContextRouting(
   const fail = (title: string) =>
     void useToastQueue().add({ title, color: 'error', icon: 'i-lucide-triangle-alert' })
   const refusal = (label: string) => `${label} could not take the selection.`
+  /** What people see of a thread that has no name yet: where it works, what is being written to it, and where it stands. */
+  function traitsOf({ paneId, tabId }: RoutingCandidate): string[] {
+    const { getPaneEnvLocation, getProjectEnvs, state } = store
+    const root = findTab(state, tabId)?.root ?? null
+    const place = getPaneEnvLocation(tabId, paneId)
+    const env = place && findEnv(getProjectEnvs(place.projectId), place.envId)
+    const key = getBindingRuntimeKey(findLeaf(root, paneId)?.binding, paneId) ?? ''
+    const draft = toPlainExcerpt(state.aiSessions[key]?.composer?.text ?? '', 24)
+    return [env?.label ?? '', draft && `“${draft}”`, describePlace(root, paneId)]
+  }
   const resolveCandidates = (context: PaneContext) => {
-    const environment = createRoutingEnvironment(store)
-    const order = environment.layoutPanes!().map(({ node }) => node.id)
-    return tellTwinsApart(sinks.candidates(context, environment), order)
+    const found = sinks.candidates(context, createRoutingEnvironment(store))
+    // Those of other tabs are offered apart.
+    const isHere = ({ isSameTab, isVisible }: RoutingCandidate) => isSameTab || isVisible
+    const names = [true, false].map(here =>
+      distinctNames(
+        found
+          .filter(one => isHere(one) === here)
+          .map(one => ({ key: one.paneId, name: one.label, details: traitsOf(one) })),
+      ),
+    )
+    return found.map(one => ({ ...one, label: names[isHere(one) ? 0 : 1]!.get(one.paneId)! }))
   }
 
   const routing: ContextRouting = {

@@ -1,14 +1,38 @@
+import { findEnv } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { distinctNames } from '@/model/workspace/distinct-names.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** Where several tabs are called the same, such as “2 panes”, their panes tell them apart. */
-export function describeTab(
-  { getPaneTitle, getTabLabel, state }: Velmora,
-  tabId: string,
-): string | undefined {
-  const label = getTabLabel(tabId)
-  const alike = state.tabs.filter(({ id }) => getTabLabel(id) === label)
-  if (alike.length < 2) return undefined
-  const panes = listLayoutPanes(alike.find(({ id }) => id === tabId)?.root ?? null)
-  return panes.map(({ id }) => getPaneTitle(id)).join(', ') || undefined
+/** What tells tabs apart that are called the same, such as “2 panes”: their panes, where those work, or what was asked there. */
+export function describeTab(store: Velmora, tabId: string): string | undefined {
+  const { getPaneEnvLocation, getPaneTitle, getProjectEnvs, getTabLabel, state } = store
+  const name = getTabLabel(tabId)
+  const alike = state.tabs.filter(({ id }) => getTabLabel(id) === name)
+  if (!name || alike.length < 2) return undefined
+  const things = alike.map(({ id: key, root }) => {
+    const panes = listLayoutPanes(root)
+    const titles = panes.map(({ id }) => getPaneTitle(id)).join(', ')
+    const places = panes.map(({ id }) => {
+      const place = getPaneEnvLocation(key, id)
+      return (place && findEnv(getProjectEnvs(place.projectId), place.envId)?.label) ?? ''
+    })
+    const [first] = panes
+    const thread = threadIdOfSessionKey((first && getBindingRuntimeKey(first.binding, first.id)) ?? '')
+    const asked = toPlainExcerpt(state.aiThreadSummaries[thread ?? '']?.firstPrompt ?? '', 40)
+    return {
+      key,
+      name,
+      details: [titles === name ? '' : titles, [...new Set(places)].filter(Boolean).join(', '), asked],
+    }
+  })
+  // A number would say nothing.
+  return (
+    distinctNames(things)
+      .get(tabId)!
+      .slice(name.length)
+      .replace(/^ · | \d+$/g, '') || undefined
+  )
 }
