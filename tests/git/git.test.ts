@@ -251,17 +251,16 @@ test('a commit is read by keys, also after a button in it has gone, and a branch
   expect(git('log', '-1', '--format=%s')).toBe('Plums for all')
 })
 
-test('a branch is made in the list of branches, which closes and gives the keyboard back', async () => {
+test('a branch is made from the list of branches, and what is typed on at once is for the message below', async () => {
   await message().click()
   await page.keyboard.press('Control+Alt+b')
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
   await page.keyboard.press('Enter')
-  await search.waitFor({ state: 'detached' })
-  expect(git('branch', '--show-current')).toBe('plums')
   await page.keyboard.type('Sell plums')
   await expect.poll(() => message().inputValue()).toBe('Sell plums')
+  await expect.poll(() => git('branch', '--show-current')).toBe('plums')
 })
 
 test('two quick presses of the keys merge one worktree, not the next one as well', async () => {

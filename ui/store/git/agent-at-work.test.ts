@@ -30,10 +30,7 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const actions = {
     checkout_git_reference: () => useGitBranchActions().checkoutBranch(projectId, main),
-    create_git_branch: async () => {
-      git.branchPicker.projectId = projectId
-      await useGitBranchActions().createBranchFromPicker('plums')
-    },
+    create_git_branch: () => useGitBranchActions().createBranchFromPicker(projectId, 'plums', null),
     merge_git_branch: () => useGitBranchActions().mergeBranch(projectId, 'main'),
     rebase_git_branch: () => useGitBranchActions().rebaseBranch(projectId, 'main'),
     checkout_git_commit: () => useGitCommitActions().checkoutCommit(projectId, commit),

@@ -1,8 +1,6 @@
 import { markRaw } from 'vue'
 import { defaultBranchPicker, type GitDialogState, type GitStartPoint } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { GitBranchOperations } from './branches.ts'
-import type { GitActionOptions } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 
 type Picker = GitDialogState['branchPicker']
@@ -16,14 +14,9 @@ export interface GitBranchPicker {
   closeGitBranchPicker: () => void
   /** What is open shows at once what changed. */
   refreshGitBranchPicker: (projectId: string) => Promise<void>
-  /** Where the list was opened for; it closes once the branch is there, as after a switch. */
-  createGitBranchFromPicker: (name: string, options?: GitActionOptions) => Promise<boolean>
 }
 
-export function createGitBranchPicker(
-  { state, captureScope, fail }: GitStoreContext,
-  { createGitBranchAt }: Pick<GitBranchOperations, 'createGitBranchAt'>,
-): GitBranchPicker {
+export function createGitBranchPicker({ state, captureScope, fail }: GitStoreContext): GitBranchPicker {
   const { git } = state
 
   let lastRead = 0
@@ -55,16 +48,6 @@ export function createGitBranchPicker(
   const closeGitBranchPicker = () => void Object.assign(git.branchPicker, defaultBranchPicker())
   return {
     refreshGitBranchPicker,
-    async createGitBranchFromPicker(name, options) {
-      const { projectId, startPoint } = git.branchPicker
-      if (!projectId) return false
-      const isDone = await createGitBranchAt(projectId, name, startPoint?.sha ?? null, {
-        checkout: true,
-        ...options,
-      })
-      if (isDone && git.branchPicker.projectId === projectId) closeGitBranchPicker()
-      return isDone
-    },
     async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null } = {}) {
       if (!captureScope(projectId)) return
       Object.assign(git.branchPicker, defaultBranchPicker(), { open: true, projectId, mode, startPoint })

@@ -1,4 +1,4 @@
-import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
+import type { GitBranch, GitOperationResult, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { defaultBranchNameDialog } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import {
@@ -93,7 +93,9 @@ export function createGitBranchOperations(
   ) => {
     const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
     const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
-    return isDone(await mutateProject(projectId, send, { ...withSnapshot, onFailure }))
+    // Until another branch is checked out no file changes, and nobody waits for them to be read.
+    const refresh = (repoSnapshot: GitRepoSnapshot | null) => ({ repoSnapshot, withWorktree: checkout })
+    return isDone(await mutateProject(projectId, send, { ...busy, refresh, onFailure }))
   }
   const closeGitBranchNameDialog = () => void (git.branchNameDialog = defaultBranchNameDialog())
   const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>

@@ -67,7 +67,7 @@ export function createGitArea(
   const reads = createRepositoryReads(context, publishLinkedWorktrees)
   const mutations = createGitMutations(context, reads)
   const branches = createGitBranchOperations(context, mutations)
-  const picker = createGitBranchPicker(context, branches)
+  const picker = createGitBranchPicker(context)
   const commits = createGitCommits(context, reads, mutations)
   const stashesAndTags = createGitStashesAndTags(context, mutations)
   const controls = createGitOperationControls(context, reads, mutations)

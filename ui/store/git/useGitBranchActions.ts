@@ -12,7 +12,7 @@ type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> & Partia
 export interface GitBranchActions {
   checkoutBranch: (projectId: string, branch: Branch) => Promise<boolean>
   /** For the list of branches: makes one where the list was opened for, and checks it out. */
-  createBranchFromPicker: (name: string) => Promise<boolean>
+  createBranchFromPicker: (projectId: string, name: string, startPoint: string | null) => Promise<boolean>
   /** Makes or renames the branch that the dialog asks about. */
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
@@ -74,14 +74,16 @@ export function useGitBranchActions(): GitBranchActions {
       tellSwitch(before, branchOf(projectId) ?? branch.shortName)
       return true
     },
-    async createBranchFromPicker(given) {
-      const name = given.trim()
-      const { projectId } = store.state.git.branchPicker
-      if (!name || !projectId || !(await maySwitch(projectId, name, 'Create and switch'))) return false
-      const isDone = await attempt(options => store.createGitBranchFromPicker(name, options), {
+    async createBranchFromPicker(projectId, name, startPoint) {
+      if (!(await maySwitch(projectId, name, 'Create and switch'))) return false
+      const create = (options: GitActionOptions) =>
+        store.createGitBranchAt(projectId, name, startPoint, { checkout: true, ...options })
+      const isDone = await attempt(create, {
         title: 'Branch creation failed',
         fallback: 'Git refused the branch name.',
         icon: 'split',
+        projectId,
+        again: () => actions.createBranchFromPicker(projectId, name, startPoint),
       })
       if (isDone) tell('success', 'split', `Created branch ${name}`, 'Switched to the new branch.')
       return isDone
