@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { onScopeDispose, type Ref, ref } from 'vue'
 import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import { totalContextTextLength } from '@/model/workspace/tabs/text-elision.ts'
+import { isWriting } from '@/platform/hand.ts'
 import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
@@ -42,7 +43,7 @@ export function usePromptContexts(options: {
 }): PromptContexts {
   const contextError = ref<string | null>(null)
 
-  function insertContext({ attachments, ...context }: OfferedContext): boolean {
+  function insert({ attachments, ...context }: OfferedContext, isFromElsewhere: boolean): boolean {
     const editor = options.editor()
     if (!editor) return false
     const held = paneContextSnapshots(editor)
@@ -55,16 +56,20 @@ export function usePromptContexts(options: {
     const { id: contextId, label, detail, locator } = context
     const attrs = { contextId, contextKind: locator.kind, label, detail, snapshot: context }
     const blank = { type: 'text', text: ' ' }
+    const pill = [{ type: 'aiPaneContext', attrs }, blank]
+    const { $from } = editor.state.selection
+    const chain = editor.chain().focus()
+    // It comes a moment after it was asked for, when somebody writes on already: not in the middle of their words.
+    if (isFromElsewhere && editor.isFocused && isWriting())
+      chain.insertContentAt($from.start(), pill, { updateSelection: false })
     // Right behind a word it would count as the end of it, and go with it.
-    const isBehindWord = /\S$/.test(editor.state.selection.$from.nodeBefore?.text ?? '')
-    editor
-      .chain()
-      .focus()
-      .insertContent([...(isBehindWord ? [blank] : []), { type: 'aiPaneContext', attrs }, blank])
-      .run()
+    else chain.insertContent(/\S$/.test($from.nodeBefore?.text ?? '') ? [blank, ...pill] : pill)
+    chain.run()
     if (attachments?.length) options.onAttachments(attachments)
     return true
   }
+
+  const insertContext = (context: OfferedContext) => insert(context, false)
 
   const { sink } = options
   if (sink?.paneId) {
@@ -87,7 +92,7 @@ export function usePromptContexts(options: {
       canAccept: ({ origin }) => canAccept() && (!isOutside || origin.paneId === paneId),
       async accept(context) {
         await whenReady()
-        return insertContext(context)
+        return insert(context, true)
       },
       insertPrompt: text => {
         const editor = options.editor()

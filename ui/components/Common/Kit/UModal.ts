@@ -10,6 +10,16 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
 const FIELDS = 'form input, textarea'
 
+/** The kit would begin at the cross, and a field with "autofocus" only comes a moment later, when a quick hand has begun its name. */
+function beginInField(event: Event): void {
+  const field = event.defaultPrevented
+    ? null
+    : (event.target as Element).querySelector<Field>(`:is(${FIELDS}):read-write`)
+  if (!field) return
+  event.preventDefault()
+  field.focus()
+}
+
 /**
  * A click beside a dialog and Escape are easily slips: the one closes none in which something was written,
  * the other asks first. Only "Cancel" says that nothing of it is wanted.
@@ -73,7 +83,7 @@ export default defineComponent({
         KitModal as object,
         {
           ...attrs,
-          content: mergeProps(content, { ...(attrs.content as object) }),
+          content: mergeProps(content, { ...(attrs.content as object) }, { onOpenAutoFocus: beginInField }),
           'onUpdate:open': change,
         },
         slots,
