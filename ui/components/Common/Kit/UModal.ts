@@ -1,9 +1,11 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { defineComponent, h, mergeProps, provide } from 'vue'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { changesInDialog } from './dialog-changes.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -18,6 +20,20 @@ function beginInField(event: Event): void {
   if (!field) return
   event.preventDefault()
   field.focus()
+}
+
+/** Who presses beside a dialog to be rid of it goes on where they pressed. What lies under it hears no press. */
+function turnToPaneAt({ clientX, clientY }: PointerEvent): void {
+  const { focusPane, state } = useVelmora()
+  const isUnder = (pane: Element) => {
+    const { bottom, left, right, top } = pane.getBoundingClientRect()
+    const isAcross = clientX >= left && clientX < right
+    return isAcross && clientY >= top && clientY < bottom && pane.checkVisibility()
+  }
+  const panes = [...document.querySelectorAll<HTMLElement>('[data-pane-id]')]
+  const { paneId } = panes.findLast(isUnder)?.dataset ?? {}
+  const tab = state.tabs.find(({ id }) => id === state.activeTabId)
+  if (paneId && findLeaf(tab?.root ?? null, paneId)) focusPane(tab!.id, paneId)
 }
 
 /**
@@ -53,8 +69,12 @@ export default defineComponent({
           confirmLabel: 'Discard',
           confirmColor: 'error',
         }))
-      if (isMeant === true) emit('update:open', open)
+      if (isMeant !== true) return
+      if (pressedBeside && !open) turnToPaneAt(pressedBeside)
+      pressedBeside = null
+      emit('update:open', open)
     }
+    let pressedBeside: PointerEvent | null = null
     let shownAt = -Infinity
     /** Who presses again at once means what opened the dialog. */
     const isHasty = ({ isTrusted, timeStamp }: Event) => isTrusted && timeStamp - shownAt < SETTLE_MS
@@ -71,7 +91,8 @@ export default defineComponent({
       },
       onPointerDownOutside(event: CustomEvent<{ originalEvent: PointerEvent }>) {
         const press = event.detail.originalEvent
-        if (!hasWords() && !isHasty(press)) return
+        pressedBeside = null
+        if (!hasWords() && !isHasty(press)) return void (pressedBeside = press)
         event.preventDefault()
         // The keyboard stays where it is, too. By touch that is told only after it was lifted.
         if (press.pointerType !== 'touch')
