@@ -1,5 +1,5 @@
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
-import { getRelativePath } from '@shared/paths.ts'
+import { fileChangeDisplayPath } from '../transcript/file-changes.ts'
 import { appToolLabels } from './app-tool-labels.ts'
 import { classifyToolCall, recognizeAppTool } from './tool-classification.ts'
 import { toolServerAndName } from './tool-kinds.ts'
@@ -152,7 +152,7 @@ export function permissionSubject(permission: PendingPermission, cwd: string): s
     case 'command':
       return detail.command
     case 'files': {
-      const [first, ...others] = detail.files.map(({ path }) => getRelativePath(path, cwd) || path)
+      const [first, ...others] = detail.files.map(({ path }) => fileChangeDisplayPath(path, cwd))
       return others.length ? `${first} and ${others.length} more` : first
     }
     case 'url':
