@@ -89,13 +89,13 @@ export function createGitBranchOperations(
     projectId,
     name,
     startPoint,
-    { checkout = false, onFailure } = {},
+    { checkout = false, ...options } = {},
   ) => {
     const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
     const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
     // Until another branch is checked out no file changes, and nobody waits for them to be read.
     const refresh = (repoSnapshot: GitRepoSnapshot | null) => ({ repoSnapshot, withWorktree: checkout })
-    return isDone(await mutateProject(projectId, send, { ...busy, refresh, onFailure }))
+    return isDone(await mutateProject(projectId, send, { ...busy, refresh, ...options }))
   }
   const closeGitBranchNameDialog = () => void (git.branchNameDialog = defaultBranchNameDialog())
   const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>
@@ -114,10 +114,10 @@ export function createGitBranchOperations(
       const name = given.trim()
       if (!projectId || !name || submitting) return false
       dialog.submitting = true
+      const onDone = () => git.branchNameDialog === dialog && closeGitBranchNameDialog()
       const isOver = await (mode === 'rename'
-        ? renameGitBranch(projectId, initialName, name, options)
-        : createGitBranchAt(projectId, name, startPoint, options))
-      if (isOver && git.branchNameDialog === dialog) closeGitBranchNameDialog()
+        ? renameGitBranch(projectId, initialName, name, { ...options, onDone })
+        : createGitBranchAt(projectId, name, startPoint, { ...options, onDone }))
       dialog.submitting = false
       return isOver
     },

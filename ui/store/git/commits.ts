@@ -114,11 +114,11 @@ export function createGitCommits(
         whileCommitting(cwd, () => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha }))
       return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
-    async amendLastGitCommitMessage(projectId, message, { noVerify = false, onFailure, sha } = {}) {
+    async amendLastGitCommitMessage(projectId, message, { noVerify = false, sha, ...options } = {}) {
       const request = { message, noVerify, sha }
       const send = (cwd: string) =>
         whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
-      return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
+      return isDone(await mutateProject(projectId, send, { ...progress, ...options }))
     },
     pullGitWorktree(projectId, cwd, { rethrow } = {}) {
       const limit = gitRecentCommitLimit(context)

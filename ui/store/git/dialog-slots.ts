@@ -43,15 +43,13 @@ export function createGitDialogSlots(
 
   async function submit(
     slot: 'tagDialog' | 'resetConfirm',
-    work: (projectId: string) => Promise<boolean>,
+    work: (projectId: string, onDone: () => void) => Promise<boolean>,
   ): Promise<boolean> {
     const dialog = git[slot]
     if (!dialog.projectId || dialog.submitting) return false
     dialog.submitting = true
     try {
-      const isOver = await work(dialog.projectId)
-      if (isOver && git[slot] === dialog) fill(slot)
-      return isOver
+      return await work(dialog.projectId, () => git[slot] === dialog && fill(slot))
     } finally {
       dialog.submitting = false
     }
@@ -80,7 +78,8 @@ export function createGitDialogSlots(
       if (!name || !sha) return null
       const isDone = await submit(
         'tagDialog',
-        async id => (await store.createGitTag(id, { name, sha, message }, options)) !== null,
+        async (id, onDone) =>
+          (await store.createGitTag(id, { name, sha, message }, { ...options, onDone })) !== null,
       )
       if (!isDone) return null
       // The dialog is closed: a remote may take its time, and nobody could leave it meanwhile.
@@ -116,13 +115,13 @@ export function createGitDialogSlots(
     async submitGitResetConfirm(options) {
       const { branch, changes, dirty: wasAsked, sha } = git.resetConfirm
       if (!sha) return false
-      return await submit('resetConfirm', async projectId => {
+      return await submit('resetConfirm', async (projectId, onDone) => {
         const dialog = await readWhatIsLost(projectId, sha)
         if (dialog.sha !== sha) return false
         // What was edited while the question stood there has to be asked about too.
         dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
         if (dialog.dirty && (!wasAsked || dialog.isNewer)) return false
-        return await store.resetGitBranch(projectId, sha, 'hard', { ...options, branch })
+        return await store.resetGitBranch(projectId, sha, 'hard', { ...options, onDone, branch })
       })
     },
   }

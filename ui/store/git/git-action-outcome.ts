@@ -29,7 +29,7 @@ interface GitOutcomeToasts {
   tellSwitch: (before: string | null, now: string) => void
   /** Runs a command, and tells why it failed if it did: then it gives null or false. */
   attempt: <T>(
-    run: (options: Required<GitActionOptions>) => Promise<T>,
+    run: (options: Required<Pick<GitActionOptions, 'onFailure'>>) => Promise<T>,
     failure: {
       title: string
       fallback: string

@@ -16,6 +16,8 @@ export type GitOutcome<T> =
 export interface GitActionOptions {
   /** Takes the message of a failure, which otherwise is shown by itself. */
   onFailure?: (message: string) => void
+  /** Git has done it. What that changed is still to be read, for which nobody has to wait in a dialog. */
+  onDone?: () => void
 }
 
 /** For what is done to the branch that is checked out. */
@@ -58,6 +60,7 @@ export function createGitMutations(
       return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
         try {
           const value = await send(path)
+          options.onDone?.()
           const wanted = refresh(value)
           if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
           return { status: 'done', value }

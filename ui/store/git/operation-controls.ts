@@ -82,12 +82,14 @@ export function createGitOperationControls(
       const send = (cwd: string) => invokeBackend('revert_git_commit', { cwd, sha, branch })
       return valueOf(await mutateProject(projectId, send, options))
     },
-    async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, onFailure } = {}) {
+    async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, ...options } = {}) {
       const request = { sha, mode, stashFirst, branch }
       return isDone(
-        await mutateProject(projectId, cwd => invokeBackend('reset_git_branch', { cwd, ...request }), {
-          onFailure,
-        }),
+        await mutateProject(
+          projectId,
+          cwd => invokeBackend('reset_git_branch', { cwd, ...request }),
+          options,
+        ),
       )
     },
     async checkoutGitCommit(projectId, sha, options) {

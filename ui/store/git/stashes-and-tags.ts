@@ -60,10 +60,10 @@ export function createGitStashesAndTags(
     send: (cwd: string) => Promise<GitStash[]>,
     options: GitActionOptions & { withWorktree?: boolean } = {},
   ): Stashes {
-    const { withWorktree = true, onFailure } = options
+    const { withWorktree = true, ...told } = options
     const outcome = await mutateProject(projectId, send, {
       busy: git.mutatingStashProjectIds,
-      onFailure,
+      ...told,
       refresh: stashes => {
         changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
         git.stashes[projectId] = stashes
@@ -75,10 +75,10 @@ export function createGitStashesAndTags(
   const changeTags = (
     projectId: string,
     send: (cwd: string) => Promise<GitTag[]>,
-    { changesHere = true, onFailure }: GitActionOptions & { changesHere?: boolean } = {},
+    { changesHere = true, ...told }: GitActionOptions & { changesHere?: boolean } = {},
   ) =>
     mutateProject(projectId, send, {
-      onFailure,
+      ...told,
       progress: git.mutatingTagProjectIds,
       changesFiles: false,
       refresh: tags => {
@@ -99,11 +99,11 @@ export function createGitStashesAndTags(
       if (changes.get(projectId) === before) git.stashes[projectId] = stashes
       return getGitStashes(projectId)
     },
-    createGitStash: (projectId, { message, includeUntracked = false, onFailure } = {}) =>
+    createGitStash: (projectId, { message, includeUntracked = false, ...options } = {}) =>
       changeStashes(
         projectId,
         cwd => invokeBackend('create_git_stash', { cwd, message: message?.trim() || null, includeUntracked }),
-        { onFailure },
+        options,
       ),
     applyGitStash: (projectId, stashId, options) =>
       changeStashes(projectId, cwd => invokeBackend('apply_git_stash', { cwd, stashId }), options),

@@ -295,12 +295,12 @@ export function useGitActions(): GitActions {
       return true
     },
     async openAmendMessageDialog(projectId) {
+      // Who asks for it writes on at once; should there be a newer commit, the dialog turns to that.
+      const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
+      if (isKnown) store.openGitAmendMessageDialog(projectId)
       const commit = await readLastCommit(projectId)
-      if (commit) {
-        if (await mayRewrite(projectId, commit.subject, 'Amend message'))
-          store.openGitAmendMessageDialog(projectId)
-        return
-      }
+      if (isKnown) return
+      if (commit) return store.openGitAmendMessageDialog(projectId)
       const text = `${nameOf(projectId)} has no commits yet.`
       tell('warning', 'message-square-text', 'Nothing to amend', text)
     },
@@ -310,15 +310,16 @@ export function useGitActions(): GitActions {
       const subjectOf = () => store.getGitRepoSnapshot(projectId)?.recentCommits[0]?.subject
       const before = subjectOf()
       const dialog = store.state.git.amendMessageDialog
+      if (!(await mayRewrite(projectId, before ?? 'The last commit', 'Amend message'))) return false
       const sha = dialog.sha ?? undefined
       const amend = store.amendLastGitCommitMessage
-      const isDone = await attempt(options => amend(projectId, text, { ...options, sha }), {
+      const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
+      const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, sha }), {
         title: 'Amend message failed',
         fallback: 'The amend could not be completed.',
         icon: 'message-square-text',
       })
       if (!isDone) return false
-      if (store.state.git.amendMessageDialog === dialog) store.closeGitAmendMessageDialog()
       const now = subjectOf() ?? text
       const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
       tell('success', 'message-square-text', 'Amended commit message', change)

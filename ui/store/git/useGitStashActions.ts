@@ -13,7 +13,10 @@ type OneStash = (projectId: string, stash: GitStash) => Stashes
 
 /** Changes that are put aside, and brought back. */
 export interface GitStashActions {
-  createStash: (projectId: string, options: { message?: string; includeUntracked?: boolean }) => Stashes
+  createStash: (
+    projectId: string,
+    options: Pick<GitActionOptions, 'onDone'> & { message?: string; includeUntracked?: boolean },
+  ) => Stashes
   applyStash: OneStash
   popStash: OneStash
   /** Asks first: what was in it is gone for good. */

@@ -8,7 +8,7 @@ test.each([
   ['Fix carts ', 'Fix carts \n\nprices', 'Fix carts f', 'Fix carts f\n\nprices'],
   ['Fix carts', 'Fix carts f', 'Fix carts\n\nprices', 'Fix carts f\n\nprices'],
   ['', 'Fix carts', 'Fix carts and prices', 'Fix carts and prices'],
-  ['Fix carts', '', 'Fix carts and prices', ' and prices'],
+  ['Fix carts', '', 'Fix carts\n\nMend prices', 'Mend prices'],
   ['Fix carts', 'Mend all', 'Fix prices', 'Mend all\n\nFix prices'],
   ['aa', 'aaa', 'a', 'aa'],
 ])('of "%s", "%s" and "%s" comes "%s"', (before, stands, written, merged) => {

@@ -24,6 +24,8 @@ function changeOf(before: string, after: string): { from: number; to: number; te
 }
 /** What stands there now and what was written meanwhile elsewhere: both changes, or both texts where they are at one place. */
 export function mergeWritten(before: string, stands: string, written: string): string {
+  // It was sent, and what follows is the next text.
+  if (!stands) return withoutSent(written, before)
   const [theirs, own] = [changeOf(before, stands), changeOf(before, written)]
   const isBehind = own.from >= theirs.to
   if (isBehind && own.to <= theirs.from) {
