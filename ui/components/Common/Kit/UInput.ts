@@ -17,11 +17,13 @@ export default defineComponent({
         return input()
       },
     })
+    const isFirst = attrs.autofocus === '' || attrs.autofocus === true
     onMounted(() => {
       const layer = input()?.closest('[data-dismissable-layer]')
       const isOpening = layer && !layer.contains(document.activeElement)
-      if ((attrs.autofocus === '' || attrs.autofocus === true) && !isOpening) input()?.focus()
+      if (isFirst && !isOpening) input()?.focus()
     })
-    return () => h(KitInput as object, { ...attrs, ref: field }, slots)
+    const mark = isFirst ? { 'data-autofocus': '' } : {}
+    return () => h(KitInput as object, { ...attrs, ...mark, ref: field }, slots)
   },
 })
