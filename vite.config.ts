@@ -15,6 +15,7 @@ const replacements: Record<string, string> = {
   UContextMenu: path('./ui/components/Common/Kit/ContextMenuTouchSwitch.vue'),
   UDropdownMenu: path('./ui/components/Common/Kit/UDropdownMenu.ts'),
   UIcon: path('./ui/components/Common/Kit/UIcon.ts'),
+  UInput: path('./ui/components/Common/Kit/UInput.ts'),
   UModal: path('./ui/components/Common/Kit/UModal.ts'),
   USelectMenu: path('./ui/components/Common/Kit/USelectMenu.ts'),
   UTooltip: path('./ui/components/Common/Kit/UTooltip.ts'),

@@ -11,12 +11,13 @@ import { changesInDialog } from './dialog-changes.ts'
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
 const FIELDS = 'form input, textarea'
+const WRITTEN_IN = `:is(${FIELDS}):read-write`
 
 /** The kit would begin at the cross, and a field with "autofocus" only comes a moment later, when a quick hand has begun its name. */
 function beginInField(event: Event): void {
-  const field = event.defaultPrevented
-    ? null
-    : (event.target as Element).querySelector<Field>(`:is(${FIELDS}):read-write`)
+  if (event.defaultPrevented) return
+  const dialog = event.target as Element
+  const field = dialog.querySelector<Field>('[data-autofocus]') ?? dialog.querySelector<Field>(WRITTEN_IN)
   if (!field) return
   event.preventDefault()
   field.focus()
