@@ -80,6 +80,7 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
 const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
   isSecondHalf,
   sentences.isForCutOffSentence,
+  sentences.isForBelow,
   sentences.goesOnFromMenu,
   isBetweenWords,
   isForAwaited,

@@ -453,6 +453,25 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', D: 'NameN', heard: 'D Enter' },
   ],
+  'a name that is refused has nothing of it, and what was typed on still goes below': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\n')
+      focus('[role="dialog"]')
+      type('Ne')
+      focus('#D')
+      type('xt\n')
+      await wait(4000)
+      type('2\n')
+      await wait(4000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#A')
+      await wait()
+    },
+    { A: 'Next', heard: 'D Enter, D Enter' },
+  ],
   'what stands in the way of a dialog is corrected there': [
     async () => {
       add(DIALOG)

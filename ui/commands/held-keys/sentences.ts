@@ -39,7 +39,7 @@ const isBeside = (button: Element, field: HTMLElement) =>
 export const findLeftSentence = (): HTMLElement | null => (isByButton ? left : null)
 
 export function notePress({ button: hand, target }: PointerEvent): void {
-  sent = null
+  endSending()
   if (!(target instanceof Element) || target.closest(OVER)) return
   const holder = findHolder() as HTMLElement
   search = ''
@@ -96,8 +96,20 @@ interface Question {
   at: number
 }
 const questions = new WeakMap<Element, Question>()
-/** A dialog's words are on their way: what is written there since is for what lies below. */
-let sent: { field: Element; text: string; rest: string } | null = null
+/** A dialog whose words are on their way, or were refused: what is typed on is for what lies below. */
+let sent: {
+  layer: Element
+  /** Null once somebody turns to something else there. */
+  field: Element | null
+  text: string
+  /** What was written since in the field, and what after that, while it was off. No name that is refused ends with it. */
+  rest: string
+  later: string
+  laterAt: number
+} | null = null
+function endSending(): void {
+  if (sent) Object.assign(sent, { field: null, rest: '' })
+}
 
 /**
  * A dialog that comes while somebody writes, or is about to, has the keyboard, but none of its buttons has: what they write on
@@ -135,19 +147,31 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
 }
 /** Enter sends what stands in a dialog; where lines are written, it does so only with Ctrl. */
 export function noteSending(event: KeyboardEvent): void {
-  const { key } = event
-  if (key === 'Tab' || key === 'Escape') sent = null
-  if (key !== 'Enter') return
-  const field = findHolder().closest(`[data-dismissable-layer] :is(${FIELDS})`)
-  const isSending = words.isCommand(event) || field?.matches('input')
-  sent = field && isSending ? { field, text: textOf(field), rest: '' } : null
+  if (isLetter(event) || event.key === 'Backspace') return
+  endSending()
+  const field = event.key === 'Enter' && findHolder().closest(FIELDS)
+  const layer = field && field.closest('[data-dismissable-layer]')
+  if (!layer || !(words.isCommand(event) || field.matches('input'))) return
+  const later = sent?.layer === layer ? sent.later : ''
+  sent = { layer, field, text: textOf(field), rest: '', later, laterAt: -Infinity }
+}
+/** Its field is off for that, or was when they began the word that they are in. */
+export function isForBelow(event: KeyboardEvent): boolean {
+  const { key, timeStamp: at } = event
+  if (!sent?.field || !(isLetter(event) || key === 'Backspace' || key === 'Enter')) return false
+  const holder = findHolder()
+  const isBack = sent.field.contains(holder)
+  if (isBack ? at - sent.laterAt > PAUSE_MS : !holder.contains(sent.field)) return false
+  sent.later = edit(sent.later, key)
+  sent.laterAt = at
+  return true
 }
 /** Who corrects what they wrote before means the dialog. */
 export function noteInput({ target }: Event): void {
-  if (!sent?.field.contains(target as Element)) return
+  if (!sent?.field?.contains(target as Element)) return
   const text = textOf(sent.field)
   if (text.startsWith(sent.text)) sent.rest = text.slice(sent.text.length)
-  else sent = null
+  else endSending()
 }
 /** Whether the keyboard goes back to a sentence as a menu or dialog closes. */
 export function returnsFrom(layer: Element): boolean {
@@ -155,8 +179,8 @@ export function returnsFrom(layer: Element): boolean {
     setTimeout(focusField, 0, left)
     return true
   }
-  if (sent && layer.contains(sent.field)) {
-    hold((sent.rest + words.takeTypedAhead()).replaceAll('\n', ' '))
+  if (sent && layer.contains(sent.layer)) {
+    hold((sent.rest + sent.later).replaceAll('\n', ' '))
     sent = null
   }
   const question = questions.get(layer)

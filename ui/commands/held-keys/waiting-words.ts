@@ -123,9 +123,7 @@ function endWaiting(): void {
   clearTimeout(waiting)
   if (words.isSentence) wait()
 }
-/** While a dialog sends what stands in it, nobody forgets what it is told meanwhile. */
-const areLate = (ms: number) =>
-  performance.now() - words.at > ms && !(words.typedIn?.isConnected && words.typedIn.closest(DIALOGS))
+const areLate = (ms: number) => performance.now() - words.at > ms
 /** What was typed before there was a field, for those who have another use for it. */
 export function takeTypedAhead(): string {
   const isLate = areLate(PATIENCE_MS)
