@@ -7,7 +7,6 @@ import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
-import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -175,7 +174,7 @@ test('the tab goes along when the worktree of the thread in front is made anew',
   }
 })
 
-test('two agents side by side stay where they are, and the rest shows the place of the one in use', async () => {
+test('whoever turns from one agent to another finds the changes beside them as they were', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const open = (cwd: string, threadId: string, mode: 'newTab' | 'activeTab') =>
     store.openPane({
@@ -198,25 +197,13 @@ test('two agents side by side stay where they are, and the rest shows the place 
     expect(where()).toEqual([cwd, 'first', 'second'])
   }
   const steps = store.lastStepAt()
-  for (const cwd of ['/trees/fix', '/shop', '/trees/fix']) {
-    const [one, other] = listLayoutPanes(store.activeTab.value!.root)
-    store.focusPane(tabId, (cwd === '/shop' ? one : other)!.id)
+  const [one, other] = listLayoutPanes(store.activeTab.value!.root)
+  for (const { id } of [one!, other!, one!]) {
+    store.focusPane(tabId, id)
     await nextTick()
-    expect(where()).toEqual([cwd, 'first', 'second'])
-    // The next command is meant for the folder that it has told all along.
-    expect(shell()).toBe('/shop')
+    expect([...where(), shell()]).toEqual(['/shop', 'first', 'second', '/shop'])
   }
   expect(store.lastStepAt()).toBe(steps)
-  // A commit that is being written isn't made of another thread's changes.
-  const { commitMessageDrafts } = store.state.git
-  const [one, other] = listLayoutPanes(store.activeTab.value!.root)
-  const draftKey = linkedWorktreeKey(project().id, '/trees/fix')
-  for (const text of ['Weekend', '']) {
-    commitMessageDrafts[draftKey] = text
-    store.focusPane(tabId, one!.id)
-    await nextTick()
-    expect(where()[0]).toBe(text ? '/trees/fix' : '/shop')
-  }
   store.focusPane(tabId, other!.id)
   await nextTick()
   store.closeTabPane(tabId, store.activePaneId.value!)
@@ -235,14 +222,6 @@ test('a pane stays where its head says when a thread of a worktree is chosen bes
   await store.newTerminalInActiveTab()
   store.dropScriptOnTab(tabId, shell, 'right', store.createFreshProjectShellBinding(project(), '/shop'))
   expect(new Set(place())).toEqual(new Set(['/shop', '/shop', '/shop', '/trees/fix']))
-  expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
-  // Who only answers there still looks at what is beside it.
-  store.setActiveEnv(tabId, project().id, 'local', { keepAiPanes: true })
-  store.focusPane(tabId, thread, { isPress: true })
-  await nextTick()
-  expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
-  store.focusPane(tabId, thread)
-  await nextTick()
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
   // Without the thread the next script runs where the terminals are.
   store.closeTabPane(tabId, thread)

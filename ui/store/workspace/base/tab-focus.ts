@@ -17,8 +17,6 @@ interface FocusOptions {
   fromCycle?: boolean
   /** The keyboard is elsewhere on purpose, such as on the button that was pressed. */
   keepKeyboard?: boolean
-  /** Somebody only presses a button in the pane. */
-  isPress?: boolean
 }
 
 export interface TabFocus {
@@ -104,7 +102,7 @@ export function createTabFocus(
     if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
     navigation.recordNavigation(previous)
     // What follows by itself, as when a tab closes, isn't what anybody turned to.
-    if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId, isPress: options.isPress }
+    if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId }
   }
   function activateTab(tabId: string, options?: FocusOptions): void {
     const paneId = getPreferredPaneId(state, getTab(state, tabId))

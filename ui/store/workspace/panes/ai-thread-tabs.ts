@@ -4,7 +4,7 @@ import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { watch } from 'vue'
+import { computed, watch } from 'vue'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { isSessionInUse } from '@/model/ai/page-session.ts'
 import {
@@ -132,17 +132,18 @@ export function createAiThreadTabs(
         setActiveEnv(tabId, project.id, stayed.pinnedEnvId!, { keepAiPanes: true })
     }
   }
-  const findShownThread = (shown = shownPane.value) => {
-    const tab = shown && findWorkspaceTab(state, shown.tabId)
-    return (tab && findAiPaneNode(tab, shown.paneId)?.binding) ?? null
-  }
-  // Its worktree may be made anew while it is shown.
-  watch([shownPane, () => context.isWorktreeGone(findShownThread())], ([shown]) => {
-    const binding = findShownThread(shown)
-    if (!shown || !binding || shown.isPress) return
-    // Its worktree is still being made.
-    if (binding.target === 'newWorktree' && binding.cwd === binding.projectRootPath) return
-    context.changeWithoutStep(() => followShownThread(shown.tabId, binding))
+  /** Its worktree may be made anew while it is shown; else the changes beside a thread stay those that somebody sees there. */
+  const shownPlace = computed(() => {
+    const { paneId = '', tabId = '' } = shownPane.value ?? {}
+    const tab = findWorkspaceTab(state, tabId)
+    const thread = (tab && findAiPaneNode(tab, paneId)?.binding) ?? null
+    return { isGone: context.isWorktreeGone(thread), tabId, thread }
+  })
+  watch(shownPlace, ({ isGone, tabId, thread }, before) => {
+    if (!thread || thread.threadId !== before.thread?.threadId || isGone === before.isGone) return
+    // It is still being made.
+    if (thread.target === 'newWorktree' && thread.cwd === thread.projectRootPath) return
+    context.changeWithoutStep(() => followShownThread(tabId, thread))
   })
   function preCreateFreshAiSession(paneId: string, binding: AiBinding): void {
     const { provider, cwd, label, threadId, target, projectRootPath } = binding

@@ -5,7 +5,6 @@ import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pa
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
-import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -166,9 +165,6 @@ test('the changes in which somebody is don’t turn to the worktree of a thread 
   Object.assign(thread!.binding!, { cwd: '/w' })
   store.followShownAiThread(tabId, thread!.id)
   expect(panes()[0]!.binding).toMatchObject({ cwd: '/p' })
-  store.focusPane(tabId, thread!.id)
-  await nextTick()
-  expect(panes()[0]!.binding).toMatchObject({ cwd: '/w' })
 })
 
 test('a thread that is taken up again replaces one in which nothing was begun, and stands beside any other', async () => {
