@@ -1,4 +1,4 @@
-import { canHoldFocus, focusField } from '@/platform/editor-focus.ts'
+import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { FIELDS, findPlace, getFieldWrittenIn, isWriting, PAUSE_MS } from '@/platform/hand.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import * as words from './waiting-words.ts'
@@ -62,7 +62,7 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   // A button may be gone once it was pressed.
   if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
   if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false
-  focusField(left)
+  left.focus({ preventScroll: true })
   return words.insert(key)
 }
 /** A single word looks for an entry of a menu; with the next one the menu closes, and all that was typed in it is for the sentence. */
@@ -176,7 +176,8 @@ export function noteInput({ target }: Event): void {
 /** Whether the keyboard goes back to a sentence as a menu or dialog closes. */
 export function returnsFrom(layer: Element): boolean {
   if (isLeavingMenu && left) {
-    setTimeout(focusField, 0, left)
+    const field = left
+    setTimeout(() => field.focus({ preventScroll: true }))
     return true
   }
   if (sent && layer.contains(sent.layer)) {
@@ -189,7 +190,7 @@ export function returnsFrom(layer: Element): boolean {
   const { field, text } = question
   hold(text, holder => holder === field)
   if (!canHoldFocus(field)) return false
-  focusField(field)
+  field.focus({ preventScroll: true })
   return true
 }
 
