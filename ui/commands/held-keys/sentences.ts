@@ -15,14 +15,12 @@ const OVER = `${MENU}, [role="listbox"], ${POPOVER}, .velmora-toast-overlay`
 const OPEN = `:is(${MENU}, ${POPOVER})[data-state="open"]`
 const PLACES =
   '[data-shortcut-pane], [data-shortcut-scope="aiRailPane"], [data-shortcut-scope="gitMergeMessage"]'
-/** What stands there has menus of its own; those at the window's edge belong to whoever works on. */
+/** What stands there has nothing to do with the sentence; buttons at the window's edge belong to whoever works on. */
 const ELSEWHERE = '[data-pane-id], [role="dialog"], [role="tree"], [data-inbox-overlay]'
 /** What one writes in; a field among others is only filled in. */
 const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
 /** There a digit is an answer. */
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
-/** Who only looks something up there goes on writing. */
-const EXPLORER_TABS = '[data-window-part="explorer"] [role="tab"]'
 /** The sentence is gone with the press, and the next key has nothing to do with it. */
 const SENDS = '[data-sends-words]'
 const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
@@ -35,7 +33,7 @@ let search: string | null = ''
 let isLeavingMenu = false
 
 const isBeside = (button: Element, field: HTMLElement) =>
-  button.matches(EXPLORER_TABS) || !!button.closest(PLACES)?.contains(field)
+  !button.closest(ELSEWHERE) || !!button.closest(PLACES)?.contains(field)
 export const findLeftSentence = (): HTMLElement | null => (isByButton ? left : null)
 
 export function notePress({ button: hand, target }: PointerEvent): void {
@@ -48,9 +46,8 @@ export function notePress({ button: hand, target }: PointerEvent): void {
   const button = target.closest('button')
   // Anything has a menu under the other button.
   const pressed = button ?? (hand === 2 ? target : null)
-  const isNear = !!left && !!pressed && isBeside(pressed, left)
-  isByButton = isNear && !!button && !button.matches(SENDS)
-  if (!pressed || (!isNear && pressed.closest(ELSEWHERE))) left = null
+  if (!pressed || !left || !isBeside(pressed, left)) left = null
+  isByButton = !!button && !button.matches(SENDS)
 }
 /** On the button each blank would press it again. Enter still belongs to it, and so does a blank where nothing is written yet. */
 export function goesOnFromButton(event: KeyboardEvent): boolean {

@@ -206,7 +206,6 @@ function settle(): void {
       waiting = setTimeout(endWaiting, DIALOG_FIELD_MS)
       return
     }
-    if (awaited.from && !isInField) drop()
     endWaiting()
     words.at = performance.now()
   }
