@@ -31,7 +31,7 @@ function press(key: string, isHeldWithCtrl = false): void {
   const init = { key, ctrlKey: isHeldWithCtrl, bubbles: true, cancelable: true }
   if (!document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))) return
   const holder = document.activeElement as Field
-  if (key.length > 1 && key !== 'Enter') return
+  if (key !== 'Enter' && (key.length > 1 || isHeldWithCtrl)) return
   if (!holder.dispatchEvent(new KeyboardEvent('keypress', init))) return
   if ('value' in holder && !holder.matches('button') && key !== 'Enter') insert(key)
   else if (key === 'Enter' || holder.matches('button, [role="menu"]'))
@@ -170,6 +170,19 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait()
     },
     { A: 'x' },
+  ],
+  'what is typed as a page closes is for where the keyboard goes then, but not after another command': [
+    async () => {
+      for (const ends of [() => {}, () => press('1', true)]) {
+        find(':focus').blur()
+        type('Go')
+        ends()
+        ask('b')
+        focus('#B')
+        await wait()
+      }
+    },
+    { B: 'Go' },
   ],
   'a line that is begun before a slow terminal is there comes whole': [
     async () => {
