@@ -107,8 +107,8 @@ export function tellFailure(cwd: string, toast: Partial<Toast>): Toast {
     ({ cwd: folder, failure, name }) =>
       folder === cwd && failure !== null && toast.title === `${name} failed`,
   )
-  if (!news || isToldInPane(cwd)) return toasts.add(toast)
-  const told = toasts.add({ ...toast, duration: 0 })
+  if (!news) return toasts.add(toast)
+  const told = toasts.add(isToldInPane(cwd) ? toast : { ...toast, duration: 0 })
   watch(
     () => !news.isFree && commandNews.includes(news),
     () => toasts.remove(told.id),
