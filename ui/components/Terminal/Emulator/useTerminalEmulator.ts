@@ -165,8 +165,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   /** On a phone the keyboard on the screen comes with a tap. */
   const autoFocusTerminal = () => !isMobile.value && focusTerminal()
 
-  /** A script that has ended hears nothing, which is no failure. */
-  const isHeard = () => binding.value?.kind === 'shell' || snapshot.value?.status === 'running'
+  /** A script that has ended hears nothing, which is no failure. One that begins hears what was typed before. */
+  const isHeard = () =>
+    binding.value?.kind === 'shell' || snapshot.value?.status === 'running' || store.isScriptStarting(paneId)
   const writeTerminalData = (text: string) => (isHeard() ? view.writeTerminalData(text) : null)
   function sendTerminalInput(text: string): void {
     writeTerminalData(options.transformInput?.(text) ?? text)
