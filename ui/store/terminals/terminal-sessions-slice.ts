@@ -116,10 +116,11 @@ export function createTerminalSessionsSlice(
       await ensureTerminalPane(paneId)
       await send('start_terminal_panes', paneId)
     })
-  async function restartScript(paneId: string): Promise<void> {
-    await ensureTerminalPane(paneId)
-    await send('restart_terminal_panes', paneId)
-  }
+  const restartScript = (paneId: string) =>
+    once(starting, paneId, async () => {
+      await ensureTerminalPane(paneId)
+      await send('restart_terminal_panes', paneId)
+    })
   async function stopScript(paneId: string): Promise<void> {
     // It is to run again after the last stop: this one is for that run.
     if (stopping.has(paneId)) await starting.get(paneId)?.catch(() => {})
