@@ -2,7 +2,7 @@ import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { markRaw } from 'vue'
+import { markRaw, shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
 import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -24,6 +24,7 @@ export interface TerminalSessionsSlice {
   /** Ends when everything that the script started has ended. */
   stopScript: (paneId: string) => Promise<void>
   /** Who runs it again now means: as soon as it has ended. */
+  isScriptStarting: (paneId: string) => boolean
   isScriptStopping: (paneId: string) => boolean
   runAllInActiveTab: () => Promise<void>
   restartAllInActiveTab: () => Promise<void>
@@ -55,7 +56,7 @@ export function createTerminalSessionsSlice(
 ): TerminalSessionsSlice {
   const { syncPaneStatusesAround } = createPaneStatusSync(statuses)
   const ensuring = new Map<string, Promise<void>>()
-  const starting = new Map<string, Promise<void>>()
+  const starting = shallowReactive(new Map<string, Promise<void>>())
   const stopping = new Map<string, Promise<void>>()
 
   function forget(paneId: string, knownKey: string | null = null): void {
@@ -115,10 +116,11 @@ export function createTerminalSessionsSlice(
       await ensureTerminalPane(paneId)
       await send('start_terminal_panes', paneId)
     })
-  async function restartScript(paneId: string): Promise<void> {
-    await ensureTerminalPane(paneId)
-    await send('restart_terminal_panes', paneId)
-  }
+  const restartScript = (paneId: string) =>
+    once(starting, paneId, async () => {
+      await ensureTerminalPane(paneId)
+      await send('restart_terminal_panes', paneId)
+    })
   async function stopScript(paneId: string): Promise<void> {
     // It is to run again after the last stop: this one is for that run.
     if (stopping.has(paneId)) await starting.get(paneId)?.catch(() => {})
@@ -151,6 +153,7 @@ export function createTerminalSessionsSlice(
     runScript,
     restartScript,
     stopScript,
+    isScriptStarting: paneId => starting.has(paneId),
     isScriptStopping: paneId => stopping.has(paneId),
     async runAllInActiveTab() {
       const panes = listRunnable({ withShells: true })

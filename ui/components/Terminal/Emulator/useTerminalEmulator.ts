@@ -165,9 +165,23 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   /** On a phone the keyboard on the screen comes with a tap. */
   const autoFocusTerminal = () => !isMobile.value && focusTerminal()
 
+  const isStarting = () => store.isScriptStarting(paneId)
   /** A script that has ended hears nothing, which is no failure. */
-  const isHeard = () => binding.value?.kind === 'shell' || snapshot.value?.status === 'running'
-  const writeTerminalData = (text: string) => (isHeard() ? view.writeTerminalData(text) : null)
+  const isHeard = () =>
+    binding.value?.kind === 'shell' || snapshot.value?.status === 'running' || isStarting()
+  /** For the run that is about to begin, and not for the one that ends with it. */
+  let early = ''
+  function writeTerminalData(text: string): string | null {
+    if (!isHeard()) return null
+    if (!isStarting()) return view.writeTerminalData(text)
+    early += text
+    return text
+  }
+  watch(isStarting, () => {
+    const typed = early
+    early = ''
+    if (typed) writeTerminalData(typed)
+  })
   function sendTerminalInput(text: string): void {
     writeTerminalData(options.transformInput?.(text) ?? text)
     if (!isHeard() && snapshot.value && /^\p{L}/u.test(text)) tellUnheard()
