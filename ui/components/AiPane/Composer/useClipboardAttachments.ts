@@ -1,6 +1,6 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { type Ref, ref } from 'vue'
-import { focusField } from '@/components/Common/Keyboard/editor-focus.ts'
+import { focusField } from '@/platform/editor-focus.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { clipboardImageToPng } from '@/store/ai/prompts/attachment-files.ts'
 import {

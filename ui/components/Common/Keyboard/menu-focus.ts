@@ -1,8 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import { isInPane } from '@/commands/shortcuts/typing-ahead.ts'
+import { isInPane } from '@/commands/held-keys/waiting-words.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
@@ -16,13 +17,6 @@ const LAYERS =
 const OPEN_DIALOGS =
   ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
 export const RAIL = '[data-shortcut-scope="aiRailPane"]'
-
-const isInSight = (element: Element) =>
-  element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
-export const canHoldFocus = (element: HTMLElement): boolean =>
-  (element.tabIndex >= 0 || element.hasAttribute('tabindex') || element.isContentEditable) &&
-  !element.matches(':disabled') &&
-  isInSight(element)
 
 const BUTTONS = 'button, a, [role="button"]'
 /** Who writes there only pressed a button on the way. */

@@ -42,3 +42,10 @@ export function takeCaret({ editor }: { editor: Pick<Editor, 'isDestroyed' | 'is
     if (!editor.view.dom.contains(getSelection()?.anchorNode ?? null)) editor.view.focus()
   })
 }
+
+export const isInSight = (element: Element): boolean =>
+  element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
+export const canHoldFocus = (element: HTMLElement): boolean =>
+  (element.tabIndex >= 0 || element.hasAttribute('tabindex') || element.isContentEditable) &&
+  !element.matches(':disabled') &&
+  isInSight(element)
