@@ -6,6 +6,7 @@ import { announce } from '@/platform/announcer.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
+import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
@@ -24,7 +25,9 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
 
   let newest = 0
-  async function goToTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
+  /** Until it is there, no key is for the prompt or terminal that was left for it. */
+  const goToTree = (...way: Parameters<typeof focusTree>) => void expectOpening(() => focusTree(...way))
+  async function focusTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
     const request = ++newest
     // After a start the pane may still be drawn, and would take the keyboard back.
     store.state.paneFocusRequest = null
@@ -46,7 +49,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   const focusPanel = (find: () => ExplorerTreeId | null) => () => {
     const panel = find()
     if (!panel || !store.explorerPanels.value.includes(panel)) return false
-    void goToTree(panel, 'focus')
+    goToTree(panel, 'focus')
     return true
   }
   const focusHandlers = Object.fromEntries(
@@ -80,7 +83,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     revealActiveInExplorer() {
       const row = store.activeExplorerRow.value
       if (!row || !store.explorerPanels.value.includes(row.panel)) return false
-      void goToTree(row.panel, 'revealActive')
+      goToTree(row.panel, 'revealActive')
       return true
     },
   }
