@@ -68,7 +68,8 @@ beforeEach(() => {
       <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
     <section id="b" data-pane-id="b" data-shortcut-pane tabindex="-1"><textarea id="B"></textarea>
       <button id="elsewhere"></button></section>
-    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>`
+    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>
+    <aside data-shortcut-scope="aiRailPane"><button id="allow"></button></aside>`
   focus('#A')
 })
 afterEach(async () => {
@@ -360,13 +361,13 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   ],
   'other buttons, and what sends the sentence, have nothing to do with it': [
     () => {
-      for (const button of ['#elsewhere', '#send']) {
+      for (const button of ['#elsewhere', '#allow', '#send']) {
         focus('#A')
         click(button)
         type('w')
       }
     },
-    { heard: 'elsewhere w, send w' },
+    { heard: 'elsewhere w, allow w, send w' },
   ],
   'who sends a message away goes on where they were': [
     () => {

@@ -13,10 +13,10 @@ const POPOVER = '[data-reka-popper-content-wrapper] [role="dialog"]'
 /** What somebody presses there has nothing to do with what they work on. */
 const OVER = `${MENU}, [role="listbox"], ${POPOVER}, .velmora-toast-overlay`
 const OPEN = `:is(${MENU}, ${POPOVER})[data-state="open"]`
-const PLACES =
-  '[data-shortcut-pane], [data-shortcut-scope="aiRailPane"], [data-shortcut-scope="gitMergeMessage"]'
+const RAIL = '[data-shortcut-scope="aiRailPane"]'
+const PLACES = `[data-shortcut-pane], ${RAIL}, [data-shortcut-scope="gitMergeMessage"]`
 /** What stands there has nothing to do with the sentence; buttons at the window's edge belong to whoever works on. */
-const ELSEWHERE = '[data-pane-id], [role="dialog"], [role="tree"], [data-inbox-overlay]'
+const ELSEWHERE = `[data-pane-id], ${RAIL}, [role="dialog"], [role="tree"], [data-inbox-overlay]`
 /** What one writes in; a field among others is only filled in. */
 const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
 /** There a digit is an answer. */
