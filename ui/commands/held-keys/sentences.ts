@@ -122,6 +122,13 @@ export function noteOpening(event: Event): void {
   event.preventDefault()
   dialog.focus()
 }
+/** Who pressed elsewhere as the question came, and hasn't read it, believes to be there. */
+export function turnFromQuestion(dialog: HTMLElement, place: Element): void {
+  const field = findFields(place)[0] as HTMLElement | undefined
+  if (!field || questions.get(dialog)?.text) return
+  questions.set(dialog, { field, isKept: true, text: '', at: -Infinity })
+  dialog.focus()
+}
 export function isForSentenceBelow(event: KeyboardEvent): boolean {
   const { key, timeStamp: at } = event
   const holder = findHolder()

@@ -82,9 +82,10 @@ export const insert = (text: string): boolean => document.execCommand('insertTex
 export const findHolder = (): Element => document.activeElement ?? document.body
 export const isInPane = (holder: Element | null, paneId: string): boolean =>
   holder?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
-/** What was closed stands for a moment. */
+/** What was closed stands for a moment. What has a menu says by the same word that it isn't open. */
+const CLOSED = '[data-dismissable-layer][data-state="closed"]'
 export const isThere = (element: Element): boolean =>
-  element.isConnected && element.checkVisibility() && !element.closest('[data-state="closed"]')
+  element.isConnected && element.checkVisibility() && !element.closest(CLOSED)
 /** What may not be shown, and what holds no words, have none. */
 export function textOf(field: Element): string {
   if (field.matches('[type="password"], .xterm-helper-textarea')) return ''

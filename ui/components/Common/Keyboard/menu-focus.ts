@@ -8,7 +8,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
 import { onGuestFocus } from './guest-focus.ts'
-import { READ_MS } from './haste.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
 const LAYERS =
@@ -238,9 +237,7 @@ export const CONTROLS =
 export function useDialogFocus(): {
   onOpenAutoFocus: (event: Event) => void
   onCloseAutoFocus: (event: Event) => void
-  onPointerDownOutside: (event: Event) => void
 } {
-  let openedAt = -Infinity
   let before: Element | null = null
   const { onCloseAutoFocus } = useFocusAfterMenu()
   return {
@@ -253,10 +250,7 @@ export function useDialogFocus(): {
       event.preventDefault()
       ;(before as HTMLElement).focus({ preventScroll: true })
     },
-    // Who was about to press something else hasn't read the question yet, and says nothing to it.
-    onPointerDownOutside: event => performance.now() - openedAt < READ_MS && event.preventDefault(),
     onOpenAutoFocus(event) {
-      openedAt = performance.now()
       if (event.defaultPrevented) return
       before = document.activeElement
       const dialog = event.target as HTMLElement

@@ -2,6 +2,7 @@
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { defineComponent, h, mergeProps, provide } from 'vue'
+import { turnFromQuestion } from '@/commands/held-keys/sentences.ts'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
@@ -11,6 +12,8 @@ import { changesInDialog } from './dialog-changes.ts'
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
 const FIELDS = 'form input, textarea'
+/** A hand that was under way to something else says nothing to a question that it hasn't read. */
+const UNREAD_MS = 1500
 const WRITTEN_IN = `:is(${FIELDS}):read-write`
 
 /** The kit would begin at the cross, and a field with "autofocus" only comes a moment later, when a quick hand has begun its name. */
@@ -23,18 +26,23 @@ function beginInField(event: Event): void {
   field.focus()
 }
 
-/** Who presses beside a dialog to be rid of it goes on where they pressed. What lies under it hears no press. */
-function turnToPaneAt({ clientX, clientY }: PointerEvent): void {
-  const { focusPane, state } = useVelmora()
+/** What lies under a dialog hears no press. */
+function findPaneAt({ clientX, clientY }: PointerEvent): HTMLElement | undefined {
   const isUnder = (pane: Element) => {
     const { bottom, left, right, top } = pane.getBoundingClientRect()
     const isAcross = clientX >= left && clientX < right
     return isAcross && clientY >= top && clientY < bottom && pane.checkVisibility()
   }
   const panes = [...document.querySelectorAll<HTMLElement>('[data-pane-id]')]
-  const { paneId } = panes.findLast(isUnder)?.dataset ?? {}
+  return panes.findLast(isUnder)
+}
+/** Who presses beside a dialog to be rid of it goes on where they pressed. */
+function turnToPaneAt(press: PointerEvent): void {
+  const { paneId } = findPaneAt(press)?.dataset ?? {}
+  if (!paneId) return
+  const { focusPane, state } = useVelmora()
   const tab = state.tabs.find(({ id }) => id === state.activeTabId)
-  if (paneId && findLeaf(tab?.root ?? null, paneId)) focusPane(tab!.id, paneId)
+  if (findLeaf(tab?.root ?? null, paneId)) focusPane(tab!.id, paneId)
 }
 
 /**
@@ -77,10 +85,17 @@ export default defineComponent({
     }
     let pressedBeside: PointerEvent | null = null
     let shownAt = -Infinity
+    let dialog: HTMLElement | null = null
     /** Who presses again at once means what opened the dialog. */
-    const isHasty = ({ isTrusted, timeStamp }: Event) => isTrusted && timeStamp - shownAt < SETTLE_MS
+    const isHasty = ({ isTrusted, timeStamp }: Event, ms = SETTLE_MS) => isTrusted && timeStamp - shownAt < ms
+    /** Nobody has seen it before it is painted, which takes its time on a busy computer. */
+    function noteOpening({ target }: Event): void {
+      dialog = target as HTMLElement
+      shownAt = performance.now()
+      requestAnimationFrame(() => setTimeout(() => (shownAt = performance.now())))
+    }
     const content = {
-      onOpenAutoFocus: () => void (shownAt = performance.now()),
+      onOpenAutoFocus: noteOpening,
       onKeydownCapture(event: KeyboardEvent) {
         if (!isPressKey(event) || !isHasty(event) || !(event.target as Element).closest('button')) return
         event.preventDefault()
@@ -93,11 +108,15 @@ export default defineComponent({
       onPointerDownOutside(event: CustomEvent<{ originalEvent: PointerEvent }>) {
         const press = event.detail.originalEvent
         pressedBeside = null
-        if (!hasWords() && !isHasty(press)) return void (pressedBeside = press)
+        const isQuestion = !dialog?.querySelector('input, textarea')
+        const isUnread = isQuestion && isHasty(press, UNREAD_MS)
+        if (!hasWords() && !isUnread && !isHasty(press)) return void (pressedBeside = press)
         event.preventDefault()
         // The keyboard stays where it is, too. By touch that is told only after it was lifted.
         if (press.pointerType !== 'touch')
           addEventListener('mousedown', press => press.preventDefault(), { capture: true, once: true })
+        const pane = isUnread && findPaneAt(press)
+        if (pane) turnFromQuestion(dialog!, pane)
       },
     }
     return () =>
