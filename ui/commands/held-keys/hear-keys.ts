@@ -30,12 +30,6 @@ const BUTTONS = 'button, [role="button"]'
 const INBOX_ROW = '[data-inbox-key]'
 const CLOSED =
   ':is([role="dialog"], [role="alertdialog"], [data-inbox-overlay]):is([data-state="closed"], [inert])'
-/**
- * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
- * own are there.
- */
-const RESTING_PLACES = 'form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
-
 /** Where the last key went, if it was one that sends or presses something. */
 let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
 /**
@@ -133,9 +127,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {
     noteLetter(event)
-    const { key, target } = event
-    const isNowhere = isPageLevelTarget(target) || (target as Element).matches(RESTING_PLACES)
-    if (isNowhere && (isLetter(event) || key === 'Enter')) keepTypedNowhere(key, target as Element)
+    if (isLetter(event) || event.key === 'Enter') keepTypedNowhere(event)
   })
   listen('input', event => {
     // Also what was pasted or spoken is written there.

@@ -116,6 +116,16 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { heard: 'ok c' },
   ],
+  'a dialog that nobody told of begins at a button, and the first letters are for its field': [
+    () => {
+      add(DIALOG)
+      focus('#ok')
+      type('Na')
+      focus('#D')
+      type('me')
+    },
+    { D: 'Name', heard: 'ok N, ok a' },
+  ],
   'what Tab leads to hears its keys at once': [
     () => {
       add(DIALOG)

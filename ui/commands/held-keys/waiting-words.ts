@@ -60,7 +60,7 @@ const words = {
   text: '',
   place: NEXT,
   at: 0,
-  /** The pane that had the keyboard, but no field. */
+  /** The pane or dialog that had the keyboard, but no field. */
   typedIn: null as Element | null,
   /** They were written in a field, or on from there: if nobody takes them, they can be copied. */
   isSentence: false,
@@ -182,13 +182,23 @@ function keep(key: string): void {
 }
 /** The words around it wait for a field. */
 export const keepBlank = (): void => void (words.text &&= `${words.text} `)
+/**
+ * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
+ * own are there.
+ */
+const RESTING_PLACES = 'form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
 /** What is typed where nothing hears it, and nobody writes, waits a while for a field there. */
-export function keepTypedNowhere(key: string, target: Element): void {
+export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
+  const holder = target as Element
+  // A dialog begins at a button, and gives the keyboard to its field a moment later.
+  const dialog = holder.matches('button') ? holder.closest(DIALOGS) : null
+  const isResting = isPageLevelTarget(holder) || holder.matches(RESTING_PLACES)
+  if (!isResting && !(dialog && findFields(dialog).length)) return
   if (areLate(PANE_PATIENCE_MS)) drop()
-  const pane = target.closest('[data-shortcut-pane]')
+  const around = dialog ?? holder.closest('[data-shortcut-pane]')
   if (!words.isSentence)
-    words.place = { contains: holder => (pane ?? document).contains(holder), isPane: true }
-  words.typedIn = pane
+    words.place = { contains: field => (around ?? document).contains(field), isPane: !dialog }
+  words.typedIn = around
   keep(key)
 }
 
