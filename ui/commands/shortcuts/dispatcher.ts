@@ -59,7 +59,7 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
-import { expectOpening } from './typing-ahead.ts'
+import { expectOpening } from '../held-keys/waiting-words.ts'
 import { isWordKey, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 /** A feature adds its group. */

@@ -1,4 +1,4 @@
-import { isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
+import { isKeyboardExpected } from '@/commands/held-keys/waiting-words.ts'
 
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 const LOOK_MS = 150

@@ -1,5 +1,5 @@
 import { nextTick, type Ref } from 'vue'
-import { expectOpening } from '@/commands/shortcuts/typing-ahead.ts'
+import { expectOpening } from '@/commands/held-keys/waiting-words.ts'
 import {
   useVirtualListKeyboardFocus,
   type VirtualListFocus,

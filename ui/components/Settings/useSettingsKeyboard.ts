@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
-import { takeTypedAhead, typeIntoNextField } from '@/commands/shortcuts/typing-ahead.ts'
+import { typeIntoNextField, takeTypedAhead } from '@/commands/held-keys/waiting-words.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 
 interface SettingsCommands {

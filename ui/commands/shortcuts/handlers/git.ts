@@ -7,7 +7,7 @@ import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
-import { expectOpening } from '../typing-ahead.ts'
+import { expectOpening } from '../../held-keys/waiting-words.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane. */

@@ -7,7 +7,7 @@ import { ownerOfShellCtrlKey } from '../key-events.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
 import { useTerminalPaneHandles } from '../registries.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
-import { expectOpening } from '../typing-ahead.ts'
+import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { isWholeTabMeant } from '../word-key.ts'
 import {
   handledAction,

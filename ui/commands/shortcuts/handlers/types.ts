@@ -1,6 +1,6 @@
 import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { expectOpening } from '../typing-ahead.ts'
+import { expectOpening } from '../../held-keys/waiting-words.ts'
 import type { KeyedRegistry } from '../registries.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 import { attempt } from '@/store/app/attempt.ts'

@@ -1,23 +1,16 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { isKeyboardExpected, passKeyOn } from '@/commands/shortcuts/typing-ahead.ts'
+import { isKeyboardExpected, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
+import { findLeftSentence } from '@/commands/held-keys/sentences.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
-import { focusField } from './editor-focus.ts'
-import {
-  canHoldFocus,
-  CONTROLS,
-  isReturningToPane,
-  RAIL,
-  useReturnAtOnce,
-  useReturnToPane,
-} from './menu-focus.ts'
+import { canHoldFocus } from '@/platform/editor-focus.ts'
+import { CONTROLS, isReturningToPane, RAIL, useReturnAtOnce, useReturnToPane } from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
 const SETTLE_MS = 100
 const CLOSING =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="closed"]'
-const CLOSED_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="closed"]'
 const MESSAGES = '.velmora-toast-overlay'
 /** Neither the list of messages nor what lies around it has a use for the keyboard. */
 const AROUND_MESSAGES = `${MESSAGES}, :has(> ${MESSAGES})`
@@ -56,7 +49,7 @@ export const isKeyboardFree = (): boolean =>
  * sentence that was left for a button, else to what lay around, else to where the person worked. What was only off for a
  * moment gets it back. Who pressed beside everything wants it nowhere.
  */
-export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
+export function useKeepKeyboard(): void {
   const { isRailViewShown, railComposerFocusPending, requestPaneFocus } = useVelmora()
   const returnToPane = useReturnToPane()
   const returnAtOnce = useReturnAtOnce()
@@ -68,7 +61,7 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     const holder = awaited
     if (!holder || !canHoldFocus(holder)) return
     forget()
-    focusField(holder)
+    holder.focus({ preventScroll: true })
   })
   let awaited: HTMLElement | null = null
   function forget(): void {
@@ -91,8 +84,8 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   function recover({ around, gap, holder, isInRail }: Loss): void {
     lost = null
     if (isReturningToPane()) return returnAtOnce()
-    const meant = (holder.matches('button') && findSentence()) || holder
-    if (canHoldFocus(meant)) return focusField(meant)
+    const meant = (holder.matches('button') && findLeftSentence()) || holder
+    if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
     const place = around.find(canHoldFocus)
     if (!place && isInRail && isRailViewShown('ai')) return void (railComposerFocusPending.value = true)
     if (!place) return returnAtOnce()
@@ -110,14 +103,6 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
   function hearEarly(event: KeyboardEvent): void {
     clearTimeout(timer)
     settle()
-    if (!isPageLevelTarget(document.activeElement)) passKeyOn(event)
-  }
-  /** A dialog that was closed stands for a moment, and nothing that is typed means it. */
-  function leaveClosed(dialog: Element, event: KeyboardEvent): void {
-    const { activeElement } = document
-    if (!(activeElement instanceof HTMLElement) || !dialog.contains(activeElement)) return
-    activeElement.blur()
-    returnAtOnce()
     if (!isPageLevelTarget(document.activeElement)) passKeyOn(event)
   }
   function goOnFrom({ gap, place }: NonNullable<typeof refuge>, event: KeyboardEvent): void {
@@ -156,9 +141,6 @@ export function useKeepKeyboard(findSentence: () => HTMLElement | null): void {
     event => {
       // The keys that follow aren't meant for a button that may come back.
       if (awaited && !isEditableElement(awaited)) forget()
-      const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-      const closed = isText && event.target instanceof Element && event.target.closest(CLOSED_DIALOG)
-      if (closed) return leaveClosed(closed, event)
       if (lost && isPageLevelTarget(event.target)) return hearEarly(event)
       const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey
       if (isTab && refuge && event.target === refuge.place) goOnFrom(refuge, event)

@@ -1,8 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import { isInPane } from '@/commands/shortcuts/typing-ahead.ts'
+import { isInPane } from '@/commands/held-keys/waiting-words.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
@@ -16,13 +17,6 @@ const LAYERS =
 const OPEN_DIALOGS =
   ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
 export const RAIL = '[data-shortcut-scope="aiRailPane"]'
-
-const isInSight = (element: Element) =>
-  element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
-export const canHoldFocus = (element: HTMLElement): boolean =>
-  (element.tabIndex >= 0 || element.hasAttribute('tabindex') || element.isContentEditable) &&
-  !element.matches(':disabled') &&
-  isInSight(element)
 
 const BUTTONS = 'button, a, [role="button"]'
 /** Who writes there only pressed a button on the way. */
@@ -173,7 +167,8 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
 
 const OPENERS = '[data-pane-open], .pane-open-target'
 const EXPLORER = '[data-explorer-panel], [data-explorer-drag-region]'
-const MENU = '[role="menu"]'
+/** Small windows count as such, too. */
+const MENU = ':is([role="menu"], [data-reka-popper-content-wrapper] > [role="dialog"])'
 /** A button elsewhere only leads to its menu: who pressed it works on where they were. */
 const PLACES = `[data-pane-id], [role="dialog"], [role="tree"], ${RAIL}, [data-inbox-overlay]`
 /** A pane that takes longer has come by itself. */
@@ -210,8 +205,7 @@ export function useKeyboardForOpenedPanes(): void {
   })
   listen('pointerdown', event => {
     const pressed = event.target as Element
-    const opensMenu =
-      (event as PointerEvent).button === 2 || pressed.closest('[aria-haspopup="menu"]') !== null
+    const opensMenu = (event as PointerEvent).button === 2 || pressed.closest('[aria-haspopup]') !== null
     if (!pressed.closest(MENU)) isPressedBeside = opensMenu && !pressed.closest(PLACES)
   })
   // Who opens the menu by key came there by key.
@@ -229,7 +223,7 @@ export function useKeyboardForOpenedPanes(): void {
   )
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
-    const menu = (event.target as Element).querySelector(':scope > [role="menu"]')
+    const menu = (event.target as Element).querySelector(`:scope > ${MENU}`)
     if (!menu) return
     if (!(chosen && menu.contains(chosen)) && isUnmoved()) {
       if (!isPressedBeside) return

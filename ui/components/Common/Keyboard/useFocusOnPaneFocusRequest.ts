@@ -1,11 +1,10 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { isInPane, mayTakeKeyboard } from '@/commands/shortcuts/typing-ahead.ts'
+import { mayTakeKeyboard, isInPane } from '@/commands/held-keys/waiting-words.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { focusField } from './editor-focus.ts'
+import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { onGuestFocus } from './guest-focus.ts'
-import { canHoldFocus } from './menu-focus.ts'
 
 const hasWords = (field: HTMLElement) =>
   !!('value' in field ? String(field.value) : (field.textContent ?? '')).trim()
@@ -26,7 +25,7 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
     const isLeft = isGuest
       ? last?.isConnected
       : last && isEditableElement(last) && hasWords(last) && canHoldFocus(last)
-    if (last && isLeft) focusField(last)
+    if (last && isLeft) last.focus({ preventScroll: true })
     else options.focus()
   }
   watch(

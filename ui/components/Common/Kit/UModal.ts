@@ -2,7 +2,6 @@
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, mergeProps, provide } from 'vue'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
-import { createSentenceKeeper } from '@/components/Common/Keyboard/keep-sentence.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { changesInDialog } from './dialog-changes.ts'
@@ -49,13 +48,8 @@ export default defineComponent({
     let shownAt = -Infinity
     /** Who presses again at once means what opened the dialog. */
     const isHasty = ({ isTrusted, timeStamp }: Event) => isTrusted && timeStamp - shownAt < SETTLE_MS
-    const sentence = createSentenceKeeper()
     const content = {
-      onOpenAutoFocus(event: Event) {
-        shownAt = performance.now()
-        sentence.onOpenAutoFocus(event)
-      },
-      onCloseAutoFocus: sentence.onCloseAutoFocus,
+      onOpenAutoFocus: () => void (shownAt = performance.now()),
       onKeydownCapture(event: KeyboardEvent) {
         if (!isPressKey(event) || !isHasty(event) || !(event.target as Element).closest('button')) return
         event.preventDefault()

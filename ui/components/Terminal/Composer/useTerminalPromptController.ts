@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, ref, watch, watchEffect } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { passKeyOn } from '@/commands/shortcuts/typing-ahead.ts'
+import { passKeyOn } from '@/commands/held-keys/waiting-words.ts'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
 import type { TerminalEmulator } from '../Emulator/useTerminalEmulator.ts'
 import { createPromptComposerModel, type PromptComposer } from './prompt-composer-model.ts'

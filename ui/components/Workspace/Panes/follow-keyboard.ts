@@ -1,4 +1,4 @@
-import { isExpected, isKeyboardExpected } from '@/commands/shortcuts/typing-ahead.ts'
+import { isExpected, isKeyboardExpected } from '@/commands/held-keys/waiting-words.ts'
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 

@@ -4,7 +4,7 @@ import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { resolveShortcutScopes } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { takeTypedAhead, typeIntoNextField } from '@/commands/shortcuts/typing-ahead.ts'
+import { typeIntoNextField, takeTypedAhead } from '@/commands/held-keys/waiting-words.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 

@@ -1,0 +1,160 @@
+import { useEventListener } from '@vueuse/core'
+import { copyText } from '@/platform/clipboard.ts'
+import { PAUSE_MS } from '@/platform/hand.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
+import * as sentences from './sentences.ts'
+import {
+  awaitedSince,
+  DIALOGS,
+  findHolder,
+  giveUp,
+  isForAwaited,
+  isKeyboardExpected,
+  isLetter,
+  keepBlank,
+  keepTypedNowhere,
+  passedOn,
+  passKeyOn,
+  settleSoon,
+  SHELLS,
+  useExpectedPlaces,
+} from './waiting-words.ts'
+
+/** Who presses a key twice means what stood there at the first time. */
+const TWICE_MS = 400
+/** Modifiers, fingers on glass, and input methods, which say what they wrote only afterwards. */
+const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Process)$/
+const BUTTONS = 'button, [role="button"]'
+/** Its list writes the sentence, and needs the blanks. */
+const INBOX_ROW = '[data-inbox-key]'
+const CLOSED =
+  ':is([role="dialog"], [role="alertdialog"], [data-inbox-overlay]):is([data-state="closed"], [inert])'
+/**
+ * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
+ * own are there.
+ */
+const RESTING_PLACES = 'form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
+
+/** Where the last key went, if it was one that sends or presses something. */
+let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
+/**
+ * Whether a press is the second half of one that led here, such as from a list to a prompt with a draft, which it would send.
+ * In a terminal two fields take turns.
+ */
+function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: KeyboardEvent): boolean {
+  const holder = findHolder()
+  const isInField = isEditableElement(holder)
+  const press = key === 'Enter' || key === ' ' ? `${ctrlKey || metaKey} ${key}` : ''
+  const place = (isInField && holder.closest(SHELLS)?.closest('[data-pane-id]')) || holder
+  const isTwice = press !== '' && press === last.press && at - last.at < TWICE_MS
+  // What closed with the first half leaves the keyboard with what lay behind it.
+  const hasClosed = last.dialog !== null && !last.dialog.contains(holder)
+  const isSecond = isTwice && (isInField ? place !== last.place : awaitedSince >= last.at || hasClosed)
+  if (!isSecond) last = { press, at, place, dialog: holder.closest(DIALOGS) }
+  else if (repeat) last.at = at
+  return isSecond
+}
+
+/** When a letter was last typed where nobody writes, from where the keyboard may go on to a button. */
+let writtenAt = -Infinity
+/** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
+let isSentence = false
+function noteLetter(event: KeyboardEvent): void {
+  if (isLetter(event) && event.key !== ' ' && !isEditableElement(findHolder())) writtenAt = event.timeStamp
+}
+/** A question came in the middle of a sentence: the blank between two words is no answer, nor does a sentence choose from a menu. */
+function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
+  const holder = findHolder()
+  const isInSentence = timeStamp - writtenAt < PAUSE_MS
+  const isMeant = holder.closest('[role="menu"]')
+    ? key === 'Enter' && !isSentence
+    : !holder.matches(BUTTONS) || (key === ' ' && holder.matches(INBOX_ROW))
+  const isWritingOn = (key === 'Enter' || key === ' ') && isInSentence && !isMeant
+  isSentence = isInSentence && (isSentence || isWritingOn)
+  writtenAt = isWritingOn ? timeStamp : -Infinity
+  if (isWritingOn && key === ' ') keepBlank()
+  return isWritingOn
+}
+
+/** Asked in this order whether a key ends there: it is kept for later, or means nothing any more. */
+const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
+  isSecondHalf,
+  sentences.isForCutOffSentence,
+  sentences.isForBelow,
+  sentences.goesOnFromMenu,
+  isBetweenWords,
+  isForAwaited,
+  sentences.goesOnFromButton,
+  sentences.isForSentenceBelow,
+]
+
+/**
+ * Hears each key before everybody else, and brings what is typed to whom it is meant for. `returnAtOnce` gives the keyboard back
+ * to where the person worked.
+ */
+export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], returnAtOnce: () => void): void {
+  const toasts = useToastQueue()
+  useExpectedPlaces(store, text =>
+    toasts.add({
+      title: 'Closed while you were writing',
+      description: text,
+      icon: 'i-lucide-text-cursor-input',
+      actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
+    }),
+  )
+  function leave(dialog: Element | null = null): void {
+    ;(document.activeElement as HTMLElement | null)?.blur()
+    if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()
+  }
+  /** What was closed has the keyboard for another moment, and nothing that is typed means it. */
+  function leavesClosed(event: KeyboardEvent): boolean {
+    const dialog = isLetter(event) && !isKeyboardExpected() && findHolder().closest(CLOSED)
+    if (dialog) leave(dialog)
+    return !!dialog
+  }
+  const listen = <Name extends keyof WindowEventMap>(
+    name: Name,
+    act: (event: WindowEventMap[Name]) => unknown,
+  ) => useEventListener(window, name, act, { capture: true })
+
+  listen('keydown', event => {
+    if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
+    const hasLeft = leavesClosed(event)
+    if (DECISIONS.some(isKept => isKept(event))) {
+      noteLetter(event)
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      return
+    }
+    sentences.noteSending(event)
+    if (hasLeft && !isPageLevelTarget(document.activeElement)) passKeyOn(event)
+  })
+  // Keys that do something by themselves end before this event.
+  listen('keypress', event => {
+    noteLetter(event)
+    const { key, target } = event
+    const isNowhere = isPageLevelTarget(target) || (target as Element).matches(RESTING_PLACES)
+    if (isNowhere && (isLetter(event) || key === 'Enter')) keepTypedNowhere(key, target as Element)
+  })
+  listen('input', event => {
+    // Also what was pasted or spoken is written there.
+    last.press = ''
+    sentences.noteInput(event)
+  })
+  listen('focusin', settleSoon)
+  listen('focusout', sentences.noteLeaving)
+  // Who goes on by hand begins anew there.
+  listen('pointerdown', event => {
+    sentences.endCutOffSentence()
+    giveUp()
+    sentences.notePress(event)
+  })
+  // Who presses something in a message goes on where they were. It keeps its clicks for itself.
+  listen('click', ({ target }) => (target as Element).closest('.velmora-toast-overlay button') && leave())
+  // The kit tells them only to whoever made the dialog; here they are heard for all of them.
+  const options = { capture: true }
+  const close = (event: Event) => sentences.returnsFrom(event.target as Element) && event.preventDefault()
+  useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)
+  useEventListener(document, 'focusScope.autoFocusOnUnmount', close, options)
+}

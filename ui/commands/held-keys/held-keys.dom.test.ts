@@ -1,0 +1,566 @@
+import { effectScope, reactive, ref } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { noteTurning } from '@/platform/hand.ts'
+
+const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
+const { useHeldKeys } = await import('./hear-keys.ts')
+const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
+
+type Field = HTMLElement & { value?: string }
+const find = (selector: string) => document.querySelector<Field>(selector)!
+const state = reactive({ paneFocusRequest: null as { paneId: string; token: number } | null })
+const store = {
+  state,
+  activePaneId: ref('a'),
+  railComposerFocusPending: ref(false),
+  visiblePaneIds: ref(new Set(['a', 'b'])),
+}
+effectScope().run(() => useHeldKeys(store as never, () => find('#A').focus()))
+tellDialogsAreWatched()
+
+/** Where Enter was pressed, and what buttons and menus were told. */
+let heard: string[] = []
+function insert(text: string): boolean {
+  const field = document.activeElement as Field
+  field.value += text
+  return field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+/** As a keyboard does it: what nobody keeps is written in the field, or presses the button. */
+function press(key: string, isHeldWithCtrl = false): void {
+  const init = { key, ctrlKey: isHeldWithCtrl, bubbles: true, cancelable: true }
+  if (!document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))) return
+  const holder = document.activeElement as Field
+  if (key !== 'Enter' && (key.length > 1 || isHeldWithCtrl)) return
+  if (!holder.dispatchEvent(new KeyboardEvent('keypress', init))) return
+  if ('value' in holder && !holder.matches('button') && key !== 'Enter') insert(key)
+  else if (key === 'Enter' || holder.matches('button, [role="menu"]'))
+    heard.push(`${holder.id || 'menu'} ${key}`)
+}
+const type = (text: string) => [...text].forEach(key => press(key === '\n' ? 'Enter' : key))
+const focus = (selector: string) => find(selector).focus()
+const wait = (ms = 200) => vi.advanceTimersByTimeAsync(ms)
+const ask = (paneId: string) => {
+  noteTurning()
+  state.paneFocusRequest = { paneId, token: Math.random() }
+}
+const click = (selector: string) => {
+  find(selector).dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  focus(selector)
+}
+const tell = (name: string, layer = '[role="dialog"]') =>
+  find(layer).dispatchEvent(new Event(`focusScope.autoFocusOn${name}`, { cancelable: true }))
+const add = (html: string) => document.body.insertAdjacentHTML('beforeend', html)
+/** The browser takes the keyboard from it first. */
+function remove(selector: string): void {
+  find(`${selector}:focus, ${selector} :focus`)?.blur()
+  find(selector).remove()
+}
+
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+beforeEach(() => {
+  vi.stubGlobal('requestIdleCallback', (act: () => void) => setTimeout(act, 10))
+  Object.assign(document, { execCommand: (_: string, _showsUi: boolean, text: string) => insert(text) })
+  Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
+  document.body.innerHTML = `
+    <section id="a" data-pane-id="a" data-shortcut-pane tabindex="-1"><textarea id="A"></textarea>
+      <button id="beside"></button><button id="send" data-sends-words></button>
+      <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
+    <section id="b" data-pane-id="b" data-shortcut-pane tabindex="-1"><textarea id="B"></textarea>
+      <button id="elsewhere"></button></section>
+    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>
+    <aside data-shortcut-scope="aiRailPane"><button id="allow"></button></aside>`
+  focus('#A')
+})
+afterEach(async () => {
+  document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  await wait(10_000)
+  toasts.add.mockClear()
+  heard = []
+})
+
+const DIALOG =
+  '<div role="dialog" tabindex="-1" data-dismissable-layer><button id="ok"></button><input id="D" /></div>'
+const QUESTION = '<div role="dialog" tabindex="-1" data-dismissable-layer><button id="ok"></button></div>'
+const MENU = '<div role="menu" data-state="open" tabindex="-1"></div>'
+
+/** What is done, and what stands in the fields in the end; `heard` by others, `copy` what is offered to be copied. */
+const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> = {
+  // Something is to open.
+  'what is typed before a dialog is there goes into its field, and Enter sends nothing behind it': [
+    async () => {
+      add(DIALOG)
+      expectDialog({ isWrittenIn: true })
+      type('fi\n')
+      focus('#D')
+      // What has closed gives the keyboard back for a moment.
+      focus('#A')
+      type('x')
+      // Its first button has the keyboard before the field.
+      focus('#ok')
+      type(' y z')
+      focus('#D')
+      await wait()
+      type('!')
+    },
+    { D: 'fix y z!' },
+  ],
+  'the keys of a dialog that has no field after all work soon': [
+    async () => {
+      add(QUESTION)
+      expectDialog({ isWrittenIn: true })
+      focus('#ok')
+      type('c')
+      await wait(1000)
+      type('c')
+    },
+    { heard: 'ok c' },
+  ],
+  'what Tab leads to hears its keys at once': [
+    () => {
+      add(DIALOG)
+      expectDialog({ isWrittenIn: false })
+      focus('#ok')
+      press('Tab')
+      focus('#A')
+      type('c')
+    },
+    { A: 'c' },
+  ],
+  'what is looked for before the search is there is chosen by its Enter, and the rest is for what that opens':
+    [
+      async () => {
+        add(DIALOG)
+        const search = find('#D')
+        search.dataset.choosesByEnter = ''
+        const choose = ({ key }: KeyboardEvent) =>
+          key === 'Enter' && void expectOpening(() => new Promise(() => {}))
+        search.addEventListener('keydown', choose)
+        expectDialog({ isWrittenIn: true })
+        type('to\nBuy')
+        focus('#D')
+        await wait()
+        noteTurning()
+        type(' it')
+        add('<div role="dialog"><input id="title" /></div>')
+        expectDialog({ isWrittenIn: true })
+        focus('#title')
+        await wait()
+      },
+      { D: 'to', title: 'Buy it' },
+    ],
+  'what is typed for a pane waits until its field is there': [
+    async () => {
+      ask('b')
+      type('lS\n')
+      focus('#b')
+      await wait()
+      type('!')
+      focus('#B')
+      await wait()
+    },
+    { B: 'lS!' },
+  ],
+  'who goes on by Tab in a pane without a field is heard there': [
+    async () => {
+      focus('#a')
+      type('l')
+      press('Tab')
+      focus('#A')
+      type('x')
+      await wait()
+    },
+    { A: 'x' },
+  ],
+  'what is typed as a page closes is for where the keyboard goes then, but not after another command': [
+    async () => {
+      for (const ends of [() => {}, () => press('1', true)]) {
+        find(':focus').blur()
+        type('Go')
+        ends()
+        ask('b')
+        focus('#B')
+        await wait()
+      }
+    },
+    { B: 'Go' },
+  ],
+  'a line that is begun before a slow terminal is there comes whole': [
+    async () => {
+      find('#b').dataset.shortcutScope = 'terminalPane'
+      ask('b')
+      for (const key of 'rm a') {
+        type(key)
+        await wait(1000)
+      }
+      focus('#b')
+      await wait()
+      type('b')
+      await wait(3000)
+      focus('#B')
+      await wait()
+    },
+    { B: 'rm ab' },
+  ],
+  'a command that is typed with its Enter before its terminal is there is run, the next one is begun': [
+    async () => {
+      find('#b').dataset.shortcutScope = 'terminalPane'
+      find('#B').addEventListener('keydown', ({ key }) => heard.push(`B ${key}`))
+      ask('b')
+      type('ls\ncd')
+      focus('#B')
+      await wait()
+    },
+    { B: 'lscd', heard: 'B Enter' },
+  ],
+  'what opens nothing leaves the text where the person is, and runs nothing': [
+    async () => {
+      find('#a').dataset.shortcutScope = 'terminalPane'
+      void expectOpening(() => type('no\n'))
+      await wait(3000)
+    },
+    { A: 'no' },
+  ],
+  'what fails takes its text along': [
+    async () => {
+      void expectOpening(async () => {
+        type('gone')
+        return false
+      })
+      await wait(1000)
+      type('x')
+    },
+    { A: 'x' },
+  ],
+  // Nobody writes, and a key could press what has come.
+  'who writes on when a question comes instead presses no button with a blank': [
+    () => {
+      add(QUESTION)
+      focus('#ok')
+      type(' a b')
+      focus('#a')
+      type('a')
+      focus('#ok')
+      type(' ')
+    },
+    { heard: 'ok  , ok a, ok b' },
+  ],
+  'letters find an entry of a menu and Enter chooses it, but a sentence chooses nothing': [
+    async () => {
+      add(MENU)
+      focus('[role="menu"]')
+      type(' fu\n')
+      await wait(1000)
+      type('fix it\n')
+    },
+    { heard: 'menu  , menu f, menu u, menu Enter, menu f, menu i, menu x, menu i, menu t' },
+  ],
+  'after a letter that did something, Enter presses the button': [
+    () => {
+      focus('#elsewhere')
+      find('#elsewhere').addEventListener('keydown', event => event.key === 'j' && event.preventDefault())
+      type('j\n')
+    },
+    { heard: 'elsewhere Enter' },
+  ],
+  'a key pressed twice means what stood there at first, and another one what stands there now': [
+    async () => {
+      for (const isHeldWithCtrl of [false, true]) {
+        focus('#A')
+        press('Enter', isHeldWithCtrl)
+        ask('b')
+        focus('#b')
+        await wait()
+        press('Enter')
+        await wait(500)
+      }
+    },
+    { heard: 'A Enter, A Enter, b Enter' },
+  ],
+  'the second half of a press that led to a field sends nothing there': [
+    async () => {
+      for (const before of ['#beside', '#B']) {
+        focus(before)
+        press('Enter')
+        focus('#A')
+        press('Enter')
+        await wait(500)
+        type('\n\n')
+        await wait(500)
+      }
+    },
+    { heard: 'beside Enter, A Enter, A Enter, B Enter, A Enter, A Enter' },
+  ],
+  'another field of the same pane is another place, only those of a terminal take turns': [
+    async () => {
+      find('#a').insertAdjacentHTML('beforeend', '<input id="A2" />')
+      for (const scope of ['taskPane', 'terminalPane']) {
+        find('#a').dataset.shortcutScope = scope
+        for (const field of ['#A2', '#A']) {
+          focus(field)
+          press('Enter', true)
+        }
+        await wait(500)
+      }
+    },
+    { heard: 'A2 Enter, A2 Enter, A Enter' },
+  ],
+  'the second half of a press that closed a dialog presses nothing behind it': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      press('Enter')
+      focus('#a')
+      press('Enter')
+      await wait(500)
+      press('Enter')
+    },
+    { heard: 'D Enter, a Enter' },
+  ],
+  'a blank that a list hands to the field beside it is written there': [
+    () => {
+      focus('#a')
+      const passOn = (event: KeyboardEvent) => {
+        if (event.target !== find('#a')) return
+        focus('#A')
+        passKeyOn(event)
+      }
+      find('#a').addEventListener('keydown', passOn)
+      type(' ')
+    },
+    { A: ' ' },
+  ],
+  // A button or menu beside a sentence.
+  'who presses a button beside a sentence and writes on is back in it, with Enter they mean the button': [
+    () => {
+      click('#beside')
+      type(' \n')
+      type('3')
+      click('#list')
+      type('w')
+      click('#beside')
+      type(' ')
+      click('#beside')
+      find('#beside').replaceWith()
+      focus('#A')
+      find('#A').blur()
+      type('!')
+    },
+    { A: '3w !', heard: 'beside  , beside Enter' },
+  ],
+  'a digit is an answer to a request, and who walks on by Tab means the buttons': [
+    () => {
+      click('#answer')
+      type('1')
+      focus('#A')
+      click('#beside')
+      press('Tab')
+      type('w')
+    },
+    { heard: 'answer 1, beside w' },
+  ],
+  'other buttons, and what sends the sentence, have nothing to do with it': [
+    () => {
+      for (const button of ['#elsewhere', '#allow', '#send']) {
+        focus('#A')
+        click(button)
+        type('w')
+      }
+    },
+    { heard: 'elsewhere w, allow w, send w' },
+  ],
+  'who sends a message away goes on where they were': [
+    () => {
+      add('<ol class="velmora-toast-overlay"><li><button id="undo"></button></li></ol>')
+      click('#undo')
+      find('#undo').click()
+      type('w')
+    },
+    { A: 'w' },
+  ],
+  'a sentence typed in a menu beside the one that was left closes it and goes on there, a single word searches':
+    [
+      async () => {
+        add(MENU)
+        find('[role="menu"]').addEventListener(
+          'keydown',
+          ({ key }) => key === 'Escape' && tell('Unmount', '[role="menu"]'),
+        )
+        type('Say ')
+        for (const text of ['no', 'no one', ' else']) {
+          focus('#A')
+          click('#beside')
+          focus('[role="menu"]')
+          type(text)
+          await wait()
+        }
+        focus('#A')
+        click('#beside')
+        focus('[role="menu"]')
+        press('ArrowDown')
+        await wait(1000)
+        type('n')
+      },
+      { A: 'Say no one else', heard: 'menu n, menu o, menu n, menu o, menu n' },
+    ],
+  // A dialog over a sentence.
+  'what is written on when a question comes is no answer to it, and stands in the sentence afterwards': [
+    async () => {
+      type('We')
+      add(QUESTION)
+      tell('Mount')
+      type(' and om')
+      press('Backspace')
+      type('n\n')
+      press('Escape')
+      await wait(9000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+    },
+    { A: 'We and on' },
+  ],
+  'so is a sentence that begins just as the question stands there, but not what answers it later': [
+    async () => {
+      press('Enter')
+      add(QUESTION)
+      tell('Mount')
+      focus('#ok')
+      type('We ')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+      press('Enter')
+      await wait(500)
+      add(QUESTION)
+      tell('Mount')
+      focus('#ok')
+      await wait(2000)
+      type('y\n')
+    },
+    { A: 'We ', heard: 'A Enter, A Enter, ok y' },
+  ],
+  'what is typed on after Enter in a dialog is for the field below, however long the dialog takes': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\nN')
+      find('#D').toggleAttribute('disabled')
+      focus('[role="dialog"]')
+      type('ex')
+      await wait(4000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#a')
+      focus('#A')
+      type('t')
+    },
+    { A: 'Next', heard: 'D Enter' },
+  ],
+  'the same while it is closed but still stands': [
+    () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\nN')
+      find('[role="dialog"]').dataset.state = 'closed'
+      type('ext')
+    },
+    { A: 'Next', D: 'NameN', heard: 'D Enter' },
+  ],
+  'a name that is refused has nothing of it, and what was typed on still goes below': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\n')
+      focus('[role="dialog"]')
+      type('Ne')
+      focus('#D')
+      type('xt\n')
+      await wait(4000)
+      type('2\n')
+      await wait(4000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#A')
+      await wait()
+    },
+    { A: 'Next', heard: 'D Enter, D Enter' },
+  ],
+  'what stands in the way of a dialog is corrected there': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\n-2')
+      find('#D').value = ''
+      type('Other\n')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#A')
+      await wait()
+    },
+    { heard: 'D Enter, D Enter' },
+  ],
+  ...Object.fromEntries(
+    ['form', 'div role="dialog"'].map(tag => [
+      `what is typed while a <${tag}> is being sent stands in the field that takes its place`,
+      [
+        async () => {
+          find('#B').outerHTML = `<${tag} id="sent" tabindex="-1"></${tag}><textarea id="B"></textarea>`
+          focus('#sent')
+          type('o')
+          await wait(500)
+          ask('b')
+          focus('#b')
+          type('n')
+          focus('#B')
+          await wait()
+        },
+        { B: 'on' },
+      ],
+    ]),
+  ),
+  // Its field goes.
+  'the rest of a sentence whose field has gone reaches no other field, and all of it can be copied': [
+    async () => {
+      type('Say he')
+      remove('#a')
+      focus('#B')
+      type('llo')
+      await wait(1000)
+      type('Next')
+    },
+    { B: 'Next', copy: 'Say hello' },
+  ],
+  'a field that is drawn anew has the whole sentence, and nothing is said': [
+    async () => {
+      type('Say he')
+      remove('#A')
+      type('ll')
+      find('#a').innerHTML = '<textarea id="A">Say he</textarea>'
+      focus('#A')
+      type('o')
+      await wait(1000)
+    },
+    { A: 'Say hello' },
+  ],
+  'who has sent what they wrote goes on in what comes': [
+    () => {
+      type('Say hello\n')
+      remove('#a')
+      focus('#B')
+      type('Next')
+    },
+    { B: 'Next', heard: 'A Enter' },
+  ],
+}
+
+test.each(Object.entries(cases))('%s', async (_, [act, seen]) => {
+  await act()
+  const fields = [...document.querySelectorAll<Field>('input, textarea')].map(({ id, value }) => [id, value])
+  const found = {
+    ...Object.fromEntries(fields),
+    heard: heard.join(', '),
+    copy: toasts.add.mock.lastCall?.[0].description,
+  }
+  expect(Object.fromEntries(Object.entries(found).filter(([, text]) => text))).toEqual(seen)
+})

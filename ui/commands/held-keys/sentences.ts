@@ -1,0 +1,248 @@
+import { canHoldFocus } from '@/platform/editor-focus.ts'
+import { FIELDS, findPlace, getFieldWrittenIn, isWriting, PAUSE_MS } from '@/platform/hand.ts'
+import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
+import * as words from './waiting-words.ts'
+import { DIALOGS, edit, findFields, findHolder, hold, isLetter, isThere, textOf } from './waiting-words.ts'
+
+// Who writes a sentence goes on with it, whatever comes beside it, over it or in its place.
+
+// --- They press a button or open a menu beside it
+
+const MENU = '[role="menu"]'
+const POPOVER = '[data-reka-popper-content-wrapper] [role="dialog"]'
+/** What somebody presses there has nothing to do with what they work on. */
+const OVER = `${MENU}, [role="listbox"], ${POPOVER}, .velmora-toast-overlay`
+const OPEN = `:is(${MENU}, ${POPOVER})[data-state="open"]`
+const RAIL = '[data-shortcut-scope="aiRailPane"]'
+const PLACES = `[data-shortcut-pane], ${RAIL}, [data-shortcut-scope="gitMergeMessage"]`
+/** What stands there has nothing to do with the sentence; buttons at the window's edge belong to whoever works on. */
+const ELSEWHERE = `[data-pane-id], ${RAIL}, [role="dialog"], [role="tree"], [data-inbox-overlay]`
+/** What one writes in; a field among others is only filled in. */
+const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
+/** There a digit is an answer. */
+const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
+/** The sentence is gone with the press, and the next key has nothing to do with it. */
+const SENDS = '[data-sends-words]'
+const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
+
+/** The field that was left for a button beside it, or else for a menu. */
+let left: HTMLElement | null = null
+let isByButton = false
+/** What was typed in the menu; null once somebody walks there by key. */
+let search: string | null = ''
+let isLeavingMenu = false
+
+const isBeside = (button: Element, field: HTMLElement) =>
+  !button.closest(ELSEWHERE) || !!button.closest(PLACES)?.contains(field)
+export const findLeftSentence = (): HTMLElement | null => (isByButton ? left : null)
+
+export function notePress({ button: hand, target }: PointerEvent): void {
+  endSending()
+  if (!(target instanceof Element) || target.closest(OVER)) return
+  const holder = findHolder() as HTMLElement
+  search = ''
+  isLeavingMenu = false
+  if (!isPageLevelTarget(holder) && !holder.matches('button')) left = holder.matches(WRITING) ? holder : null
+  const button = target.closest('button')
+  // Anything has a menu under the other button.
+  const pressed = button ?? (hand === 2 ? target : null)
+  if (!pressed || !left || !isBeside(pressed, left)) left = null
+  isByButton = !!button && !button.matches(SENDS)
+}
+/** On the button each blank would press it again. Enter still belongs to it, and so does a blank where nothing is written yet. */
+export function goesOnFromButton(event: KeyboardEvent): boolean {
+  const { key } = event
+  // Who walks on from the button by keyboard means the buttons.
+  if (key === 'Tab') isByButton = false
+  if (!left || !isByButton || !isLetter(event) || (key === ' ' && !textOf(left))) return false
+  const holder = findHolder()
+  // A button may be gone once it was pressed.
+  if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
+  if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false
+  left.focus({ preventScroll: true })
+  return words.insert(key)
+}
+/** A single word looks for an entry of a menu; with the next one the menu closes, and all that was typed in it is for the sentence. */
+export function goesOnFromMenu(event: KeyboardEvent): boolean {
+  const { key } = event
+  const field = left
+  const menu = field && !words.isKeyboardExpected() && findHolder().closest(OPEN)
+  if (!menu || menu.querySelector(FIELDS)) return false
+  if (WALKING.test(key)) search = null
+  if (search === null || !isLetter(event) || !canHoldFocus(field)) return false
+  search += key
+  // The first blank would choose what is ticked.
+  if (!search.trim() || !search.includes(' ')) return key === ' ' && textOf(field) !== ''
+  isLeavingMenu = true
+  menu.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  words.typeIntoNextField(search, holder => holder === field)
+  return true
+}
+
+// --- A dialog comes over it
+
+/** So long it may take to see that a question has come. */
+const READ_MS = 1000
+
+interface Question {
+  field: HTMLElement
+  /** They wrote as it came, or have begun before they can have read it. */
+  isKept: boolean
+  text: string
+  /** When it came, and then when they last wrote. */
+  at: number
+}
+const questions = new WeakMap<Element, Question>()
+/** A dialog whose words are on their way, or were refused: what is typed on is for what lies below. */
+let sent: {
+  layer: Element
+  /** Null once somebody turns to something else there. */
+  field: Element | null
+  text: string
+  /** What was written since in the field, and what after that, while it was off. No name that is refused ends with it. */
+  rest: string
+  later: string
+  laterAt: number
+} | null = null
+function endSending(): void {
+  if (sent) Object.assign(sent, { field: null, rest: '' })
+}
+
+/**
+ * A dialog that comes while somebody writes, or is about to, has the keyboard, but none of its buttons has: what they write on
+ * is kept for their field, and until their hands rest no key says anything to the question.
+ */
+export function noteOpening(event: Event): void {
+  const dialog = event.target as HTMLElement
+  const field = findHolder() as HTMLElement
+  const isKept = isWriting()
+  if (!dialog.matches(DIALOGS) || !(isKept || isEditableElement(field))) return
+  questions.set(dialog, { field, isKept, text: '', at: performance.now() })
+  if (!isKept) return
+  event.preventDefault()
+  dialog.focus()
+}
+export function isForSentenceBelow(event: KeyboardEvent): boolean {
+  const { key, timeStamp: at } = event
+  const holder = findHolder()
+  const dialog = holder.closest<HTMLElement>(DIALOGS)
+  const question = dialog && questions.get(dialog)
+  if (!question) return false
+  // What has a place of its own for the keyboard, such as a drawing or a field, has a use for letters.
+  const isAtQuestion = (holder === dialog || holder.matches('button')) && !dialog.querySelector(FIELDS)
+  if (!question.isKept && isLetter(event) && key !== ' ' && at - question.at < READ_MS && isAtQuestion) {
+    question.isKept = true
+    question.text = words.takeTypedAhead()
+    dialog.focus()
+  }
+  // By hand they went on to what the question offers.
+  if (!question.isKept || document.activeElement !== dialog) return false
+  if (!isLetter(event) && key !== 'Backspace') return at - question.at < PAUSE_MS
+  question.at = at
+  question.text = edit(question.text, key)
+  return true
+}
+/** Enter sends what stands in a dialog; where lines are written, it does so only with Ctrl. */
+export function noteSending(event: KeyboardEvent): void {
+  if (isLetter(event) || event.key === 'Backspace') return
+  endSending()
+  const field = event.key === 'Enter' && findHolder().closest(FIELDS)
+  const layer = field && field.closest('[data-dismissable-layer]')
+  if (!layer || !(words.isCommand(event) || field.matches('input'))) return
+  const later = sent?.layer === layer ? sent.later : ''
+  sent = { layer, field, text: textOf(field), rest: '', later, laterAt: -Infinity }
+}
+/** Its field is off for that, or was when they began the word that they are in. */
+export function isForBelow(event: KeyboardEvent): boolean {
+  const { key, timeStamp: at } = event
+  if (!sent?.field || !(isLetter(event) || key === 'Backspace' || key === 'Enter')) return false
+  const holder = findHolder()
+  const isBack = sent.field.contains(holder)
+  if (isBack ? at - sent.laterAt > PAUSE_MS : !holder.contains(sent.field)) return false
+  sent.later = edit(sent.later, key)
+  sent.laterAt = at
+  return true
+}
+/** Who corrects what they wrote before means the dialog. */
+export function noteInput({ target }: Event): void {
+  if (!sent?.field?.contains(target as Element)) return
+  const text = textOf(sent.field)
+  if (text.startsWith(sent.text)) sent.rest = text.slice(sent.text.length)
+  else endSending()
+}
+/** Whether the keyboard goes back to a sentence as a menu or dialog closes. */
+export function returnsFrom(layer: Element): boolean {
+  if (isLeavingMenu && left) {
+    const field = left
+    setTimeout(() => field.focus({ preventScroll: true }))
+    return true
+  }
+  if (sent && layer.contains(sent.layer)) {
+    hold((sent.rest + sent.later).replaceAll('\n', ' '))
+    sent = null
+  }
+  const question = questions.get(layer)
+  questions.delete(layer)
+  if (!question?.isKept) return false
+  const { field, text } = question
+  hold(text, holder => holder === field)
+  if (!canHoldFocus(field)) return false
+  field.focus({ preventScroll: true })
+  return true
+}
+
+// --- Its field goes: the rest was meant for nobody else, least of all for the agent whose prompt comes to the front
+
+/** Eyes that are on the words see only by then that their field has gone. What is drawn anew is there again. */
+const UNSEEN_MS = 1000
+/** The last letters may not have been kept yet. */
+const LATE_LETTERS = 8
+
+let cut: { field: Element; place: Element | null; text: string; rest: string } | null = null
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Whether the keyboard is, or may soon be, in a field to which the words have gone. */
+function goesOn({ place, text }: NonNullable<typeof cut>): boolean {
+  const { paneId = '' } = (place as HTMLElement | null)?.dataset ?? {}
+  // The same pane may be drawn anew.
+  const now = place?.isConnected ? place : document.querySelector(`[data-pane-id="${CSS.escape(paneId)}"]`)
+  const kept = text.trim().slice(0, -LATE_LETTERS)
+  const fields = now ? findFields(now).filter(field => textOf(field).includes(kept)) : []
+  const holder = findHolder()
+  if (!isPageLevelTarget(holder)) return fields.some(field => field.contains(holder))
+  return fields.length > 0 && (!words.isKeyboardExpected() || words.isExpected(now!))
+}
+export function endCutOffSentence(): void {
+  clearTimeout(timer)
+  const sentence = cut
+  cut = null
+  if (!sentence || getFieldWrittenIn() !== sentence.field || isThere(sentence.field)) return
+  if (sentence.rest && findHolder().matches(FIELDS) && goesOn(sentence)) words.insert(sentence.rest)
+  else words.tellLost(sentence.text + sentence.rest)
+}
+function endIn(ms: number): void {
+  clearTimeout(timer)
+  timer = setTimeout(endCutOffSentence, ms)
+}
+/** The keyboard leaves a field, perhaps as that goes. */
+export function noteLeaving({ target }: Event): void {
+  if (!(target instanceof Element) || target !== getFieldWrittenIn()) return
+  endCutOffSentence()
+  // The command line of a terminal comes and goes with each command, and what is typed meanwhile is its own.
+  if (target.closest(words.SHELLS) || target === sent?.field) return
+  cut = { field: target, place: findPlace(target), text: textOf(target), rest: '' }
+  endIn(UNSEEN_MS)
+}
+export function isForCutOffSentence(event: KeyboardEvent): boolean {
+  const { key } = event
+  if (!cut || isThere(cut.field)) return false
+  const isText = isLetter(event) || key === 'Enter' || key === 'Backspace'
+  // It may have gone on elsewhere, with its words.
+  if (!isText || getFieldWrittenIn() !== cut.field || goesOn(cut)) {
+    endCutOffSentence()
+    return false
+  }
+  cut.rest = edit(cut.rest, key)
+  endIn(PAUSE_MS)
+  return true
+}
