@@ -148,9 +148,10 @@ export function noteSending(event: KeyboardEvent): void {
   endSending()
   const field = event.key === 'Enter' && findHolder().closest(FIELDS)
   const layer = field && field.closest('[data-dismissable-layer]')
-  if (!layer || !(words.isCommand(event) || field.matches('input'))) return
+  const text = field ? textOf(field) : ''
+  if (!layer || !text || !(words.isCommand(event) || field.matches('input'))) return
   const later = sent?.layer === layer ? sent.later : ''
-  sent = { layer, field, text: textOf(field), rest: '', later, laterAt: -Infinity }
+  sent = { layer, field, text, rest: '', later, laterAt: -Infinity }
 }
 /** Its field is off for that, or was when they began the word that they are in. */
 export function isForBelow(event: KeyboardEvent): boolean {
