@@ -142,7 +142,8 @@ function guard(prototype: HTMLElement, name: 'focus' | 'select'): void {
     const isThere = document.activeElement === this
     take.call(this, options)
     // In an editor one writes on where its caret is; the page would begin before the text.
-    if (!isThere && this.editor?.isDestroyed === false) this.editor.view.focus()
+    if (!isThere && document.activeElement === this && this.editor?.isDestroyed === false)
+      this.editor.view.focus()
   }
   Object.defineProperty(prototype, name, { ...own, value: ask })
 }

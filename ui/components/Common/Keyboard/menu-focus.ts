@@ -134,8 +134,16 @@ let returning = 0
 /** A quick hand may be heard before that. */
 export const isReturningToPane = (): boolean => returning > 0
 
-/** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
+/**
+ * A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. Who left a sentence
+ * for that goes on with it.
+ */
 export function continueInExplorer(): void {
+  const left = findPlace()
+  if (left?.matches('textarea, [contenteditable="true"]') && canHoldFocus(left)) {
+    const words = 'value' in left ? String(left.value) : left.textContent
+    if (words?.trim()) return
+  }
   // Panels that aren't shown keep their trees.
   const place = '[data-explorer-panel]:not([inert]) [role="treeitem"][tabindex="0"]'
   findPlace = () => document.querySelector<HTMLElement>(place)
