@@ -71,9 +71,21 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
     .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
 }
 
+/** Why a prompt that waited wasn't sent. */
+export const FAILED = 'The turn before it failed.'
+export const ENDED = 'Orvo ended before it was sent.'
+export const STOPPED = 'You stopped the agent before it was sent.'
+
 /** What waited behind a turn that failed isn't sent by itself: the person decides. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({ ...prompt, dispatchError: prompt.dispatchError ?? why }))
+
+/** Whoever sends something again goes on with what waited; but what they had stopped, or may not pay for, only by a press. */
+export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
+  queue.map(prompt => {
+    const { dispatchError, ...rest } = prompt
+    return dispatchError === FAILED || dispatchError === ENDED ? rest : prompt
+  })
 
 /**
  * What is left when a prompt begins its turn. A prompt that couldn't be said into the turn before waits as any other from

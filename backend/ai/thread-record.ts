@@ -4,7 +4,7 @@ import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
-import { holdBack } from './prompt-queue.ts'
+import { ENDED, holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
@@ -192,8 +192,8 @@ export function settleInterrupted(view: AiSessionView): void {
   view.turnStartedAtMs = null
   view.recovering = false
   view.dispatchingPrompts = []
-  // Else they would go out after whatever is said next.
-  view.queuedPrompts = holdBack(view.queuedPrompts, 'Orvo ended before it was sent.')
+  // What waits behind a question waits on for its answer.
+  if (!hasPendingInput(view)) view.queuedPrompts = holdBack(view.queuedPrompts, ENDED)
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))
   view.pendingQuestions = view.pendingQuestions.map(question => ({ ...question, recovered: true }))
   view.pendingAgentCalls = []

@@ -29,7 +29,17 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { changeQueue, enqueue, holdBack, joinSteers, toQueuedPrompt } from './prompt-queue.ts'
+import {
+  changeQueue,
+  ENDED,
+  enqueue,
+  FAILED,
+  holdBack,
+  joinSteers,
+  letGoOn,
+  STOPPED,
+  toQueuedPrompt,
+} from './prompt-queue.ts'
 import { findOvertakenFile } from './overtaken-edit.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
@@ -78,8 +88,6 @@ const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
-const NOT_SENT = 'The turn before it failed.'
-const STOPPED = 'You stopped the agent before it was sent.'
 const TAKEN_BACK = 'You had taken it back.'
 /** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
 export class Thread {
@@ -155,12 +163,14 @@ export class Thread {
     from: Pick<QueuedPrompt, 'author' | 'mayExceedBudget' | 'source'> = {},
   ): PromptReply {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
-    // A question that outlived its agent still waits for the person, and for nobody else.
-    const waits = !this.working && from.author !== undefined && hasPendingInput(this.view)
+    // A question that outlived its agent still waits for the person. What they say behind it waits as well.
+    const isBehind = from.author !== undefined || request.queuePolicy === 'queue'
+    const waits = !this.working && isBehind && hasPendingInput(this.view)
     // Others than the person can't decide that it costs more than it may.
     const isHeld = !this.working && from.author !== undefined && this.spentBudget !== null
     // It was written for a turn that has failed meanwhile, and waits as those that came before that.
     const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
+    if (!from.author && !from.source && !isLate) this.letQueueGoOn()
     if (!this.working && !waits && !isHeld && !isLate) {
       this.dropPendingInput()
       this.begin(prompt, request)
@@ -169,7 +179,7 @@ export class Thread {
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = request.queuePolicy === 'interrupt' && !isLate
-    const dispatchError = isHeld ? BUDGET_SPENT : NOT_SENT
+    const dispatchError = isHeld ? BUDGET_SPENT : FAILED
     this.addToQueue(isHeld || isLate ? { ...prompt, dispatchError } : prompt, interrupts)
     if (interrupts) this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
@@ -208,7 +218,7 @@ export class Thread {
     const chosen = queue.find(({ id }) => id === action.id)
     if (chosen && spent) chosen.mayExceedBudget = true
     this.record.change(view => {
-      view.queuedPrompts = queue
+      view.queuedPrompts = isSent ? letGoOn(queue) : queue
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
     if (!chosen || !isSent) return
@@ -216,6 +226,10 @@ export class Thread {
     if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
+  }
+  private letQueueGoOn(): void {
+    if (this.view.queuedPrompts.some(({ dispatchError }) => dispatchError))
+      this.record.change(view => (view.queuedPrompts = letGoOn(view.queuedPrompts)))
   }
   private restorePrompt(id: string): void {
     const { beforeId, prompt } = this.removed.get(id) ?? {}
@@ -327,7 +341,7 @@ export class Thread {
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
     if (failure && this.view.queuedPrompts.length)
-      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
+      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, FAILED)))
     // The next prompt may be one too many.
     await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     this.notify(event)
@@ -607,7 +621,10 @@ export class Thread {
   withdraw(): void {
     if (this.working || !hasPendingInput(this.view)) return
     this.dropPendingInput()
-    this.record.change(view => Object.assign(view, { status: 'ready', unreadBadge: null }))
+    this.record.change(view => {
+      const queuedPrompts = holdBack(view.queuedPrompts, ENDED)
+      Object.assign(view, { status: 'ready', unreadBadge: null, queuedPrompts })
+    })
     this.record.tellSummary()
   }
   /** What waited since before a restart is overtaken by a new prompt. */

@@ -44,17 +44,17 @@ test.each([
   expect(JSON.stringify(backend.events)).not.toContain(KEY)
 })
 
-test('what is written for a turn that fails before it comes is held back, and what is sent after it begins', async () => {
+test('what is written for a turn that fails before it comes is held back, and goes on behind what is sent next', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('fail')
   await thread.idle()
   for (const queuePolicy of ['queue', 'interrupt'] as const)
     expect(await thread.send(`say ${queuePolicy}`, { queuePolicy })).toHaveProperty('queuedPromptId')
-  await thread.send('say anew')
-  const view = await thread.until(({ status, turns }) => turns.length === 4 && status === 'ready')
-  expect(textOfTurn(view)).toBe('anew')
   const dispatchError = 'The turn before it failed.'
-  expect(view.queuedPrompts).toMatchObject([{ dispatchError }, { dispatchError }])
+  expect(thread.follow().queuedPrompts).toMatchObject([{ dispatchError }, { dispatchError }])
+  await thread.send('say anew')
+  const view = await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
+  expect([2, 4, 6].map(at => textOfTurn(view, at))).toEqual(['say anew', 'say interrupt', 'say queue'])
 })
 
 test('an agent that hangs is ended when it is stopped, one that obeyed works on', async () => {

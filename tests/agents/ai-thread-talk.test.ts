@@ -86,10 +86,11 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
   },
 )
 
-test('what another agent says waits behind a request that outlived a restart', async () => {
+test('what was and is said behind a request waits for its answer over a restart, also what another agent says', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('edit NOTES.md')
   await thread.until(view => view.pendingPermissions.length > 0)
+  await thread.send('say before')
   await backend.end('SIGKILL')
   backend = await start()
   const { threadId } = thread
@@ -97,11 +98,17 @@ test('what another agent says waits behind a request that outlived a restart', a
   const other = await ThreadClient.open(backend, { cwd: project })
   await other.send(`use message_thread ${JSON.stringify({ threadId, text: 'say later' })}`)
   await other.idle()
-  const view = await again.until(({ queuedPrompts }) => queuedPrompts.length === 1)
-  expect(view.pendingPermissions).toHaveLength(1)
+  await again.until(({ queuedPrompts }) => queuedPrompts.length === 2)
+  await again.send('say last', { queuePolicy: 'queue' })
+  expect(again.follow()).toMatchObject({ pendingPermissions: [{}], queuedPrompts: [{}, {}, {}] })
   await again.answer()
-  await again.until(({ turns }) => turns.length === 6)
-  expect(textOfTurn(await again.idle())).toContain('later')
+  await again.until(({ turns }) => turns.length === 10)
+  const view = await again.idle()
+  expect([5, 7, 9].map(at => textOfTurn(view, at))).toEqual([
+    'before',
+    expect.stringContaining('later'),
+    'last',
+  ])
 })
 
 test('what somebody wants otherwise in a plan is among what they have said', async () => {

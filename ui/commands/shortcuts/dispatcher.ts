@@ -135,7 +135,9 @@ const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane)/
 const NEW_THREAD = 'newAiThreadInActivePane'
 const isToPane = (id: string) => id.startsWith('focusPane')
-const isToRequest = (id: string) => id === 'focusAiPendingInput'
+/** In a terminal the key for the prompt clears the screen. */
+const isToThread = (id: string, { target }: Event) =>
+  id === 'focusAiPendingInput' || (id === 'focusAiPrompt' && !isInTerminalPane(target))
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
@@ -223,9 +225,11 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   // The keys that lead from pane to pane lead back to them, too.
   if (mayLeadBackToPanes(event.target))
     found.push(...findShortcutActionsForEvent(event, bindings, ['paneNavigation'], gates).filter(isToPane))
-  // Wherever somebody works, an agent says that it waits and which key leads there.
-  if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal())
-    found.push(...findShortcutActionsForEvent(event, bindings, ['aiPane'], gates).filter(isToRequest))
+  // Wherever somebody works, an agent says that it waits and which key leads there. They tell it more from anywhere, too.
+  if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal()) {
+    const toThreads = findShortcutActionsForEvent(event, bindings, ['aiPane'], gates)
+    found.push(...toThreads.filter(id => isToThread(id, event)))
+  }
   // Who chose a key for a command means that one, also where another one has had the key from the start. A field keeps its own.
   const isChosen = (id: string) => !!settings.keyboardShortcuts[id]
   if (!found.some(isLocallyHandledShortcut)) found.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)))

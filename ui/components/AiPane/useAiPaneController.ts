@@ -1,6 +1,8 @@
+import { watch } from 'vue'
 import {
   AI_RAIL_KEY,
   type AiPaneController,
+  noteThreadUse,
   useAiPaneRegistry,
 } from '@/commands/shortcuts/ai-pane-handles.ts'
 import {
@@ -127,4 +129,9 @@ export function useAiPaneController(options: {
     },
   }
   useAiPaneRegistry().register(paneId || AI_RAIL_KEY, handle)
+  watch(
+    () => !!paneId && store.state.focusedPaneByTab[store.state.activeTabId ?? ''] === paneId,
+    isInUse => isInUse && noteThreadUse(paneId),
+    { immediate: true },
+  )
 }

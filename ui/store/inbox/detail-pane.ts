@@ -44,16 +44,16 @@ export interface InboxDetail {
 export function createInboxDetail(
   store: Velmora,
   { inboxItems }: InboxItems,
-  { selectedInboxKey }: InboxListModel,
+  { inboxListItems, selectedInboxKey }: InboxListModel,
 ): InboxDetail {
   const { state, inboxOpen } = store
   const selected = computed<InboxItem | null>(before => {
     const selectedKey = selectedInboxKey.value
     if (!inboxOpen.value) return null
     // It may have left the list under the hands of somebody who writes there.
-    return (
-      inboxItems.value.find(({ key }) => key === selectedKey) ?? (before?.key === selectedKey ? before : null)
-    )
+    const isSelected = ({ key }: InboxItem) => key === selectedKey
+    const known = before && isSelected(before) ? before : inboxListItems.value.find(isSelected)
+    return inboxItems.value.find(isSelected) ?? known ?? null
   })
   const shown = shallowRef<InboxDetailPane | null>(null)
   const shownKey = shallowRef<string | null>(null)

@@ -179,6 +179,29 @@ test('who is at work in an item stays with it, and no row moves, until they go e
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a'], 'ai:a'])
 })
 
+test('rows that were answered one after another stand until the hand rests, and the others keep their places', async () => {
+  for (const thread of ['a', 'b', 'c', 'd']) await tell(thread, 'q')
+  store.setInboxOpen(true)
+  inbox.holdInboxRows(true)
+  await nextTick()
+  for (const thread of ['a', 'b']) {
+    inbox.setSelectedInboxKey(`ai:${thread}`)
+    await nextTick()
+    await tell(thread)
+    await nextTick()
+  }
+  inbox.setSelectedInboxKey('ai:c')
+  await nextTick()
+  expect(listed()).toEqual(['a', 'b', 'c', 'd'])
+  expect([inbox.inboxListGroups.value[0]!.count, inbox.areInboxRowsSettled()]).toEqual([2, true])
+  // One can go back to it.
+  inbox.setSelectedInboxKey('ai:a')
+  await nextTick()
+  inbox.holdInboxRows(false)
+  await nextTick()
+  expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a', 'c', 'd'], 'ai:a'])
+})
+
 test('what is chosen in the pane beside the list is shown there', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)

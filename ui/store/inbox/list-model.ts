@@ -41,6 +41,8 @@ export interface InboxListModel {
   setSelectedInboxKey: (key: string) => void
   /** Somebody is at work in what is selected: it stays before them and in its place in the list until they go elsewhere. */
   keepInboxSelection: (isKept: boolean) => void
+  /** A hand may be on its way to a row: those one has dealt with go only when it rests, and the others move up then. */
+  holdInboxRows: (areHeld: boolean) => void
   /** They are done with what has left the list already. */
   leaveInboxSelection: () => void
   /** False right after another item, or another question, took the place of the selected one by itself: a key may still be meant for that. */
@@ -117,28 +119,45 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   const byKey = (found: readonly InboxItem[], wanted: string | null) =>
     found.find(({ key }) => key === wanted)
+  /** As it is now, in the place where it stood. */
+  function inItsPlace(known: InboxItem): InboxItem {
+    const { atMs, bucket, key } = known
+    const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known
+    return now.atMs === atMs && now.bucket === bucket ? now : { ...now, atMs, bucket }
+  }
+  const areHeld = shallowRef(false)
+  /** What they were at before, while the rows are held. */
+  const passed = shallowRef<readonly InboxItem[]>([])
   /** What somebody is at, also once it has nothing more to ask, where it stood: no row moves until they go on. */
   const keptItem = computed<InboxItem | null>(before => {
     if (!inboxOpen.value) return null
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
-    const known = before?.key === key ? before : null
+    const known = before?.key === key ? before : byKey(passed.value, key)
     // Who has answered an agent goes on writing to it, and the next one looks the same.
     if (item && !isKept.value && item.source.kind !== 'ai') return null
-    if (!known || (!item && isDealtWith(known))) return item ?? null
-    const { atMs, bucket } = known
-    const now = item ?? byKey(filtered.value, key) ?? known
-    return now.atMs === atMs && now.bucket === bucket ? now : { ...now, atMs, bucket }
+    return !known || (!item && isDealtWith(known)) ? (item ?? null) : inItsPlace(known)
   })
   const goneItem = computed(() => (byKey(ofTab.value, selectedKey.value) ? null : keptItem.value))
-  const leaveGone = () => void (left.value = goneItem.value)
+  function letPassedGo(): void {
+    if (passed.value.length) passed.value = []
+  }
+  function leaveGone(): void {
+    left.value = goneItem.value
+    letPassedGo()
+  }
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
   const groups = computed(() => {
     const kept = keptItem.value
     const isElsewhere = () =>
       groupBy.value === 'urgency' && byKey(filtered.value, kept!.key)?.bucket !== kept!.bucket
-    const isLeaving = (item: InboxItem) => item === kept && (goneItem.value !== null || isElsewhere())
-    const shown = kept ? [...ofTab.value.filter(({ key }) => key !== kept.key), kept] : ofTab.value
+    const others = passed.value.filter(item => item.key !== kept?.key && !isDealtWith(item)).map(inItsPlace)
+    const isLeaving = (item: InboxItem) =>
+      item === kept ? goneItem.value !== null || isElsewhere() : others.includes(item)
+    const standing = kept ? [...others, kept] : others
+    const shown = standing.length
+      ? [...ofTab.value.filter(({ key }) => !byKey(standing, key)), ...standing]
+      : ofTab.value
     return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value, isLeaving)
   })
   const list = computed(() => groups.value.flatMap(group => group.items))
@@ -148,6 +167,9 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const item = list.value[positions.value.get(key) ?? -1]
     if (!item) return
     const { occurrence } = item
+    const kept = keptItem.value
+    if (areHeld.value && kept && kept.key !== key && kept !== byKey(ofTab.value, kept.key))
+      passed.value = [...passed.value.filter(other => other.key !== kept.key), kept]
     if (unreadOnly.value) held.value = { key, occurrence }
     const known = triage.value.seen
     const isSeen = known[key] === occurrence
@@ -251,6 +273,10 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     selectedInboxKey: selectedKey,
     setSelectedInboxKey: select,
     keepInboxSelection: kept => void (isKept.value = kept),
+    holdInboxRows(held) {
+      areHeld.value = held
+      if (!held) letPassedGo()
+    },
     leaveInboxSelection: leaveGone,
     isInboxSelectionSettled: () => performance.now() - surprisedAt > SETTLE_MS,
     areInboxRowsSettled: () => performance.now() - movedAt > SETTLE_MS,

@@ -1,5 +1,7 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -14,6 +16,7 @@ import {
   findRequestInSight,
   isAiRailThreadFocused,
   useAiPaneRegistry,
+  usedThreadPanes,
 } from '../ai-pane-handles.ts'
 import {
   findThreadAnswered,
@@ -70,10 +73,27 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       ignoreAnswersUntilRead()
     })()
   }
+  /** To the thread that was in use last: beside the active pane, or else in another tab. */
+  function goToPrompt(): boolean {
+    const here = target.getWorkspacePane()?.tab
+    if (!here) return false
+    const threadsOf = ({ root }: WorkspaceTab) =>
+      listLayoutPanes(root).flatMap(({ binding, id }) => (binding?.kind === 'ai' ? [id] : []))
+    const threads = threadsOf(here).length ? threadsOf(here) : store.state.tabs.flatMap(threadsOf)
+    const paneId = usedThreadPanes.find(id => threads.includes(id)) ?? threads[0]
+    const tab = store.state.tabs.find(({ root }) => paneId && findLeaf(root, paneId))
+    if (!tab || !paneId) return false
+    store.activateTab(tab.id)
+    store.focusPane(tab.id, paneId)
+    // One that is only just shown has no prompt yet.
+    if (!useAiPaneRegistry().get(paneId)?.focusAiPrompt()) store.requestPaneFocus(paneId)
+    return true
+  }
   return {
     ...Object.fromEntries(
       aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
     ),
+    focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
       if (isLedToRequest() || findThreadAnswered()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true

@@ -10,6 +10,8 @@ const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
   ({
     pendingPermissions: ids.map(requestId => ({ requestId, createdAtMs: Date.now() })),
     pendingQuestions: [],
+    queuedPrompts: [],
+    turns: [],
     ...more,
   }) as unknown as PageAiSession
 
@@ -91,31 +93,43 @@ test('words that were to wait can be taken back for others, which wait as well, 
   expect(meaning.value).toBe('answer')
 })
 
-test('what is written in one go waits behind the first of it, until somebody looks up', async () => {
-  const { ask, meaning, pass, send, write } = openPrompt()
+const waiting = (more: object = {}) => ({ queuedPrompts: [{ id: 'qp', text: 'then', ...more }] })
+
+test('what is written behind a message that waits does so as well, however late, until that has gone out', async () => {
+  const { ask, come, meaning, now, pass, send, write } = openPrompt()
   await write()
   await ask('one')
   await pass(1500)
   expect(await send()).toBe('other')
-  await pass(900)
+  // The backend hasn't answered yet.
+  await pass(5000)
+  expect(meaning.value).toBe('next')
+  await come(threadWith(['one'], waiting()), 'one')
+  await pass(60_000)
   await write()
-  await pass(3000)
+  await pass(60_000)
   expect(await send()).toBe('next')
-  await pass(2100)
-  expect(meaning.value).toBe('answer')
-  await write()
-  expect(await send()).toBe('answer')
+  now.hasContent = false
+  await come(threadWith(['one'], { turns: [{}, {}] }), 'one')
   expect(meaning.value).toBe('answer')
 })
 
-test('a request that comes right after a message to an agent at work is no end of that go', async () => {
-  const { ask, pass, send, write } = openPrompt()
+test.each([
+  ['the person said', {}, 'next'],
+  ['was held back', { dispatchError: 'The turn before it failed.' }, 'answer'],
+  ['another agent said', { author: { kind: 'agent' } }, 'answer'],
+])('in a pane that comes to a thread, behind what %s and waits', async (_, more, expected) => {
+  const asking = threadWith(['one'], {
+    ...waiting(more),
+    composer: { text: 'x', begunAtMs: Date.now() + 9000 },
+  })
+  vi.advanceTimersByTime(180_000)
+  const { come, meaning, now, write } = openPrompt({ shownForMs: 90 })
+  await come(asking, 'one')
+  const offered = meaning.value
   await write()
-  await send()
-  await ask('one')
-  await pass(1200)
-  await write()
-  expect(await send()).toBe('next')
+  expect([offered, meaning.value]).toEqual([expected, expected])
+  now.hasContent = false
 })
 
 test('who comes to a thread that has been asking for long answers it at once', async () => {

@@ -1,11 +1,12 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { refAutoReset } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 
 /**
- * What a prompt is to the request that stands above it: its answer; or something else, that waits behind it. What follows in one
- * go on a message that waits does so, too, but a number is an answer by then.
+ * What a prompt is to the request that stands above it: its answer; or something else, that waits behind it. Behind a message
+ * that waits, the next one does so, too, but a number is an answer by then.
  */
 export type DraftMeaning = 'answer' | 'next' | 'other'
 
@@ -29,10 +30,12 @@ const listAsked = (session: PageAiSession | undefined): string[] =>
 const askedAtOf = ({ pendingPermissions, pendingQuestions }: PageAiSession): number =>
   Math.max(...[...pendingPermissions, ...pendingQuestions].map(({ createdAtMs = Infinity }) => createdAtMs))
 
+/** What the person has said and the agent hasn't heard yet: nothing that is said later overtakes it. */
+const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean =>
+  !author && !source && !dispatchError
+
 /** Nobody has read a request by then. */
 const UNREAD_MS = 700
-/** Who goes on within that time hasn't looked up from the prompt. */
-const ONE_GO_MS = 2000
 
 /** Whether what is written answers the agent. The prompt says so while it is empty, and keeps to it from the first letter on. */
 export function useFollowUpDraft(options: {
@@ -49,12 +52,16 @@ export function useFollowUpDraft(options: {
 }): FollowUpDraft {
   const { hasContent, hasContext, session, shown } = options
   const isUnread = refAutoReset(false, UNREAD_MS)
-  const isOneGo = refAutoReset(false, ONE_GO_MS)
+  /** Something was sent that isn't in the thread yet. */
+  const isOnItsWay = ref(false)
+  watch(
+    () => [session()?.queuedPrompts.length, session()?.turns.length, !shown() && !options.isAtWork()].join(),
+    () => (isOnItsWay.value = false),
+  )
+  const whenRead = (): DraftMeaning =>
+    isOnItsWay.value || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
+  const offered = () => (isUnread.value ? 'other' : whenRead())
   const begun = ref<DraftMeaning | null>(null)
-  const offered = (): DraftMeaning => {
-    if (isUnread.value) return 'other'
-    return isOneGo.value ? 'next' : 'answer'
-  }
   const meaning = computed(() => begun.value ?? offered())
 
   let visibleSinceMs = Date.now()
@@ -79,13 +86,13 @@ export function useFollowUpDraft(options: {
   function meaningOfNew(): DraftMeaning {
     const keptSince = keptSinceMs()
     if (keptSince !== null && asked().length)
-      return keptSince - askedAtOf(session()!) > UNREAD_MS ? 'answer' : 'other'
+      return keptSince - askedAtOf(session()!) > UNREAD_MS ? whenRead() : 'other'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     return session()?.pendingPermissions.length && hasContext() ? 'other' : offered()
   }
   function follow(has: boolean): void {
     // Who takes the words back to write others has read nothing new yet.
-    if (!has && begun.value === 'other' && !isOneGo.value) isUnread.value = true
+    if (!has && begun.value === 'other' && !isOnItsWay.value) isUnread.value = true
     begun.value = has ? meaningOfNew() : null
   }
   watch(hasContent, follow, { immediate: true })
@@ -93,7 +100,7 @@ export function useFollowUpDraft(options: {
     meaning,
     take() {
       const taken = meaning.value
-      if (shown() ? taken !== 'answer' : options.isAtWork()) isOneGo.value = true
+      if (shown() ? taken !== 'answer' : options.isAtWork()) isOnItsWay.value = true
       return taken
     },
   }

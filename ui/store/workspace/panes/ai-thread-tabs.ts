@@ -85,6 +85,11 @@ export function createAiThreadTabs(
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
 
   const isInUse = (threadId: string) => isSessionInUse(findSession(threadId))
+  /** Which thread was on show as another one was begun: who thinks better of that goes on there. */
+  const begunFrom = new Map<string, string>()
+  function findOrigin(threadId: string | null): string | undefined {
+    return state.aiThreadSummaries[threadId ?? '']?.turnCount ? undefined : begunFrom.get(threadId ?? '')
+  }
 
   /** One step back undoes it; `edit` answers null to leave all as it is. */
   function edit(
@@ -246,6 +251,7 @@ export function createAiThreadTabs(
       edit(tabId, paneId, binding => {
         const next = beginThread(binding, paneThreadTabs(binding), findSession, freshFields(binding))
         preCreateFreshAiSession(paneId, next)
+        if (binding.threadId) begunFrom.set(next.threadId!, binding.threadId)
         return next
       })
       requestPaneFocus(paneId)
@@ -253,7 +259,11 @@ export function createAiThreadTabs(
     closeAiThreadTabs(tabId, paneId, threadIds) {
       const step = edit(tabId, paneId, binding => {
         const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
-        return left && switchPaneThread(binding, left.threadId, findSession, left.threads)
+        if (!left) return null
+        const origin = left.threads.find(id => id === findOrigin(binding.threadId))
+        const isClosed = !left.threads.includes(binding.threadId ?? '')
+        const next = (isClosed && origin) || left.threadId
+        return switchPaneThread(binding, next, findSession, left.threads)
       })
       context.noteClosing(step)
       const isAtWork = (id: string) => context.isAtWork(aiThreadSessionKey(id))
