@@ -3,6 +3,7 @@ import { copyText } from '@/platform/clipboard.ts'
 import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
+import { isForNextCommand, pressNextCommand } from './next-command.ts'
 import * as sentences from './sentences.ts'
 import {
   awaitedSince,
@@ -75,6 +76,7 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
 const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
   isSecondHalf,
   sentences.isForCutOffSentence,
+  isForNextCommand,
   sentences.isForBelow,
   sentences.goesOnFromMenu,
   isBetweenWords,
@@ -146,7 +148,11 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   listen('click', ({ target }) => (target as Element).closest('.velmora-toast-overlay button') && leave())
   // The kit tells them only to whoever made the dialog; here they are heard for all of them.
   const options = { capture: true }
-  const close = (event: Event) => sentences.returnsFrom(event.target as Element) && event.preventDefault()
+  function close(event: Event): void {
+    const layer = event.target as Element
+    if (sentences.returnsFrom(layer)) event.preventDefault()
+    pressNextCommand(layer)
+  }
   useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)
   useEventListener(document, 'focusScope.autoFocusOnUnmount', close, options)
 }

@@ -467,6 +467,26 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'a key that opens something does so once the dialog has gone, and has what was typed for that': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\n')
+      find('#D').toggleAttribute('disabled')
+      focus('[role="dialog"]')
+      type('Next')
+      press('k', true)
+      type('fi')
+      await wait(3000)
+      type('x')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#A')
+      find('#A').addEventListener('keydown', event => event.ctrlKey && focus('#B'), { once: true })
+      await wait()
+    },
+    { A: 'Next', B: 'fix', heard: 'D Enter' },
+  ],
   'the same while it is closed but still stands': [
     () => {
       add(DIALOG)

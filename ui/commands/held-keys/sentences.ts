@@ -160,6 +160,11 @@ export function noteSending(event: KeyboardEvent): void {
   const later = sent?.layer === layer ? sent.later : ''
   sent = { layer, field, text, rest: '', later, laterAt: -Infinity }
 }
+/** The dialog that has the keyboard while its words are on their way, and its field is off for that. */
+export function findSendingDialog(): Element | null {
+  const holder = findHolder()
+  return sent?.field && holder !== sent.field && holder.contains(sent.field) ? sent.layer : null
+}
 /** Its field is off for that, or was when they began the word that they are in. */
 export function isForBelow(event: KeyboardEvent): boolean {
   const { key, timeStamp: at } = event

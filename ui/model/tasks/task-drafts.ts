@@ -13,10 +13,11 @@ export const emptyTaskDraft = (): TaskDraft => ({
   attachments: [],
 })
 
+/** What is said to the addition begins below it. */
 export function joinTaskDraftBody(body: string, addition: string): string {
   const added = addition.trim()
   if (!added) return body
-  return body.trim() ? `${body.trimEnd()}\n\n${added}` : added
+  return `${body.trim() ? `${body.trimEnd()}\n\n` : ''}${added}\n\n`
 }
 /** What the person chose already stays; a text is added below theirs. */
 export function mergeTaskDraft(draft: TaskDraft, seed: TaskSeed): void {

@@ -29,6 +29,7 @@ export async function createTaskFromDraft(
     .createTask(projectId, {
       ...draft,
       title: draft.title.trim(),
+      body: draft.body.trimEnd(),
       attachments: [...draft.attachments],
     })
     .finally(() => draftsBeingCreated.delete(draftId))

@@ -7,7 +7,7 @@ import { paneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { followSent } from '@/store/app/sent-text.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
 import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
-import { clearWorkspaceDraftsForResource } from '@/store/workspace/drafts/shared-drafts.ts'
+import { clearWorkspaceDraftsForResource, useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from './useWorkspaceDraft.ts'
 
 const pane = createBoundLeaf()
@@ -132,4 +132,15 @@ test('what lies over a pane goes on with what was left there, and keeps it in a 
   await nextTick()
   expect(second.draft.value.value).toBe('Half a sen')
   expect([sent(), second.draft.isRestored()]).toEqual([true, false])
+})
+
+test('an edit that was ended comes back with its words, but not over others that were written since', () => {
+  const { draft } = open()
+  draft.value.value = 'Looks good'
+  const bringBack = useSharedDrafts().clearBy(() => draft.clear())
+  expect(draft.value.value).toBe('')
+  draft.value.value = 'No'
+  expect([bringBack?.(), draft.value.value]).toEqual([false, 'No'])
+  draft.clear()
+  expect([bringBack?.(), draft.value.value]).toEqual([true, 'Looks good'])
 })

@@ -9,7 +9,6 @@ import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { followsEnv, retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
@@ -44,7 +43,6 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   const store = useVelmora()
   const toasts = useToastQueue()
   const toItems = useMenuItems()
-  const { isMobile } = useLayoutMode()
   const tell = (title: string) => (error: unknown) =>
     void toasts.add({
       title,
@@ -136,8 +134,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
           action: () => openTerminal(project, env),
         },
       ]
-      // Elsewhere a tab works in the environment, and its new threads with it.
-      if (isMobile.value && hasRemoteControlPermission(store.state.settings, 'allowAiSessions'))
+      if (hasRemoteControlPermission(store.state.settings, 'allowAiSessions'))
         open.unshift({
           label: 'New AI session',
           icon: 'i-lucide-bot',

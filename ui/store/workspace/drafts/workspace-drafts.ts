@@ -22,6 +22,11 @@ export interface WorkspaceDraftCatalog {
   delete: (paneId: string, path: DraftPath) => void
   /** Forgets the drafts whose path begins so, in all panes. */
   clear: (path: DraftPath) => void
+  /**
+   * Ends an edit. The answer brings back all drafts that went with it, unless other words stand there by then; it is null if
+   * none did.
+   */
+  clearBy: (end: () => void) => (() => boolean) | null
 }
 
 /**
@@ -113,6 +118,19 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       for (const known of [drafts, left])
         for (const [id, draft] of known)
           if (path.every((part, index) => draft.path[index] === part)) known.delete(id)
+    },
+    clearBy(end) {
+      const before = [drafts, left].map(known => [known, [...known]] as const)
+      end()
+      const cleared = before.flatMap(([known, entries]) =>
+        entries.flatMap(([id, draft]) => (known.has(id) ? [] : { known, id, draft })),
+      )
+      if (!cleared.length) return null
+      return () => {
+        const isFree = cleared.every(({ known, id, draft }) => (known.get(id) ?? draft).value === draft.value)
+        if (isFree) for (const { known, id, draft } of cleared) known.set(id, draft)
+        return isFree
+      }
     },
   }
 }
