@@ -106,7 +106,7 @@ export function createContextRouting(
     const root = findTab(state, tabId)?.root ?? null
     const place = getPaneEnvLocation(tabId, paneId)
     const env = place && findEnv(getProjectEnvs(place.projectId), place.envId)
-    const key = getBindingRuntimeKey(findLeaf(root, paneId)?.binding, paneId) ?? ''
+    const key = getBindingRuntimeKey(findLeaf(root, paneId)?.binding ?? null, paneId) ?? ''
     const draft = toPlainExcerpt(state.aiSessions[key]?.composer?.text ?? '', 24)
     return [env?.label ?? '', draft && `“${draft}”`, describePlace(root, paneId)]
   }
