@@ -1,3 +1,4 @@
+import { useDebounceFn } from '@vueuse/core'
 import { reactive, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
@@ -36,11 +37,13 @@ const isHeldUpByFiles = (failure: string) => failure.includes('would be overwrit
 /** Nobody shall read on that they are in the way once they aren't. */
 function followObstacle(news: CommandNews): void {
   const { cwd, failure } = news
-  const end = subscribeGitWorktreeChanges(cwd, async () => {
+  const look = async () => {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
     const changes = worktree && [...worktree.staged, ...worktree.unstaged]
     if (changes && !changes.some(({ path }) => ` ${failure} `.includes(` ${path} `))) news.isFree = true
-  })
+  }
+  // Once for all that an installation writes, say.
+  const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
   watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
 }
 /** Who goes on in a folder knows what failed there; only some of it is still to be done. */
