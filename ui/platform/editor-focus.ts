@@ -26,12 +26,6 @@ export function focusInPage(editor: Pick<Editor, 'isDestroyed' | 'view'>, ticks 
   if (editor.view.dom.isConnected) editor.view.focus()
   else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
 }
-/** A field that was found in the page. In an editor one writes on where its caret is; the page itself would begin before the text. */
-export function focusField(field: HTMLElement): void {
-  const { editor } = field as { editor?: Editor }
-  if (editor) focusInPage(editor)
-  else field.focus({ preventScroll: true })
-}
 /**
  * For an editor's `onFocus`: a press on a chip gives it the keyboard, but leaves the caret in the field that was written in
  * before, and what is typed would go nowhere.

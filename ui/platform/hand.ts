@@ -129,12 +129,20 @@ function mayTakeKeyboard(taker: Element): boolean {
   return false
 }
 
+/** An editor's own element. */
+interface Field extends HTMLElement {
+  editor?: { isDestroyed: boolean; view: { focus: () => void } }
+}
 /** Whatever wants the keyboard asks for it by these, the kit and the editors too. */
 function guard(prototype: HTMLElement, name: 'focus' | 'select'): void {
   const own = Object.getOwnPropertyDescriptor(prototype, name)!
   const take = own.value as (this: HTMLElement, options?: FocusOptions) => void
-  function ask(this: HTMLElement, options?: FocusOptions): void {
-    if (mayTakeKeyboard(this)) take.call(this, options)
+  function ask(this: Field, options?: FocusOptions): void {
+    if (!mayTakeKeyboard(this)) return
+    const isThere = document.activeElement === this
+    take.call(this, options)
+    // In an editor one writes on where its caret is; the page would begin before the text.
+    if (!isThere && this.editor?.isDestroyed === false) this.editor.view.focus()
   }
   Object.defineProperty(prototype, name, { ...own, value: ask })
 }

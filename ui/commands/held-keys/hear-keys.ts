@@ -28,7 +28,8 @@ const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Proces
 const BUTTONS = 'button, [role="button"]'
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
-const CLOSED_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="closed"]'
+const CLOSED =
+  ':is([role="dialog"], [role="alertdialog"], [data-inbox-overlay]):is([data-state="closed"], [inert])'
 /**
  * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
  * own are there.
@@ -106,9 +107,9 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     ;(document.activeElement as HTMLElement | null)?.blur()
     if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()
   }
-  /** A dialog that was closed stands for a moment, and nothing that is typed means it. */
+  /** What was closed has the keyboard for another moment, and nothing that is typed means it. */
   function leavesClosed(event: KeyboardEvent): boolean {
-    const dialog = isLetter(event) && !isKeyboardExpected() && findHolder().closest(CLOSED_DIALOG)
+    const dialog = isLetter(event) && !isKeyboardExpected() && findHolder().closest(CLOSED)
     if (dialog) leave(dialog)
     return !!dialog
   }

@@ -31,7 +31,7 @@ function press(key: string, isHeldWithCtrl = false): void {
   const init = { key, ctrlKey: isHeldWithCtrl, bubbles: true, cancelable: true }
   if (!document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))) return
   const holder = document.activeElement as Field
-  if (key.length > 1 && key !== 'Enter') return
+  if (key !== 'Enter' && (key.length > 1 || isHeldWithCtrl)) return
   if (!holder.dispatchEvent(new KeyboardEvent('keypress', init))) return
   if ('value' in holder && !holder.matches('button') && key !== 'Enter') insert(key)
   else if (key === 'Enter' || holder.matches('button, [role="menu"]'))
@@ -68,7 +68,8 @@ beforeEach(() => {
       <div data-shortcut-scope="aiPendingInput"><button id="answer"></button></div></section>
     <section id="b" data-pane-id="b" data-shortcut-pane tabindex="-1"><textarea id="B"></textarea>
       <button id="elsewhere"></button></section>
-    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>`
+    <aside data-window-part="explorer"><button id="list" role="tab"></button></aside>
+    <aside data-shortcut-scope="aiRailPane"><button id="allow"></button></aside>`
   focus('#A')
 })
 afterEach(async () => {
@@ -170,6 +171,19 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait()
     },
     { A: 'x' },
+  ],
+  'what is typed as a page closes is for where the keyboard goes then, but not after another command': [
+    async () => {
+      for (const ends of [() => {}, () => press('1', true)]) {
+        find(':focus').blur()
+        type('Go')
+        ends()
+        ask('b')
+        focus('#B')
+        await wait()
+      }
+    },
+    { B: 'Go' },
   ],
   'a line that is begun before a slow terminal is there comes whole': [
     async () => {
@@ -347,13 +361,13 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   ],
   'other buttons, and what sends the sentence, have nothing to do with it': [
     () => {
-      for (const button of ['#elsewhere', '#send']) {
+      for (const button of ['#elsewhere', '#allow', '#send']) {
         focus('#A')
         click(button)
         type('w')
       }
     },
-    { heard: 'elsewhere w, send w' },
+    { heard: 'elsewhere w, allow w, send w' },
   ],
   'who sends a message away goes on where they were': [
     () => {

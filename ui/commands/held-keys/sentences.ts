@@ -1,4 +1,4 @@
-import { canHoldFocus, focusField } from '@/platform/editor-focus.ts'
+import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { FIELDS, findPlace, getFieldWrittenIn, isWriting, PAUSE_MS } from '@/platform/hand.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import * as words from './waiting-words.ts'
@@ -13,16 +13,14 @@ const POPOVER = '[data-reka-popper-content-wrapper] [role="dialog"]'
 /** What somebody presses there has nothing to do with what they work on. */
 const OVER = `${MENU}, [role="listbox"], ${POPOVER}, .velmora-toast-overlay`
 const OPEN = `:is(${MENU}, ${POPOVER})[data-state="open"]`
-const PLACES =
-  '[data-shortcut-pane], [data-shortcut-scope="aiRailPane"], [data-shortcut-scope="gitMergeMessage"]'
-/** What stands there has menus of its own; those at the window's edge belong to whoever works on. */
-const ELSEWHERE = '[data-pane-id], [role="dialog"], [role="tree"], [data-inbox-overlay]'
+const RAIL = '[data-shortcut-scope="aiRailPane"]'
+const PLACES = `[data-shortcut-pane], ${RAIL}, [data-shortcut-scope="gitMergeMessage"]`
+/** What stands there has nothing to do with the sentence; buttons at the window's edge belong to whoever works on. */
+const ELSEWHERE = `[data-pane-id], ${RAIL}, [role="dialog"], [role="tree"], [data-inbox-overlay]`
 /** What one writes in; a field among others is only filled in. */
 const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-target]'
 /** There a digit is an answer. */
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
-/** Who only looks something up there goes on writing. */
-const EXPLORER_TABS = '[data-window-part="explorer"] [role="tab"]'
 /** The sentence is gone with the press, and the next key has nothing to do with it. */
 const SENDS = '[data-sends-words]'
 const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
@@ -35,7 +33,7 @@ let search: string | null = ''
 let isLeavingMenu = false
 
 const isBeside = (button: Element, field: HTMLElement) =>
-  button.matches(EXPLORER_TABS) || !!button.closest(PLACES)?.contains(field)
+  !button.closest(ELSEWHERE) || !!button.closest(PLACES)?.contains(field)
 export const findLeftSentence = (): HTMLElement | null => (isByButton ? left : null)
 
 export function notePress({ button: hand, target }: PointerEvent): void {
@@ -48,9 +46,8 @@ export function notePress({ button: hand, target }: PointerEvent): void {
   const button = target.closest('button')
   // Anything has a menu under the other button.
   const pressed = button ?? (hand === 2 ? target : null)
-  const isNear = !!left && !!pressed && isBeside(pressed, left)
-  isByButton = isNear && !!button && !button.matches(SENDS)
-  if (!pressed || (!isNear && pressed.closest(ELSEWHERE))) left = null
+  if (!pressed || !left || !isBeside(pressed, left)) left = null
+  isByButton = !!button && !button.matches(SENDS)
 }
 /** On the button each blank would press it again. Enter still belongs to it, and so does a blank where nothing is written yet. */
 export function goesOnFromButton(event: KeyboardEvent): boolean {
@@ -62,7 +59,7 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   // A button may be gone once it was pressed.
   if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
   if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false
-  focusField(left)
+  left.focus({ preventScroll: true })
   return words.insert(key)
 }
 /** A single word looks for an entry of a menu; with the next one the menu closes, and all that was typed in it is for the sentence. */
@@ -151,9 +148,10 @@ export function noteSending(event: KeyboardEvent): void {
   endSending()
   const field = event.key === 'Enter' && findHolder().closest(FIELDS)
   const layer = field && field.closest('[data-dismissable-layer]')
-  if (!layer || !(words.isCommand(event) || field.matches('input'))) return
+  const text = field ? textOf(field) : ''
+  if (!layer || !text || !(words.isCommand(event) || field.matches('input'))) return
   const later = sent?.layer === layer ? sent.later : ''
-  sent = { layer, field, text: textOf(field), rest: '', later, laterAt: -Infinity }
+  sent = { layer, field, text, rest: '', later, laterAt: -Infinity }
 }
 /** Its field is off for that, or was when they began the word that they are in. */
 export function isForBelow(event: KeyboardEvent): boolean {
@@ -176,7 +174,8 @@ export function noteInput({ target }: Event): void {
 /** Whether the keyboard goes back to a sentence as a menu or dialog closes. */
 export function returnsFrom(layer: Element): boolean {
   if (isLeavingMenu && left) {
-    setTimeout(focusField, 0, left)
+    const field = left
+    setTimeout(() => field.focus({ preventScroll: true }))
     return true
   }
   if (sent && layer.contains(sent.layer)) {
@@ -189,7 +188,7 @@ export function returnsFrom(layer: Element): boolean {
   const { field, text } = question
   hold(text, holder => holder === field)
   if (!canHoldFocus(field)) return false
-  focusField(field)
+  field.focus({ preventScroll: true })
   return true
 }
 

@@ -60,7 +60,7 @@ const words = {
   text: '',
   place: NEXT,
   at: 0,
-  /** What had the keyboard instead of a field when they were typed where nothing hears them. */
+  /** The pane that had the keyboard, but no field. */
   typedIn: null as Element | null,
   /** They were written in a field, or on from there: if nobody takes them, they can be copied. */
   isSentence: false,
@@ -187,7 +187,7 @@ export function keepTypedNowhere(key: string, target: Element): void {
   const pane = target.closest('[data-shortcut-pane]')
   if (!words.isSentence)
     words.place = { contains: holder => (pane ?? document).contains(holder), isPane: true }
-  words.typedIn = pane ?? target
+  words.typedIn = pane
   keep(key)
 }
 
@@ -206,7 +206,6 @@ function settle(): void {
       waiting = setTimeout(endWaiting, DIALOG_FIELD_MS)
       return
     }
-    if (awaited.from && !isInField) drop()
     endWaiting()
     words.at = performance.now()
   }
@@ -222,8 +221,8 @@ export function settleSoon(): void {
 /** Keeps what is typed until the keyboard is there, unless somebody writes: they ask for nothing. Gives back what calls it off. */
 function expectKeyboard(place: Place): () => void {
   if (!isListening || isWriting()) return () => {}
-  // What was typed for the way there is meant for its end.
-  const isForPane = place.isPane && words.typedIn && place.contains(words.typedIn)
+  // What was typed for the way there is meant for its end, and so is what was typed nowhere as something closed.
+  const isForPane = place.isPane && (!words.typedIn || place.contains(words.typedIn))
   const isOnTheWay = words.place === (awaited ?? NEXT) || (isForPane && !areLate(PANE_PATIENCE_MS))
   if (!isOnTheWay && !words.isSentence) drop()
   if (isOnTheWay || !words.text) words.place = place
@@ -306,8 +305,9 @@ export function isForAwaited(event: KeyboardEvent): boolean {
   // What was chosen by that opens something itself.
   if (awaited !== place) return isForAwaited(event)
   if (!place) {
-    // A pane that has no field yet may still get one.
-    if (!isInField && key.length > 1 && key !== 'Enter' && !words.isSentence) drop()
+    // A pane that has no field yet may still get one, unless the person goes on by other keys.
+    const isToBeWritten = isInField || isLetter(event) || key === 'Enter'
+    if (!isToBeWritten && !words.isSentence) drop()
     return false
   }
   if (isCommand(event) || (!words.text && isInOtherField(holder))) return false

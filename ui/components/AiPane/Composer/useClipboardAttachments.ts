@@ -1,6 +1,5 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { type Ref, ref } from 'vue'
-import { focusField } from '@/platform/editor-focus.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { clipboardImageToPng } from '@/store/ai/prompts/attachment-files.ts'
 import {
@@ -93,7 +92,7 @@ export function useClipboardAttachments(options: {
       // What is typed next is about them.
       const place = event.currentTarget as Element
       const field = place.matches(FIELD) ? place : place.querySelector(FIELD)
-      if (field) focusField(field as HTMLElement)
+      if (field) (field as HTMLElement).focus({ preventScroll: true })
     },
   }
 }

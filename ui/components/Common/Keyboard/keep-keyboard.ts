@@ -4,7 +4,7 @@ import { isKeyboardExpected, passKeyOn } from '@/commands/held-keys/waiting-word
 import { findLeftSentence } from '@/commands/held-keys/sentences.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
-import { focusField, canHoldFocus } from '@/platform/editor-focus.ts'
+import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS, isReturningToPane, RAIL, useReturnAtOnce, useReturnToPane } from './menu-focus.ts'
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
@@ -61,7 +61,7 @@ export function useKeepKeyboard(): void {
     const holder = awaited
     if (!holder || !canHoldFocus(holder)) return
     forget()
-    focusField(holder)
+    holder.focus({ preventScroll: true })
   })
   let awaited: HTMLElement | null = null
   function forget(): void {
@@ -85,7 +85,7 @@ export function useKeepKeyboard(): void {
     lost = null
     if (isReturningToPane()) return returnAtOnce()
     const meant = (holder.matches('button') && findLeftSentence()) || holder
-    if (canHoldFocus(meant)) return focusField(meant)
+    if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
     const place = around.find(canHoldFocus)
     if (!place && isInRail && isRailViewShown('ai')) return void (railComposerFocusPending.value = true)
     if (!place) return returnAtOnce()

@@ -159,7 +159,8 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
 
 const OPENERS = '[data-pane-open], .pane-open-target'
 const EXPLORER = '[data-explorer-panel], [data-explorer-drag-region]'
-const MENU = '[role="menu"]'
+/** Small windows count as such, too. */
+const MENU = ':is([role="menu"], [data-reka-popper-content-wrapper] > [role="dialog"])'
 /** A button elsewhere only leads to its menu: who pressed it works on where they were. */
 const PLACES = `[data-pane-id], [role="dialog"], [role="tree"], ${RAIL}, [data-inbox-overlay]`
 /** A pane that takes longer has come by itself. */
@@ -196,8 +197,7 @@ export function useKeyboardForOpenedPanes(): void {
   })
   listen('pointerdown', event => {
     const pressed = event.target as Element
-    const opensMenu =
-      (event as PointerEvent).button === 2 || pressed.closest('[aria-haspopup="menu"]') !== null
+    const opensMenu = (event as PointerEvent).button === 2 || pressed.closest('[aria-haspopup]') !== null
     if (!pressed.closest(MENU)) isPressedBeside = opensMenu && !pressed.closest(PLACES)
   })
   // Who opens the menu by key came there by key.
@@ -215,7 +215,7 @@ export function useKeyboardForOpenedPanes(): void {
   )
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
-    const menu = (event.target as Element).querySelector(':scope > [role="menu"]')
+    const menu = (event.target as Element).querySelector(`:scope > ${MENU}`)
     if (!menu) return
     if (!(chosen && menu.contains(chosen)) && isUnmoved()) {
       if (!isPressedBeside) return

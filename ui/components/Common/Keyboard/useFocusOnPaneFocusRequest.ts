@@ -3,7 +3,7 @@ import { nextTick, onScopeDispose, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { mayTakeKeyboard, isInPane } from '@/commands/held-keys/waiting-words.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { focusField, canHoldFocus } from '@/platform/editor-focus.ts'
+import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { onGuestFocus } from './guest-focus.ts'
 
 const hasWords = (field: HTMLElement) =>
@@ -25,7 +25,7 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
     const isLeft = isGuest
       ? last?.isConnected
       : last && isEditableElement(last) && hasWords(last) && canHoldFocus(last)
-    if (last && isLeft) focusField(last)
+    if (last && isLeft) last.focus({ preventScroll: true })
     else options.focus()
   }
   watch(

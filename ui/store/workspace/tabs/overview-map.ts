@@ -19,11 +19,11 @@ export interface ShellMotion {
 }
 const STILL: ShellMotion = { transform: null, armed: false, faded: false, duration: 0 }
 
-let isClosing = false
-
 /** The map of all tabs: whether it is open, and what the page behind it does. */
 export const overviewMap = reactive({
   open: false,
+  /** It fades first. */
+  isClosing: false,
   camera: null as OverviewMapCamera | null,
   shellMotion: { ...STILL },
   /** It led to a pane, which gets the keyboard. */
@@ -34,12 +34,12 @@ export function openMap(): void {
   overviewMap.open = true
 }
 export async function closeOverviewMap(): Promise<void> {
-  if (!overviewMap.open || isClosing) return
-  isClosing = true
+  if (!overviewMap.open || overviewMap.isClosing) return
+  overviewMap.isClosing = true
   try {
     await overviewMap.camera?.leave()
   } finally {
-    isClosing = false
+    overviewMap.isClosing = false
     overviewMap.open = false
   }
 }
