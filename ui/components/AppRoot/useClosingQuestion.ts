@@ -61,7 +61,8 @@ export function useClosingQuestion(store: Velmora): void {
       ...listWordsAtRisk().map(title => `Unsaved words in “${title}”`),
       ...listUnsent(),
       ...(url ? [`Clone · ${url}`] : []),
-      ...(running ? [] : ['Whatever else still runs']),
+      // A backend that doesn't answer keeps no words either.
+      ...(running ? [] : ['Whatever else still runs', 'What you wrote in the last moments']),
     ]
     const known = new Set(running?.map(({ key }) => key))
     const tasks = listTasks().filter(({ key }) => !known.has(key))

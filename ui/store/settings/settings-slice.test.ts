@@ -105,6 +105,24 @@ test('what is edited while a save runs survives its answer', async () => {
   expect(slice.settingsSaveStatus.value).toBe('pending')
 })
 
+test('who edits one entry of a list keeps what is changed elsewhere in another, and what they take back meanwhile', async () => {
+  const { slice, state, draft } = open()
+  const variable = (id: string, value: unknown) => ({ id, name: id, description: '', value })
+  const stored = (...globalVariables: AppSettings['globalVariables']) =>
+    slice.applyCommittedSettings({ ...cloneSettings(state.settings), globalVariables })
+  stored(variable('a', 1), variable('b', 1))
+  draft().globalVariables[0]!.name = 'mine'
+  stored(variable('a', 1), variable('b', 2), variable('c', 3))
+  const all = [{ ...variable('a', 1), name: 'mine' }, variable('b', 2), variable('c', 3)]
+  expect(draft().globalVariables).toEqual(all)
+
+  answers = false
+  await wait(500)
+  draft().globalVariables[0]!.name = 'a'
+  await requests[0]!.answer()
+  expect(draft().globalVariables).toEqual([variable('a', 1), ...all.slice(1)])
+})
+
 test('an invalid or clashing draft is held back, and all of it is saved once it is mended', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
   const { slice, draft } = open()

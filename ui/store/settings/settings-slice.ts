@@ -1,5 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
+import { mergeChanges } from '@shared/merge-changes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -30,10 +31,12 @@ import { createSettingsSaveQueue, type SaveJob } from './settings-save-queue.ts'
 export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'pending' | 'saved'
 
 export interface SettingsSlice {
-  /** Takes a record that the backend has stored. What the person is editing stays as it is. */
+  /**
+   * Takes a record that the backend has stored, perhaps in answer to one from here. What the person is editing stays as it is.
+   */
   applyCommittedSettings: (
     record: unknown,
-    options?: { recordHistory?: boolean; source?: SettingsChangeSource },
+    options?: { recordHistory?: boolean; source?: SettingsChangeSource; answerTo?: AppSettings },
   ) => void
   /** Saves the draft now. Never rejects: the status says how it went. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
@@ -94,8 +97,14 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     if (options.recordHistory !== false && savingFor !== null)
       history.recordTransition(before, next, options.source ?? savingFor ?? 'user')
     else history.keep(pickSettings(next, changed))
-    const untouched = changed.filter(key => settingValuesEqual(state.settingsDraft[key], before[key]))
-    Object.assign(state.settingsDraft, pickSettings(next, untouched))
+    const now = pickSettings(next, changed)
+    const merged = mergeChanges(
+      pickSettings(options.answerTo ?? before, changed),
+      pickSettings(toRaw(state.settingsDraft), changed),
+      now,
+    ) as typeof now
+    const others = changed.filter(key => !settingValuesEqual(state.settingsDraft[key], merged[key]))
+    Object.assign(state.settingsDraft, pickSettings({ ...next, ...merged }, others))
     commit(next)
   }
 
@@ -110,9 +119,10 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       const before = failure.value
       failure.value = ''
       try {
-        const stored = await invokeBackend('save_settings', { settings: payload() })
+        const answerTo = payload()
+        const stored = await invokeBackend('save_settings', { settings: answerTo })
         retry.succeeded()
-        if (isCurrent()) applyCommittedSettings(stored, { source: source ?? undefined })
+        if (isCurrent()) applyCommittedSettings(stored, { source: source ?? undefined, answerTo })
       } catch (error) {
         if (!isCurrent()) return
         undo()
