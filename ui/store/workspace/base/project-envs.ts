@@ -16,17 +16,14 @@ import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
-import { commitMessageOf } from '@/model/git/state.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import {
   type EnvLocation,
   getBindingEnvId,
   getPaneEnvId,
   retargetBindingToEnv,
-  switchLeafEnv,
 } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { findPaneWrittenIn } from '@/platform/hand.ts'
 import { type AiLeaf, isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -54,9 +51,9 @@ export interface ProjectEnvs {
   tabSeenFrom: (tab: WorkspaceTab, paneId: string | null) => WorkspaceTab
   /**
    * The pane in a tab that shows its project in `env`, though nobody has chosen that for the pane: it goes on where its head
-   * says that it works. Changes for which no message is begun only show, and go along.
+   * says that it works: somebody may be about to commit there.
    */
-  followTab: (leaf: LayoutLeaf, fromEnvId: string, env: ProjectEnv, roots: readonly string[]) => LayoutLeaf
+  followTab: (leaf: LayoutLeaf, fromEnvId: string, env: ProjectEnv) => LayoutLeaf
   moveLeafToTab: (leaf: LayoutLeaf, source: WorkspaceTab, target: WorkspaceTab) => LayoutLeaf
 }
 
@@ -89,16 +86,10 @@ export function createProjectEnvs(
     return { projectId: project.id, envId, rootPath }
   }
 
-  const onlyShows = ({ binding, id }: LayoutLeaf) =>
-    binding?.kind === 'gitCommit' &&
-    id !== findPaneWrittenIn() &&
-    !commitMessageOf(state.git, binding, getProjectById(binding.projectId)?.path)
-  const followTab: ProjectEnvs['followTab'] = (leaf, fromEnvId, env, roots) => {
+  const followTab: ProjectEnvs['followTab'] = (leaf, fromEnvId, env) => {
     const { isPinPassing, pinnedEnvId } = leaf
     if (isAiLeaf(leaf) || (pinnedEnvId && !isPinPassing)) return leaf
     const before = pinnedEnvId ?? fromEnvId
-    if (onlyShows(leaf))
-      return switchLeafEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, before, env, roots)
     const isThere = before === env.id
     return { ...leaf, pinnedEnvId: isThere ? null : before, isPinPassing: !isThere }
   }
@@ -162,7 +153,7 @@ export function createProjectEnvs(
     moveLeafToTab(leaf, source, target) {
       const projectId = getProjectForBinding(leaf.binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(target, projectId))
-      return env ? followTab(leaf, envIdOf(source, projectId), env, rootsOf(projectId)) : leaf
+      return env ? followTab(leaf, envIdOf(source, projectId), env) : leaf
     },
   }
 }

@@ -183,7 +183,7 @@ test('a thread that is taken up again replaces one in which nothing was begun, a
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'b', threadTabs: ['a', 'b'] })
 })
 
-test('no terminal changes its folder because the thread beside it gets a worktree', async () => {
+test('neither a terminal nor changes go elsewhere because the thread beside them gets a worktree', async () => {
   await store.newTerminalInActiveTab()
   await store.newGitCommitPaneInActiveTab()
   await store.newAiWorktreePaneInActiveTab()
@@ -191,8 +191,8 @@ test('no terminal changes its folder because the thread beside it gets a worktre
   Object.assign(thread.binding!, { cwd: '/w' })
   store.followShownAiThread(store.state.activeTabId, thread.id)
   const folders = panes().map(({ binding }) => [binding!.kind, 'cwd' in binding! && binding.cwd])
-  expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/w', ai: '/w' })
-  // Until the next choice: nobody has said that the terminal is to stay there for good.
+  expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/p', ai: '/w' })
+  // Until the next choice: nobody has said that they are to stay there for good.
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   expect(panes()[0]).toMatchObject({ binding: { cwd: '/w' }, pinnedEnvId: null })
   // Beside a thread whose own worktree is gone stands the project itself, not another thread's work.

@@ -1,5 +1,5 @@
 import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
-import { findLeaf, listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
@@ -165,9 +165,8 @@ export function createEnvSwitching(
       const projectId = getProjectForBinding(findLeaf(tab?.root ?? null, paneId)?.binding ?? null)?.id
       const envs = projectId ? getProjectEnvs(projectId) : []
       const env = projectId && findEnv(envs, context.getActiveEnvId(tabId, projectId))
-      const roots = envs.map(({ rootPath }) => rootPath)
       if (tab && env)
-        editPanes(tab, leaf => (leaf.id === paneId ? context.followTab(leaf, fromEnvId, env, roots) : leaf))
+        editPanes(tab, leaf => (leaf.id === paneId ? context.followTab(leaf, fromEnvId, env) : leaf))
     },
     setActiveEnv(tabId, projectId, envId, { keepAiPanes = false, keepBesideThread = false } = {}) {
       const tab = findTab(state, tabId)
@@ -176,13 +175,7 @@ export function createEnvSwitching(
       const from = context.getActiveEnvId(tabId, projectId)
       const isOther = env?.id !== from
       if (!tab || !env) return
-      const roots = envs.map(({ rootPath }) => rootPath)
-      const comesAfter = (leaf: LayoutLeaf) =>
-        leaf.isPinPassing &&
-        getProjectForBinding(leaf.binding)?.id === projectId &&
-        !context.followTab(leaf, from, env, roots).isPinPassing
-      // Changes that stayed elsewhere for a message, which is gone since.
-      if (!isOther && keepAiPanes && !listLayoutPanes(tab.root).some(comesAfter)) return
+      if (!isOther && keepAiPanes) return
       const threads = keepAiPanes ? [] : context.listThreadPanes(tabId, projectId)
       const inUse =
         threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
@@ -197,7 +190,7 @@ export function createEnvSwitching(
           const project = context.getPaneProject(leaf)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
-          if (keepsOthers) return context.followTab(leaf, from, env, roots)
+          if (keepsOthers) return context.followTab(leaf, from, env)
           const { isPinPassing, pinnedEnvId } = leaf
           return pinnedEnvId && !isPinPassing
             ? leaf
