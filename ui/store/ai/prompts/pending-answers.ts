@@ -72,6 +72,16 @@ export function createPendingAnswerSync(
       if (isLatest) await send(sessionKey, requestId, entry)
     }
   }
+  // What was typed just before the window closes goes before it.
+  function sendAll(): void {
+    for (const [sessionKey, entries] of typed)
+      for (const [requestId, entry] of entries) {
+        if (entry.timer === null) continue
+        clearTimeout(entry.timer)
+        void send(sessionKey, requestId, entry)
+      }
+  }
+  if (typeof window !== 'undefined') window.addEventListener('pagehide', sendAll)
   return {
     cancel,
     noteAnswered(questionKey) {
