@@ -1,10 +1,13 @@
+import { nextTick } from 'vue'
 import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { FIELDS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { state } from '../../app/state.ts'
-import { createUndoToastManager, type ShowUndoToast } from '../../app/undo-toasts.ts'
-import { useSharedDrafts } from './shared-drafts.ts'
+import { state } from '@/store/app/state.ts'
+import { createUndoToastManager, type ShowUndoToast } from '@/store/app/undo-toasts.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 let showUndoToast: ShowUndoToast | undefined
+const listFields = () => [...document.querySelectorAll<HTMLElement>(FIELDS)]
 
 /** For "Cancel" beside a text in a page: it ends the edit, and a message brings back the editor with what was written there. */
 export function discardWords(text: string, end: () => void): void {
@@ -14,8 +17,13 @@ export function discardWords(text: string, end: () => void): void {
   showUndoToast({
     title: 'Changes discarded',
     description: toPlainExcerpt(text, 100),
-    undo() {
+    async undo() {
+      const before = new Set(listFields())
       if (!bringBack()) throw new Error('You have written something else there since.')
+      await nextTick()
+      listFields()
+        .find(field => !before.has(field))
+        ?.focus()
     },
   })
 }
