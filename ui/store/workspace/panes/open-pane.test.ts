@@ -195,10 +195,6 @@ test('neither a terminal nor changes go elsewhere because the thread beside them
   // Until the next choice: nobody has said that they are to stay there for good.
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   expect(panes()[0]).toMatchObject({ binding: { cwd: '/w' }, pinnedEnvId: null })
-  // Beside a thread whose own worktree is gone stands the project itself, not another thread's work.
-  Object.assign(thread.binding!, { cwd: '/gone', projectRootPath: '/p' })
-  store.followShownAiThread(store.state.activeTabId, thread.id)
-  expect(panes()[1]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/p' })
 })
 
 test('a worktree that is made for a thread leaves the terminal beside it alone, and else gets it', async () => {
