@@ -15,6 +15,8 @@ export interface FollowUpDraft {
   meaning: ComputedRef<DraftMeaning>
   /** To be asked for what is being sent. */
   take: () => DraftMeaning
+  /** It was to wait for a request that has just been answered, and doesn't go ahead of what waits already. */
+  isBehind: () => boolean
 }
 
 const listAsked = (session: PageAiSession | undefined): string[] =>
@@ -62,6 +64,7 @@ export function useFollowUpDraft(options: {
     isOnItsWay.value || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
   const offered = () => (isUnread.value ? 'other' : whenRead())
   const begun = ref<DraftMeaning | null>(null)
+  let isBegunAtRequest = false
   const meaning = computed(() => begun.value ?? offered())
 
   let visibleSinceMs = Date.now()
@@ -94,6 +97,7 @@ export function useFollowUpDraft(options: {
     // Who takes the words back to write others has read nothing new yet.
     if (!has && begun.value === 'other' && !isOnItsWay.value) isUnread.value = true
     begun.value = has ? meaningOfNew() : null
+    isBegunAtRequest = has && !!shown()
   }
   watch(hasContent, follow, { immediate: true })
   return {
@@ -103,5 +107,6 @@ export function useFollowUpDraft(options: {
       if (shown() ? taken !== 'answer' : options.isAtWork()) isOnItsWay.value = true
       return taken
     },
+    isBehind: () => isBegunAtRequest && !shown() && meaning.value !== 'answer',
   }
 }
