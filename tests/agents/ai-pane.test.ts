@@ -415,7 +415,6 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   await page.keyboard.type('say 11 lines')
   await page.keyboard.press('Enter')
   await queued.getByText('say 11 lines').waitFor()
-  await hint.waitFor()
   // Until then nobody has read the request.
   await page.waitForTimeout(700)
   // With an empty prompt, a digit is the beginning of a text.

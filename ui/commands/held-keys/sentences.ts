@@ -38,6 +38,7 @@ export const findLeftSentence = (): HTMLElement | null => (isByButton ? left : n
 
 export function notePress({ button: hand, target }: PointerEvent): void {
   endSending()
+  words.notePressed((target as Element).closest?.('button') ?? null)
   if (!(target instanceof Element) || target.closest(OVER)) return
   const holder = findHolder() as HTMLElement
   search = ''
