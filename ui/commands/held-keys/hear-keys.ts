@@ -13,8 +13,9 @@ import {
   isForAwaited,
   isKeyboardExpected,
   isLetter,
-  keepBlank,
+  keepOn,
   keepTypedNowhere,
+  MENUS,
   passedOn,
   passKeyOn,
   settleSoon,
@@ -51,6 +52,8 @@ function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: Keyboard
   return isSecond
 }
 
+/** So long somebody may look at what they wrote before they take it back. */
+const CORRECTING_MS = 2000
 /** When a letter was last typed where nobody writes, from where the keyboard may go on to a button. */
 let writtenAt = -Infinity
 /** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
@@ -58,17 +61,23 @@ let isSentence = false
 function noteLetter(event: KeyboardEvent): void {
   if (isLetter(event) && event.key !== ' ' && !isEditableElement(findHolder())) writtenAt = event.timeStamp
 }
-/** A question came in the middle of a sentence: the blank between two words is no answer, nor does a sentence choose from a menu. */
+/**
+ * A question came in the middle of a sentence: the blank between two words is no answer, nor does a sentence choose from a menu,
+ * and Backspace takes back its letters, not what is marked there.
+ */
 function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
   const holder = findHolder()
-  const isInSentence = timeStamp - writtenAt < PAUSE_MS
-  const isMeant = holder.closest('[role="menu"]')
-    ? key === 'Enter' && !isSentence
-    : !holder.matches(BUTTONS) || (key === ' ' && holder.matches(INBOX_ROW))
-  const isWritingOn = (key === 'Enter' || key === ' ') && isInSentence && !isMeant
+  const isInSentence = timeStamp - writtenAt < (key === 'Backspace' ? CORRECTING_MS : PAUSE_MS)
+  const isMeant =
+    key === 'Backspace'
+      ? isEditableElement(holder)
+      : holder.closest(MENUS)
+        ? key === 'Enter' && !isSentence
+        : !holder.matches(BUTTONS) || (key === ' ' && holder.matches(INBOX_ROW))
+  const isWritingOn = /^(?:Enter|Backspace| )$/.test(key) && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
   writtenAt = isWritingOn ? timeStamp : -Infinity
-  if (isWritingOn && key === ' ') keepBlank()
+  if (isWritingOn && key !== 'Enter') keepOn(key)
   return isWritingOn
 }
 
@@ -79,10 +88,10 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
   isForNextCommand,
   sentences.isForBelow,
   sentences.goesOnFromMenu,
-  isBetweenWords,
   isForAwaited,
   sentences.goesOnFromButton,
   sentences.isForSentenceBelow,
+  isBetweenWords,
 ]
 
 /**
@@ -140,6 +149,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   listen('focusout', sentences.noteLeaving)
   // Who goes on by hand begins anew there.
   listen('pointerdown', event => {
+    writtenAt = -Infinity
     sentences.endCutOffSentence()
     giveUp()
     sentences.notePress(event)

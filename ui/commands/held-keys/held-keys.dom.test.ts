@@ -34,7 +34,7 @@ function press(key: string, isHeldWithCtrl = false): void {
   if (key !== 'Enter' && (key.length > 1 || isHeldWithCtrl)) return
   if (!holder.dispatchEvent(new KeyboardEvent('keypress', init))) return
   if ('value' in holder && !holder.matches('button') && key !== 'Enter') insert(key)
-  else if (key === 'Enter' || holder.matches('button, [role="menu"]'))
+  else if (key === 'Enter' || holder.matches('button, [role="menu"], [role="listbox"]'))
     heard.push(`${holder.id || 'menu'} ${key}`)
 }
 const type = (text: string) => [...text].forEach(key => press(key === '\n' ? 'Enter' : key))
@@ -265,6 +265,19 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { heard: 'menu  , menu f, menu u, menu Enter, menu f, menu i, menu x, menu i, menu t' },
   ],
+  'Backspace takes back letters that stand nowhere, and deletes what is marked there only later': [
+    async () => {
+      focus('#elsewhere')
+      find('#elsewhere').addEventListener('keydown', ({ key }) => key === 'Backspace' && heard.push(key))
+      type('ab')
+      await wait(1000)
+      press('Backspace')
+      press('Backspace')
+      await wait(2500)
+      press('Backspace')
+    },
+    { heard: 'elsewhere a, elsewhere b, Backspace' },
+  ],
   'after a letter that did something, Enter presses the button': [
     () => {
       focus('#elsewhere')
@@ -388,31 +401,33 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'w' },
   ],
-  'a sentence typed in a menu beside the one that was left closes it and goes on there, a single word searches':
-    [
-      async () => {
-        add(MENU)
-        find('[role="menu"]').addEventListener(
-          'keydown',
-          ({ key }) => key === 'Escape' && tell('Unmount', '[role="menu"]'),
-        )
-        type('Say ')
-        for (const text of ['no', 'no one', ' else']) {
+  ...Object.fromEntries(
+    ['menu', 'listbox'].map(role => [
+      `a sentence typed in a ${role} beside the one that was left closes it and goes on there, a single word searches`,
+      [
+        async () => {
+          const menu = `[role="${role}"]`
+          add(MENU.replace('menu', role))
+          find(menu).addEventListener('keydown', ({ key }) => key === 'Escape' && tell('Unmount', menu))
+          type('Say ')
+          for (const text of ['no', 'no one', ' else']) {
+            focus('#A')
+            click('#beside')
+            focus(menu)
+            type(text)
+            await wait()
+          }
           focus('#A')
           click('#beside')
-          focus('[role="menu"]')
-          type(text)
-          await wait()
-        }
-        focus('#A')
-        click('#beside')
-        focus('[role="menu"]')
-        press('ArrowDown')
-        await wait(1000)
-        type('n')
-      },
-      { A: 'Say no one else', heard: 'menu n, menu o, menu n, menu o, menu n' },
-    ],
+          focus(menu)
+          press('ArrowDown')
+          await wait(1000)
+          type('n')
+        },
+        { A: 'Say no one else', heard: 'menu n, menu o, menu n, menu o, menu n' },
+      ],
+    ]),
+  ),
   // A dialog over a sentence.
   'what is written on when a question comes is no answer to it, and stands in the sentence afterwards': [
     async () => {
@@ -429,6 +444,25 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait()
     },
     { A: 'We and on' },
+  ],
+  'so is one that was left for the menu from which somebody asked for that question': [
+    async () => {
+      type('We')
+      click('#beside')
+      add(MENU)
+      focus('[role="menu"]')
+      add(QUESTION)
+      tell('Mount')
+      remove('[role="menu"]')
+      focus('#ok')
+      // This key the dialog itself takes for a slip.
+      find('#ok').addEventListener('keydown', event => event.preventDefault(), { once: true })
+      type(' go on')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+    },
+    { A: 'We go on' },
   ],
   'so is a sentence that begins just as the question stands there, but not what answers it later': [
     async () => {

@@ -8,11 +8,10 @@ import { DIALOGS, edit, findFields, findHolder, hold, isLetter, isThere, textOf 
 
 // --- They press a button or open a menu beside it
 
-const MENU = '[role="menu"]'
 const POPOVER = '[data-reka-popper-content-wrapper] [role="dialog"]'
 /** What somebody presses there has nothing to do with what they work on. */
-const OVER = `${MENU}, [role="listbox"], ${POPOVER}, .velmora-toast-overlay`
-const OPEN = `:is(${MENU}, ${POPOVER})[data-state="open"]`
+const OVER = `[role="menu"], [role="listbox"], ${POPOVER}, .velmora-toast-overlay`
+const OPEN = `${words.MENUS}, ${POPOVER}[data-state="open"]`
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const PLACES = `[data-shortcut-pane], ${RAIL}, [data-shortcut-scope="gitMergeMessage"]`
 /** What stands there has nothing to do with the sentence; buttons at the window's edge belong to whoever works on. */
@@ -115,9 +114,11 @@ function endSending(): void {
  */
 export function noteOpening(event: Event): void {
   const dialog = event.target as HTMLElement
-  const field = findHolder() as HTMLElement
+  const holder = findHolder() as HTMLElement
   const isKept = isWriting()
-  if (!dialog.matches(DIALOGS) || !(isKept || isEditableElement(field))) return
+  // They asked for it from a menu or by a button beside the sentence.
+  const field = isKept || isEditableElement(holder) ? holder : left
+  if (!dialog.matches(DIALOGS) || !field) return
   questions.set(dialog, { field, isKept, text: '', at: performance.now() })
   if (!isKept) return
   event.preventDefault()
@@ -138,10 +139,14 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   if (!question) return false
   // What has a place of its own for the keyboard, such as a drawing or a field, has a use for letters.
   const isAtQuestion = (holder === dialog || holder.matches('button')) && !dialog.querySelector(FIELDS)
-  if (!question.isKept && isLetter(event) && key !== ' ' && at - question.at < READ_MS && isAtQuestion) {
-    question.isKept = true
-    question.text = words.takeTypedAhead()
-    dialog.focus()
+  if (!question.isKept && isLetter(event) && at - question.at < READ_MS && isAtQuestion) {
+    question.text += words.takeTypedAhead()
+    // By itself it may be an answer.
+    if (key === ' ') question.text = key
+    else {
+      question.isKept = true
+      dialog.focus()
+    }
   }
   // By hand they went on to what the question offers.
   if (!question.isKept || document.activeElement !== dialog) return false

@@ -37,6 +37,8 @@ const SETTLE_MS = 100
 const FIELD_SETTLE_MS = 30
 
 export const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+/** Letters look up there what to choose. */
+export const MENUS = ':is([role="menu"], [role="listbox"])[data-state="open"]'
 export const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 /** Enter chooses there what was looked for, also when it is typed before the search is there. */
@@ -180,8 +182,8 @@ function keep(key: string): void {
   if (key === 'Escape') words.text = ''
   else words.text = key === 'Enter' && words.text ? `${words.text}\n` : edit(words.text, key)
 }
-/** The words around it wait for a field. */
-export const keepBlank = (): void => void (words.text &&= `${words.text} `)
+/** For a key that means something else there, while the words around it wait for a field. */
+export const keepOn = (key: string): void => void (words.text &&= edit(words.text, key))
 /**
  * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
  * own are there.
@@ -324,7 +326,7 @@ export function isForAwaited(event: KeyboardEvent): boolean {
   if (awaited !== place) return isForAwaited(event)
   if (!place) {
     // A pane that has no field yet may still get one, unless the person goes on by other keys.
-    const isToBeWritten = isInField || isLetter(event) || key === 'Enter'
+    const isToBeWritten = isInField || isLetter(event) || key === 'Enter' || key === 'Backspace'
     if (!isToBeWritten && !words.isSentence) drop()
     return false
   }
