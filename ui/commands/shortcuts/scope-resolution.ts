@@ -37,10 +37,13 @@ export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: Keyboa
   return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
 }
 
+/** A small window over a pane that does what it was asked for: that goes on without it, and so may the person. */
+const AT_WORK = '[data-reka-popper-content-wrapper] [role="dialog"]:has([aria-busy="true"])'
 function isDialogBoundary(element: Element): boolean {
   const role = element.getAttribute('role')
   const scope = element.getAttribute('data-shortcut-scope')
-  return (role === 'dialog' || role === 'alertdialog') && scope !== 'glance' && scope !== 'paneOverlay'
+  const isDialog = role === 'dialog' || role === 'alertdialog'
+  return isDialog && scope !== 'glance' && scope !== 'paneOverlay' && !element.matches(AT_WORK)
 }
 
 interface ShortcutScopeMarkers {
