@@ -153,6 +153,20 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await other.and(page.locator(':focus')).waitFor()
   await page.keyboard.type('sentence')
   await expect.poll(() => other.innerText()).toBe('half a sentence')
+
+  // So does the key that leads from pane to pane, unless a sentence waits there.
+  await prompt().nth(0).click()
+  await page.keyboard.type('edit notes.md again')
+  await page.keyboard.press('Enter')
+  await other.click()
+  await request.waitFor()
+  await page.keyboard.press('Alt+ArrowLeft')
+  await request.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('no, ')
+  await page.keyboard.press('Alt+ArrowRight')
+  await other.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Alt+ArrowLeft')
+  await prompt().nth(0).and(page.locator(':focus')).waitFor()
   expect(errors).toEqual([])
 })
 

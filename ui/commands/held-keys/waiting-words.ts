@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { FIELDS, isWriting } from '@/platform/hand.ts'
+import { FIELDS, isAtKeys, isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 
@@ -353,7 +353,9 @@ export function isForAwaited(event: KeyboardEvent): boolean {
 }
 
 /** The pane that was last asked to take the keyboard, and what had it then. */
-let asked: { paneId: string; holder: Element } | null = null
+let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
+/** Whether a key has led to the pane: who came by a press reads, and goes on by hand. */
+export const isReachedByKey = (paneId: string): boolean => asked?.paneId === paneId && asked.isByKey
 /**
  * Whether a pane, or what it shows, that is there only now may take the keyboard: not from a field, menu or dialog to
  * which somebody has gone since the pane was asked for.
@@ -379,7 +381,7 @@ export function useExpectedPlaces(wishes: Wishes, offer: (text: string) => void)
   watch(
     () => state.paneFocusRequest,
     request => {
-      asked = request && { paneId: request.paneId, holder: findHolder() }
+      asked = request && { paneId: request.paneId, holder: findHolder(), isByKey: isAtKeys() }
       if (!request) return
       const { paneId } = request
       // A pane may ask as something else closes, over which another thing opens.

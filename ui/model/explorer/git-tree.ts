@@ -63,7 +63,7 @@ interface Options {
   showCommitGraphListAction: boolean
   inSpace: boolean
   /** Gives the rank by which a branch stands in its place, from the one that it has now. */
-  rankOf?: (id: string, rank: string) => string
+  rankOf?: (id: string, rank: string, isCurrent: boolean) => string
 }
 
 /** What the Git panel lists. */
@@ -98,7 +98,7 @@ export function buildGitTreeItems(
     const branches = snapshot.branches ?? []
     const local = sortBranchesCurrentFirst(
       branches.filter(({ kind }) => kind === 'local'),
-      ({ name }, rank) => options.rankOf?.(`${projectId}:${name}`, rank) ?? rank,
+      ({ current, name }, rank) => options.rankOf?.(`${projectId}:${name}`, rank, current) ?? rank,
     )
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`

@@ -2,8 +2,10 @@ import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
+import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
@@ -75,18 +77,18 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
   /** To the thread that was in use last: beside the active pane, or else in another tab. */
   function goToPrompt(): boolean {
-    const here = target.getWorkspacePane()?.tab
-    if (!here) return false
+    const here = target.getShortcutTargetTab()
+    if (!here || isTransientTabId(here.id)) return false
     const threadsOf = ({ root }: WorkspaceTab) =>
       listLayoutPanes(root).flatMap(({ binding, id }) => (binding?.kind === 'ai' ? [id] : []))
     const threads = threadsOf(here).length ? threadsOf(here) : store.state.tabs.flatMap(threadsOf)
     const paneId = usedThreadPanes.find(id => threads.includes(id)) ?? threads[0]
     const tab = store.state.tabs.find(({ root }) => paneId && findLeaf(root, paneId))
     if (!tab || !paneId) return false
-    store.activateTab(tab.id)
-    store.focusPane(tab.id, paneId)
-    // One that is only just shown has no prompt yet.
-    if (!useAiPaneRegistry().get(paneId)?.focusAiPrompt()) store.requestPaneFocus(paneId)
+    // What its agent asks would have the keyboard otherwise.
+    store.focusPane(tab.id, paneId, { keepKeyboard: true })
+    // A tab that was hidden stands a moment later; one that was never shown has no prompt yet.
+    void nextTick(() => useAiPaneRegistry().get(paneId)?.focusAiPrompt() || store.requestPaneFocus(paneId))
     return true
   }
   return {

@@ -9,6 +9,9 @@ import { onGuestFocus } from './guest-focus.ts'
 const hasWords = (field: HTMLElement) =>
   !!('value' in field ? String(field.value) : (field.textContent ?? '')).trim()
 
+/** A dialog or menu is no place to go on to: from there one comes back to the same field. */
+const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="menu"]'
+
 /**
  * Calls `focus` when the workspace wants the keyboard in this pane and the pane is there to take it. Who left in the middle of a
  * sentence writes on in the field where that stands, whatever else the pane would choose; what stands in a page only that knows.
@@ -17,14 +20,17 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
   const { state, visiblePaneIds } = useVelmora()
   let last: HTMLElement | null = null
   let isGuest = false
-  useEventListener(document, 'focusin', ({ target }) => {
-    if (isInPane(target as Element, options.paneId())) [last, isGuest] = [target as HTMLElement, false]
+  let hasGone = false
+  useEventListener(document, 'focusin', event => {
+    const target = event.target as HTMLElement
+    if (isInPane(target, options.paneId())) [last, isGuest, hasGone] = [target, false, false]
+    else if (!target.closest(LAYERS)) hasGone = true
   })
   onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && ([last, isGuest] = [frame, true])))
   function focus(): void {
     const isLeft = isGuest
       ? last?.isConnected
-      : last && isEditableElement(last) && hasWords(last) && canHoldFocus(last)
+      : last && isEditableElement(last) && (!hasGone || hasWords(last)) && canHoldFocus(last)
     if (last && isLeft) last.focus({ preventScroll: true })
     else options.focus()
   }
