@@ -358,7 +358,7 @@ test('a device neither reads secrets nor gives itself rights', async () => {
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')
   expect(read()).toEqual({ ...before, explorerSide: 'right' })
-  const change = { settings: { explorerSide: 'left', mcpServers: [] }, before: { explorerSide: 'right' } }
+  const change = { settings: { explorerSide: 'left', mcpServers: [] }, base: { explorerSide: 'right' } }
   await settings.save_settings(change as never, phone)
   expect(read()).toEqual({ ...before, explorerSide: 'left' })
 })

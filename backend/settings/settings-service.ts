@@ -29,10 +29,10 @@ export function createSettingsService(backend: Backend): Service {
         const settings = readSettings(backend.database.documents)
         return device === null ? settings : hideFromDevices(settings)
       },
-      save_settings({ settings: sent, before }, { device } = OWN_WINDOW) {
+      save_settings({ settings: sent, base }, { device } = OWN_WINDOW) {
         const stored = readSettings(backend.database.documents)
         const { launchAtLogin } = stored
-        const wanted = before ? (mergeChanges(before, sent, stored) as Partial<AppSettings>) : sent
+        const wanted = base ? (mergeChanges(base, sent, stored) as Partial<AppSettings>) : sent
         const settings = (device === null ? wanted : mergeFromDevice(stored, wanted)) as AppSettings
         if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)
         backend.database.documents.put('settings', 'app', settings)

@@ -45,9 +45,9 @@ export class FakeBackend {
     list_pull_request_comment_drafts: () => this.pullRequestComments,
     update_pull_request_comment_draft: change => writeOver(this.pullRequestComments, change),
     save_ui_state: (record: object) => void Object.assign(this.stored, record),
-    save_settings: ({ settings, before }: { settings: object; before?: object }) =>
-      (this.stored.settings = before
-        ? (mergeChanges(before, settings, this.stored.settings) as object)
+    save_settings: ({ settings, base }: { settings: object; base?: object }) =>
+      (this.stored.settings = base
+        ? (mergeChanges(base, settings, this.stored.settings) as object)
         : settings),
     check_project_folders: () => [],
     analyze_project_setup: () => [],

@@ -28,10 +28,10 @@ beforeEach(() => {
   stored = {}
   answers = true
   scope = effectScope()
-  const invoke = (_: string, payload: { settings: AppSettings; before: Partial<AppSettings> }) =>
+  const invoke = (_: string, payload: { settings: AppSettings; base: Partial<AppSettings> }) =>
     new Promise((resolve, reject) => {
-      const { settings, before } = JSON.parse(JSON.stringify(payload)) as typeof payload
-      const store = () => resolve((stored = mergeChanges(before, settings, stored) as AppSettings))
+      const { settings, base } = JSON.parse(JSON.stringify(payload)) as typeof payload
+      const store = () => resolve((stored = mergeChanges(base, settings, stored) as AppSettings))
       const settle = async (act: () => void) => {
         act()
         await vi.advanceTimersByTimeAsync(0)

@@ -137,7 +137,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const changed = changedSettingsKeys(settingsSchema, stored.value, wanted)
     return invokeBackend('save_settings', {
       settings: pickSettings(wanted, changed),
-      before: pickSettings(stored.value, changed),
+      base: pickSettings(stored.value, changed),
     })
   }
   /** One save: what it is for, what is wanted once its turn has come, and what becomes of a failure. */
