@@ -358,6 +358,9 @@ test('a device neither reads secrets nor gives itself rights', async () => {
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')
   expect(read()).toEqual({ ...before, explorerSide: 'right' })
+  const change = { settings: { explorerSide: 'left', mcpServers: [] }, base: { explorerSide: 'right' } }
+  await settings.save_settings(change as never, phone)
+  expect(read()).toEqual({ ...before, explorerSide: 'left' })
 })
 
 test('what a device reads of scripts and automations holds no secrets, and is not stored for them', async () => {

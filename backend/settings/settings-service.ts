@@ -1,3 +1,4 @@
+import { mergeChanges } from '@shared/merge-changes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
@@ -18,8 +19,9 @@ export function readVariableEnvironment(documents: Documents): Record<string, st
   )
 }
 
-/** The settings, stored exactly as sent. They may hold secrets: nothing here is ever logged. */
+/** The settings, stored as sent. They may hold secrets: nothing here is ever logged. */
 export function createSettingsService(backend: Backend): Service {
+  let newest: AppSettings
   return {
     handlers: {
       ...settingsFileHandlers,
@@ -27,14 +29,16 @@ export function createSettingsService(backend: Backend): Service {
         const settings = readSettings(backend.database.documents)
         return device === null ? settings : hideFromDevices(settings)
       },
-      save_settings({ settings: sent }, { device } = OWN_WINDOW) {
+      save_settings({ settings: sent, base }, { device } = OWN_WINDOW) {
         const stored = readSettings(backend.database.documents)
         const { launchAtLogin } = stored
-        const settings = device === null ? sent : (mergeFromDevice(stored, sent) as AppSettings)
+        const wanted = base ? (mergeChanges(base, sent, stored) as Partial<AppSettings>) : sent
+        const settings = (device === null ? wanted : mergeFromDevice(stored, wanted)) as AppSettings
         if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)
         backend.database.documents.put('settings', 'app', settings)
         // The answer comes first; the event tells everybody else.
-        setImmediate(() => backend.emit('settings:changed', settings))
+        newest = settings
+        setImmediate(() => backend.emit('settings:changed', newest))
         return device === null ? settings : hideFromDevices(settings)
       },
     },

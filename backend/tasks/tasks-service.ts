@@ -8,7 +8,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { moveTask, putInStatus } from './move-task.ts'
-import { TaskComments } from './task-comments.ts'
+import { requireSeen, TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { resolveTaskNotification } from './task-notification.ts'
 import { followPulls, type PullListener } from './follow-pulls.ts'
@@ -168,9 +168,11 @@ export function createTasksService(
         },
 
         create_task: ({ projectId, draft }) => createTask(records, projectId, draft),
-        update_task: ({ taskId, patch }) =>
+        update_task: ({ taskId, patch, over }) =>
           change(taskId, edit => {
-            const { title, size } = edit.get(taskId)
+            const { body, title, size } = edit.get(taskId)
+            requireSeen(title, over?.title, patch.title)
+            requireSeen(body, over?.body, patch.body)
             const next = { ...patch, ...(patch.title !== undefined && { title: requireTitle(patch.title) }) }
             edit.update(taskId, next)
             if (next.title !== undefined && next.title !== title)
@@ -179,9 +181,11 @@ export function createTasksService(
               edit.event(taskId, 'user', { kind: 'sizeChanged', to: next.size })
             releaseSlice(edit, taskId)
           }),
-        update_task_plan: ({ taskId, markdown }) =>
+        update_task_plan: ({ taskId, markdown, over }) =>
           change(taskId, edit => {
-            const workstreams = edit.get(taskId).plan?.workstreams ?? []
+            const { plan } = edit.get(taskId)
+            requireSeen(plan?.markdown ?? '', over, markdown)
+            const workstreams = plan?.workstreams ?? []
             edit.update(taskId, { plan: markdown.trim() ? { markdown, workstreams } : null })
             releaseSlice(edit, taskId)
           }),
@@ -230,7 +234,8 @@ export function createTasksService(
           commentDrafts.settle(taskId, records.get(taskId).projectId, body)
           return entry
         },
-        edit_task_comment: ({ entryId, body, attachments }) => comments.edit(entryId, body, attachments),
+        edit_task_comment: ({ entryId, body, attachments, over }) =>
+          comments.edit(entryId, body, attachments, over),
         delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
         restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
 

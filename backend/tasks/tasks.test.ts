@@ -173,3 +173,18 @@ it('leaves a worktree to the sub-tasks that go on there once the task above is d
   run('delete_task', { taskId: parent.id, deleteChildren: false })
   expect(envs()).toEqual([null, null])
 })
+
+it('keeps a text that somebody else has changed since it was read', () => {
+  const task = add('a', { body: 'old' })
+  const comment = run('add_task_comment', { taskId: task.id, body: 'old', attachments: [] })
+  const writes = (text: string, over: string) => [
+    () => run('update_task', { taskId: task.id, patch: { body: text }, over: { body: over } }),
+    () => run('update_task_plan', { taskId: task.id, markdown: text, over }),
+    () => run('edit_task_comment', { entryId: comment.id, body: text, over }),
+  ]
+  run('update_task_plan', { taskId: task.id, markdown: 'old' })
+  for (const write of writes('theirs', 'old')) write()
+  for (const write of writes('mine', 'old')) expect(write).toThrow('Somebody else changed it meanwhile')
+  for (const write of writes('theirs', 'old')) write()
+  expect(get(task)).toMatchObject({ body: 'theirs', plan: { markdown: 'theirs' } })
+})

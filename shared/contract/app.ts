@@ -76,7 +76,8 @@ export interface AppCommands {
     | null
   >
   get_settings: Command<null, Partial<AppSettings>>
-  save_settings: Command<{ settings: AppSettings }, AppSettings>
+  /** With `base`, what differs from it is changed in the settings that stand by now; without, they are replaced. */
+  save_settings: Command<{ settings: Partial<AppSettings>; base?: Partial<AppSettings> }, AppSettings>
   export_settings_file: Command<{ path: string; contents: string }, null>
   read_settings_file: Command<{ path: string }, string>
   get_home_directory: Command<null, string>

@@ -89,8 +89,12 @@ export interface TasksCommands {
   resolve_task_env: Command<OfTask, { cwd: string }>
 
   create_task: Command<{ projectId: string; draft: TaskDraft }, Task>
-  update_task: ChangesTask<{ patch: Partial<Pick<Task, 'title' | 'body' | 'attachments' | 'size'>> }>
-  update_task_plan: ChangesTask<{ markdown: string }>
+  /** `over` is what the texts were written over. If it isn't what stands there, nothing is changed. */
+  update_task: ChangesTask<{
+    patch: Partial<Pick<Task, 'title' | 'body' | 'attachments' | 'size'>>
+    over?: Partial<Pick<Task, 'title' | 'body'>>
+  }>
+  update_task_plan: ChangesTask<{ markdown: string; over?: string }>
   update_task_overrides: ChangesTask<{ patch: TaskOverridesPatch }>
   /** `afterTaskId` is the task above. Fails with "stepRunning:…" while an agent works, unless told to stop it. */
   move_task: ChangesTask<
@@ -124,7 +128,10 @@ export interface TasksCommands {
   list_task_comment_drafts: Command<null, Readonly<Record<string, string>>>
   /** Answers what stands there if that isn't what it was written over. */
   update_task_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
-  edit_task_comment: Command<{ entryId: string; body: string; attachments?: string[] }, TaskTimelineEntry>
+  edit_task_comment: Command<
+    { entryId: string; body: string; attachments?: string[]; over?: string },
+    TaskTimelineEntry
+  >
   restore_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
   delete_task_comment: Command<{ entryId: string }, { batchId: string }>
   /** Lasts as long as the agent works on its answer. */

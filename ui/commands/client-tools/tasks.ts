@@ -16,6 +16,7 @@ import { activeTab, findProject, paneTargets, requireText } from './shared.ts'
 
 const MAX_LISTED = 200
 const MAX_ENTRIES = 20
+const MAX_KNOWN = 500
 
 /** People and programs wrote it: whoever reads it must not take it for a wish of the person who asks. */
 const asData = (value: unknown) =>
@@ -176,6 +177,22 @@ const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) =
 }
 const told = (name: string, { number, status, title }: Task) => ({ [name]: { number, title, status } })
 
+/** The descriptions that agents know, by session and task. */
+const known = new Map<string, string>()
+function noteKnown({ sessionId }: ClientToolContext, { body, id }: Task): void {
+  const key = `${sessionId} ${id}`
+  known.delete(key)
+  known.set(key, body)
+  if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!)
+}
+/** A person may have written there while the agent thought. */
+function checkKnown({ sessionId }: ClientToolContext, { body, id }: Task, next: string): void {
+  if (known.get(`${sessionId} ${id}`) !== body && !next.includes(body.trim()))
+    throw new Error(
+      'Nothing was changed: the description holds text that you have not read yet. Call get_task, then redo the change on what stands there now.',
+    )
+}
+
 export const taskTools = {
   list_tasks: {
     activityTargets,
@@ -198,9 +215,11 @@ export const taskTools = {
   },
   get_task: {
     activityTargets,
-    async handler(input, { runner }) {
+    async handler(input, context) {
+      const { runner } = context
       const { task, tasks } = await findTask(runner, input)
       const whole = await invokeBackend('get_task', { taskId: task.id })
+      noteKnown(context, task)
       const timeline = (whole?.timeline ?? []).slice(-MAX_ENTRIES).map(toEntry)
       const { body, plan } = task
       return {
@@ -210,7 +229,8 @@ export const taskTools = {
   },
   create_task: {
     activityTargets,
-    async handler(input, { runner }) {
+    async handler(input, context) {
+      const { runner } = context
       const { projectId } = await listTasks(runner, input)
       const { statuses } = runner.state.tasks
       const status = textOf(input.status) ? findStatus(runner, input) : (statuses[0]?.id ?? null)
@@ -231,12 +251,14 @@ export const taskTools = {
         parentId: null,
         attachments: [],
       })
+      noteKnown(context, task)
       return told('created', task)
     },
   },
   update_task: {
     activityTargets,
-    async handler(input, { runner }) {
+    async handler(input, context) {
+      const { runner } = context
       const { task } = await findTask(runner, input)
       const size = textOf(input.size)
       if (size) checkSize(await runner.getEffectiveProjectTaskSettings(task.projectId), size)
@@ -246,8 +268,12 @@ export const taskTools = {
         ...(size && { size }),
       }
       if (!Object.keys(patch).length) throw new Error('Give a title, a body or a size.')
+      if (patch.body !== undefined) checkKnown(context, task, patch.body)
       if (size) await refuseStart(task, { size })
-      return told('updated', await runner.updateTask(task.id, patch))
+      const { body } = task
+      const updated = await runner.updateTask(task.id, patch, patch.body === undefined ? undefined : { body })
+      if (patch.body !== undefined) noteKnown(context, updated)
+      return told('updated', updated)
     },
   },
   move_task: {

@@ -5,6 +5,7 @@ import {
   createInitialBackendHealthSnapshot,
 } from '@shared/backend-health.ts'
 import type { AppData, Project } from '@shared/contract/workspace.ts'
+import { mergeChanges } from '@shared/merge-changes.ts'
 import { defaultAppData } from '@/model/workspace/state.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -44,7 +45,10 @@ export class FakeBackend {
     list_pull_request_comment_drafts: () => this.pullRequestComments,
     update_pull_request_comment_draft: change => writeOver(this.pullRequestComments, change),
     save_ui_state: (record: object) => void Object.assign(this.stored, record),
-    save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
+    save_settings: ({ settings, base }: { settings: object; base?: object }) =>
+      (this.stored.settings = base
+        ? (mergeChanges(base, settings, this.stored.settings) as object)
+        : settings),
     check_project_folders: () => [],
     analyze_project_setup: () => [],
     list_builtin_workspace_templates: () => [],

@@ -6,6 +6,8 @@ import { type AppAiContexts, useAppAiContexts } from './app-ai-context-registry.
 /** What a tool is given beside its input. */
 export interface ClientToolContext {
   runner: Velmora
+  /** Whose agent asks. */
+  sessionId: string
   appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
   /** What the person has agreed to; absent where nobody was asked. */
   confirmation?: ClientToolConfirmation
@@ -15,11 +17,13 @@ export interface ClientToolContext {
 export type Deed = ClientToolDeed<ClientToolContext>
 
 export function createClientToolContext(
+  sessionId: string,
   isWanted: () => boolean,
   confirmation?: ClientToolConfirmation,
 ): ClientToolContext {
   return {
     runner: useVelmora(),
+    sessionId,
     appAiPrompt: useAppAiContexts(),
     isWanted,
     ...(confirmation && { confirmation }),

@@ -82,7 +82,7 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
           useToastQueue().add({ title: GONE, description: confirmation.title, color: 'warning' })
         return
       }
-      const context = createClientToolContext(() => isWanted(requestId), confirmation)
+      const context = createClientToolContext(sessionId, () => isWanted(requestId), confirmation)
       const { focusPane, requestPaneFocus, state } = context.runner
       const writtenIn = !isReading && isWriting() ? findPaneWrittenIn() : null
       const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepTalking()

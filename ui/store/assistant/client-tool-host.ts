@@ -105,7 +105,7 @@ function createClientToolHost(): AppAiClientTools {
       const confirmation = tool.describeConfirmation
         ? await tool.describeConfirmation(
             input,
-            createClientToolContext(() => isWanted(requestId)),
+            createClientToolContext(backendSessionId, () => isWanted(requestId)),
           )
         : tool.destructive
           ? genericToolConfirmation(toolTitle || toolName, tool.description, input)

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import type { Project } from '@shared/contract/workspace.ts'
+import { mergeChanges } from '@shared/merge-changes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
@@ -15,6 +16,8 @@ interface Request {
   fail: (message: string) => Promise<void>
 }
 let requests: Request[] = []
+/** What the backend holds. */
+let stored: Partial<AppSettings> = {}
 let scope = effectScope()
 /** Whether the backend answers by itself, as it does when nothing is wrong. */
 let answers = true
@@ -22,21 +25,23 @@ let answers = true
 beforeEach(() => {
   vi.useFakeTimers()
   requests = []
+  stored = {}
   answers = true
   scope = effectScope()
-  const invoke = (_: string, payload: { settings: AppSettings }) =>
+  const invoke = (_: string, payload: { settings: AppSettings; base: Partial<AppSettings> }) =>
     new Promise((resolve, reject) => {
-      const settings = JSON.parse(JSON.stringify(payload.settings)) as AppSettings
+      const { settings, base } = JSON.parse(JSON.stringify(payload)) as typeof payload
+      const store = () => resolve((stored = mergeChanges(base, settings, stored) as AppSettings))
       const settle = async (act: () => void) => {
         act()
         await vi.advanceTimersByTimeAsync(0)
       }
       requests.push({
         settings,
-        answer: () => settle(() => resolve(settings)),
+        answer: () => settle(store),
         fail: message => settle(() => reject(new Error(message))),
       })
-      if (answers) resolve(settings)
+      if (answers) store()
     })
   const adapter = { app: { hasBackend: true }, backend: { invoke } } as unknown as PlatformAdapter
   setActivePlatformAdapter(adapter)
@@ -52,7 +57,11 @@ function open() {
   state.settingsDraft = cloneSettings(state.settings)
   state.ready = true
   const slice = scope.run(() => createSettingsSlice(state))!
-  return { state, slice, draft: () => state.settingsDraft }
+  const changeElsewhere = (change: Partial<AppSettings>) => {
+    stored = { ...stored, ...change }
+    slice.applyCommittedSettings(stored)
+  }
+  return { state, slice, draft: () => state.settingsDraft, changeElsewhere }
 }
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
@@ -89,7 +98,7 @@ test('what could not be saved is saved once that works again, and the failure is
 })
 
 test('what is edited while a save runs survives its answer', async () => {
-  const { state, slice, draft } = open()
+  const { slice, draft, changeElsewhere } = open()
   answers = false
   draft().aiSystemPrompt = 'first'
   void slice.flushSettingsAutosave()
@@ -97,8 +106,7 @@ test('what is edited while a save runs survives its answer', async () => {
   await wait(0)
   expect(requests).toHaveLength(1)
   draft().aiSystemPrompt = 'second'
-  // Another window changes something else meanwhile.
-  slice.applyCommittedSettings({ ...cloneSettings(state.settings), tabRailCollapsed: true })
+  changeElsewhere({ tabRailCollapsed: true })
   expect(draft().tabRailCollapsed).toBe(true)
   await requests[0]!.answer()
   expect(draft().aiSystemPrompt).toBe('second')
@@ -106,13 +114,11 @@ test('what is edited while a save runs survives its answer', async () => {
 })
 
 test('who edits one entry of a list keeps what is changed elsewhere in another, and what they take back meanwhile', async () => {
-  const { slice, state, draft } = open()
+  const { draft, changeElsewhere } = open()
   const variable = (id: string, value: unknown) => ({ id, name: id, description: '', value })
-  const stored = (...globalVariables: AppSettings['globalVariables']) =>
-    slice.applyCommittedSettings({ ...cloneSettings(state.settings), globalVariables })
-  stored(variable('a', 1), variable('b', 1))
+  changeElsewhere({ globalVariables: [variable('a', 1), variable('b', 1)] })
   draft().globalVariables[0]!.name = 'mine'
-  stored(variable('a', 1), variable('b', 2), variable('c', 3))
+  changeElsewhere({ globalVariables: [variable('a', 1), variable('b', 2), variable('c', 3)] })
   const all = [{ ...variable('a', 1), name: 'mine' }, variable('b', 2), variable('c', 3)]
   expect(draft().globalVariables).toEqual(all)
 
@@ -121,6 +127,42 @@ test('who edits one entry of a list keeps what is changed elsewhere in another, 
   draft().globalVariables[0]!.name = 'a'
   await requests[0]!.answer()
   expect(draft().globalVariables).toEqual([variable('a', 1), ...all.slice(1)])
+})
+
+test('saves that cross change only what each is for, and a step back that fails leaves the other', async () => {
+  const { state, slice, draft, changeElsewhere } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  answers = false
+  draft().mobilePreview = true
+  void slice.flushSettingsAutosave()
+  await wait(0)
+  // Stored before ours arrives; its event comes after the answer.
+  stored = { ...stored, tabRailCollapsed: true }
+  await requests.at(-1)!.answer()
+  expect(stored).toMatchObject({ mobilePreview: true, tabRailCollapsed: true })
+
+  void slice.undoSettings()
+  await wait(0)
+  changeElsewhere({ tabRailCollapsed: false, aiMaxRecentThreads: 7 })
+  expect(state.settings).toMatchObject({ mobilePreview: false, aiMaxRecentThreads: 7 })
+  await requests.at(-1)!.fail('disk full')
+  for (const settings of [state.settings, draft()])
+    expect(settings).toMatchObject({ mobilePreview: true, tabRailCollapsed: false, aiMaxRecentThreads: 7 })
+})
+
+test('trees of the explorer that could not be saved are saved later', async () => {
+  const { state, slice } = open()
+  answers = false
+  const order = [...state.settings.explorerPanelLayout.order].reverse()
+  void slice.persistExplorerPanelLayout({ order, hidden: [] })
+  await wait(0)
+  await requests[0]!.fail('disk full')
+  expect(state.explorer.panelOrder).toEqual(order)
+  answers = true
+  await wait(10_000)
+  expect(stored.explorerPanelLayout!.order).toEqual(order)
+  expect(slice.settingsSaveStatus.value).toBe('saved')
 })
 
 test('an invalid or clashing draft is held back, and all of it is saved once it is mended', async () => {
@@ -143,7 +185,7 @@ test('an invalid or clashing draft is held back, and all of it is saved once it 
 
 test('who leaves with an edit that is at fault loses only that', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
-  const { state, slice, draft } = open()
+  const { slice, draft } = open()
   draft().statusColors.idle = 'no colour'
   draft().keyboardShortcuts = { newWorkspace: 'Mod+K', renameWorkspaceTab: 'Mod+Shift+A' }
   draft().tabRailCollapsed = true
@@ -154,7 +196,7 @@ test('who leaves with an edit that is at fault loses only that', async () => {
   void slice.flushSettingsAutosave()
   await wait(0)
   expect(requests.map(({ settings }) => settings)).toEqual([
-    { ...state.settings, tabRailCollapsed: true, keyboardShortcuts: { renameWorkspaceTab: 'Mod+Shift+A' } },
+    { tabRailCollapsed: true, keyboardShortcuts: { renameWorkspaceTab: 'Mod+Shift+A' } },
   ])
 })
 
@@ -189,12 +231,16 @@ test('undo of an edit that cannot be saved leaves the saved ones alone, and thos
 
 test('undo and redo leave alone what was changed elsewhere while this device was away', async () => {
   const { state, slice, draft } = open()
+  const changeMeanwhile = (change: Partial<AppSettings>) => {
+    stored = { ...stored, ...change }
+    slice.applyCommittedSettings(stored, { recordHistory: false })
+  }
   draft().aiSystemPrompt = 'one'
   await wait(500)
-  slice.applyCommittedSettings({ ...state.settings, tabRailCollapsed: true }, { recordHistory: false })
+  changeMeanwhile({ tabRailCollapsed: true })
   await slice.undoSettings()
   expect([state.settings.aiSystemPrompt, state.settings.tabRailCollapsed]).toEqual(['', true])
-  slice.applyCommittedSettings({ ...state.settings, tabRailCollapsed: false }, { recordHistory: false })
+  changeMeanwhile({ tabRailCollapsed: false })
   await slice.redoSettings()
   expect([state.settings.aiSystemPrompt, state.settings.tabRailCollapsed]).toEqual(['one', false])
 })
@@ -256,10 +302,7 @@ test('the trees of the explorer are arranged beside a save under way and an unfi
   expect(state.explorer.panelOrder).toEqual(order)
   await requests[0]!.answer()
   await requests[1]!.answer()
-  expect(requests[1]!.settings).toMatchObject({
-    aiSystemPrompt: 'edit',
-    explorerPanelLayout: { order },
-  })
+  expect(stored).toMatchObject({ aiSystemPrompt: 'edit', explorerPanelLayout: { order } })
   expect([state.explorer.panelOrder, draft().explorerPanelLayout.order]).toEqual([order, order])
   expect(draft().aiSystemPrompt).toBe('unfinished')
 })

@@ -2,9 +2,9 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import { mergeChanges } from '@shared/merge-changes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { computed, type ComputedRef, ref, toRaw, watch } from 'vue'
+import { computed, type ComputedRef, ref, shallowRef, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { hasBackend, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { changedSettingsKeys, settingsForSubmit, settingValuesEqual } from '@/settings/schema-engine.ts'
 import {
   createSettingsHistory,
@@ -30,14 +30,17 @@ import { createSettingsSaveQueue, type SaveJob } from './settings-save-queue.ts'
 
 export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'pending' | 'saved'
 
+interface CommitOptions {
+  recordHistory?: boolean
+  source?: SettingsChangeSource
+  /** What was sent to the backend, when this is its answer. */
+  answerTo?: AppSettings
+}
 export interface SettingsSlice {
   /**
    * Takes a record that the backend has stored, perhaps in answer to one from here. What the person is editing stays as it is.
    */
-  applyCommittedSettings: (
-    record: unknown,
-    options?: { recordHistory?: boolean; source?: SettingsChangeSource; answerTo?: AppSettings },
-  ) => void
+  applyCommittedSettings: (record: unknown, options?: CommitOptions) => void
   /** Saves the draft now. Never rejects: the status says how it went. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
   /** Takes back only the edits that keep all others from being saved, and tells why. */
@@ -83,14 +86,35 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
   )
-  const dirty = computed(() => !settingsEqual(submitted.value, state.settings))
+  /** What the backend holds, while the settings in force are ahead of it. */
+  const behind = shallowRef<AppSettings | null>(null)
+  const stored = computed(() =>
+    behind.value ? normalizeAppSettings(behind.value, projectIds()) : toRaw(state.settings),
+  )
+  const dirty = computed(() => !settingsEqual(submitted.value, stored.value))
+  const merge = mergeChanges as (base: AppSettings, mine: AppSettings, now: AppSettings) => AppSettings
 
   function commit(next: AppSettings): void {
     state.settings = next
     state.explorer.panelOrder = [...next.explorerPanelLayout.order]
   }
   const applyCommittedSettings: SettingsSlice['applyCommittedSettings'] = (record, options = {}) => {
-    const next = normalizeAppSettings(record, projectIds())
+    const told = normalizeAppSettings(record, projectIds())
+    const before = toRaw(state.settings)
+    const next = behind.value ? merge(stored.value, before, told) : told
+    if (options.answerTo) {
+      // What others have changed meanwhile comes first, as their event would have: it is a step of its own.
+      const own = changedSettingsKeys(settingsSchema, stored.value, options.answerTo)
+      putInForce({ ...next, ...pickSettings(before, own) }, {})
+    }
+    behind.value = settingsEqual(next, told) ? null : told
+    putInForce(next, options)
+  }
+  function putInForceUnsaved(next: AppSettings, options: CommitOptions = {}): void {
+    behind.value ??= toRaw(state.settings)
+    putInForce(next, options)
+  }
+  function putInForce(next: AppSettings, options: CommitOptions): void {
     const before = toRaw(state.settings)
     const changed = changedSettingsKeys(settingsSchema, before, next)
     if (!changed.length) return
@@ -108,21 +132,30 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     commit(next)
   }
 
-  /** One save: what it is for, what it sends, and what becomes of a failure. */
+  /** Only what is to change is sent: others may have changed the rest, and nobody here has heard of it yet. */
+  function send(wanted: AppSettings): Promise<AppSettings> {
+    const changed = changedSettingsKeys(settingsSchema, stored.value, wanted)
+    return invokeBackend('save_settings', {
+      settings: pickSettings(wanted, changed),
+      base: pickSettings(stored.value, changed),
+    })
+  }
+  /** One save: what it is for, what is wanted once its turn has come, and what becomes of a failure. */
   function createSave(
     source: SettingsChangeSource | null,
-    payload: () => AppSettings,
+    wanted: () => AppSettings | null,
     undo: () => void = () => {},
   ): SaveJob {
     return async isCurrent => {
+      const answerTo = wanted()
+      if (!answerTo) return
       savingFor = source
       const before = failure.value
       failure.value = ''
       try {
-        const answerTo = payload()
-        const stored = await invokeBackend('save_settings', { settings: answerTo })
+        const record = await send(answerTo)
         retry.succeeded()
-        if (isCurrent()) applyCommittedSettings(stored, { source: source ?? undefined, answerTo })
+        if (isCurrent()) applyCommittedSettings(record, { source: source ?? undefined, answerTo })
       } catch (error) {
         if (!isCurrent()) return
         undo()
@@ -135,11 +168,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     }
   }
 
-  function isSavable(): boolean {
-    // The whole record is sent, so a device that was away first learns what was changed meanwhile.
-    const isBehind = isRemoteControlClient() && !(hasBackend() && state.settingsHydrated)
-    return state.ready && !blocked.value && !isBehind
-  }
+  const isSavable = () => state.ready && !blocked.value
 
   let autosave: ReturnType<typeof setTimeout> | undefined
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
@@ -150,9 +179,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       return
     }
     const record = cloneSettings(submitted.value)
-    if (!hasBackend()) return applyCommittedSettings(record, { source })
+    if (!hasBackend()) return putInForceUnsaved(record, { source })
     await queue.enqueue(
-      createSave(source, () => record),
+      createSave(source, () => (isSavable() ? cloneSettings(submitted.value) : null)),
       record,
     )
   }
@@ -169,14 +198,14 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   // The entries of a removed project go at once, or the draft would seem to differ for ever.
   watch(
     () => projectIds().join('\n'),
-    () => applyCommittedSettings(state.settings, { recordHistory: false }),
+    () => putInForce(normalizeAppSettings(state.settings, projectIds()), { recordHistory: false }),
   )
   // No answer reaches a page that goes, so what waits for one is sent without it.
   function saveBeforeLeaving(): void {
     // A number and the row for a new entry count once their field is left.
     if (state.settingsOpen) (document.activeElement as HTMLElement | null)?.blur()
     if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
-    invokeBackend('save_settings', { settings: submitted.value }).catch(() => {})
+    send(submitted.value).catch(() => {})
   }
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
 
@@ -185,7 +214,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
     // One edit at fault held back all that came after it, too.
     if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
-    if (direction === 'Undo' && dirty.value) {
+    if (direction === 'Undo' && !settingsEqual(submitted.value, state.settings)) {
       state.settingsDraft = cloneSettings(state.settings)
       return
     }
@@ -195,18 +224,20 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     if (!snapshot) return
     const { explorerPanelLayout, aiModelRecents } = before
     const target = normalizeAppSettings({ ...snapshot, explorerPanelLayout, aiModelRecents }, projectIds())
+    behind.value ??= before
     commit(cloneSettings(target))
     state.settingsDraft = cloneSettings(target)
     if (!hasBackend()) return
     const takeBack = () => {
-      // Everything goes back, but for what was edited while the save ran.
-      const edited = changedSettingsKeys(settingsSchema, target, state.settingsDraft)
-      state.settingsDraft = { ...draft, ...pickSettings(state.settingsDraft, edited) }
-      commit(before)
+      // Everything goes back, but for what was edited while the save ran, here or elsewhere.
+      const earlier = merge(before, draft, stored.value)
+      state.settingsDraft = merge(target, cloneSettings(state.settingsDraft), earlier)
+      commit(stored.value)
+      behind.value = null
       history[`unpop${direction}`](snapshot)
     }
     await queue.enqueue(
-      createSave(null, () => target, takeBack),
+      createSave(null, () => merge(before, target, stored.value), takeBack),
       target,
       false,
     )
@@ -250,10 +281,16 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
         state.settingsDraft = cloneSettings(state.settings)
     },
     async persistExplorerPanelLayout(layout) {
-      const withLayout = () => cloneSettings({ ...toRaw(state.settings), explorerPanelLayout: layout })
-      applyCommittedSettings(withLayout())
-      // Saves that are still under way end first, so this one is put together when its turn comes.
-      if (hasBackend()) await queue.enqueue(createSave('user', withLayout), withLayout(), false)
+      const withLayout = (settings: AppSettings) =>
+        cloneSettings({ ...settings, explorerPanelLayout: layout })
+      const next = withLayout(toRaw(state.settings))
+      putInForceUnsaved(next)
+      if (hasBackend())
+        await queue.enqueue(
+          createSave('user', () => withLayout(stored.value)),
+          next,
+          false,
+        )
     },
     undoSettings: () => step('Undo'),
     redoSettings: () => step('Redo'),
@@ -270,6 +307,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       history.reset()
       queue.reset()
       failure.value = ''
+      behind.value = null
       savingFor = undefined
     },
   }

@@ -37,7 +37,12 @@ export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
 /** Each is a command of the backend, which owns the tasks; what it answers is shown at once. */
 export interface TaskCommands {
   createTask: (projectId: string, draft: TaskDraft) => Changed
-  updateTask: (taskId: string, patch: CommandPayload<'update_task'>['patch']) => Changed
+  /** `over` is the text that is replaced, here and below: it fails when somebody else has changed that. */
+  updateTask: (
+    taskId: string,
+    patch: CommandPayload<'update_task'>['patch'],
+    over?: CommandPayload<'update_task'>['over'],
+  ) => Changed
   moveTask: (taskId: string, status: string, options?: TaskMoveOptions) => Changed
   stopTaskStep: (taskId: string) => Changed
   retryTaskStep: (taskId: string) => Changed
@@ -56,8 +61,13 @@ export interface TaskCommands {
     relations: Omit<CommandPayload<'set_task_relations'>, 'taskId'>,
   ) => Changed
   addTaskComment: (taskId: string, body: string, attachments?: string[]) => Promise<TaskTimelineEntry>
-  editTaskComment: (entryId: string, body: string, attachments?: string[]) => Promise<TaskTimelineEntry>
-  updateTaskPlan: (taskId: string, markdown: string) => Changed
+  editTaskComment: (
+    entryId: string,
+    body: string,
+    attachments?: string[],
+    over?: string,
+  ) => Promise<TaskTimelineEntry>
+  updateTaskPlan: (taskId: string, markdown: string, over?: string) => Changed
   updateTaskOverrides: (taskId: string, patch: TaskOverridesPatch) => Changed
   getEffectiveTaskSettings: (taskId: string) => Promise<EffectiveTaskSettings>
   getEffectiveProjectTaskSettings: (projectId: string) => Promise<EffectiveTaskSettings>
@@ -125,7 +135,7 @@ export function createTaskCommands(
 
   return {
     createTask: async (projectId, draft) => take(await invokeBackend('create_task', { projectId, draft })),
-    updateTask: (taskId, patch) => runTaskMutation('update_task', { taskId, patch }),
+    updateTask: (taskId, patch, over) => runTaskMutation('update_task', { taskId, patch, over }),
     moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
         const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
@@ -166,11 +176,10 @@ export function createTaskCommands(
     setTaskRelations: (taskId, relations) => runTaskMutation('set_task_relations', { taskId, ...relations }),
     addTaskComment: async (taskId, body, attachments = []) =>
       takeEntry(await invokeBackend('add_task_comment', { taskId, body, attachments })),
-    editTaskComment: async (entryId, body, attachments) =>
-      takeEntry(
-        await invokeBackend('edit_task_comment', { entryId, body, ...(attachments && { attachments }) }),
-      ),
-    updateTaskPlan: (taskId, markdown) => runTaskMutation('update_task_plan', { taskId, markdown }),
+    editTaskComment: async (entryId, body, attachments, over) =>
+      takeEntry(await invokeBackend('edit_task_comment', { entryId, body, attachments, over })),
+    updateTaskPlan: (taskId, markdown, over) =>
+      runTaskMutation('update_task_plan', { taskId, markdown, over }),
     updateTaskOverrides: (taskId, patch) => runTaskMutation('update_task_overrides', { taskId, patch }),
     getEffectiveTaskSettings: taskId => invokeBackend('get_effective_task_settings', { taskId }),
     getEffectiveProjectTaskSettings: projectId =>

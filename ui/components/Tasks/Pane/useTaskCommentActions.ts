@@ -12,18 +12,20 @@ import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 type Done = Promise<boolean>
+/** False when it isn't saved. `over` is the text that the person has seen there and replaces. */
+export type SaveTaskText = (text: string, attachments: string[], over: string) => Done
 /** The writes of a task's pane, one at a time. Each gives false when it didn't happen; the person has been told why. */
 export interface TaskWriteActions {
   pending: ComputedRef<boolean>
-  /** Fails with the backend's error. */
-  rename: (title: string) => Done
-  saveBody: (body: string, attachments: string[]) => Done
-  savePlan: (markdown: string) => Done
+  /** Fails with the backend's error. `over` is the title that is replaced, and the text below. */
+  rename: (title: string, over: string) => Done
+  saveBody: SaveTaskText
+  savePlan: SaveTaskText
   setSize: (size: string | null) => Done
   move: (status: string) => Done
   advance: (action: TaskAdvanceAction) => Done
   comment: (body: string, attachments: string[]) => Done
-  editComment: (entryId: string, body: string, attachments: string[]) => Done
+  editComment: (entryId: string, ...text: Parameters<SaveTaskText>) => Done
   deleteComment: (entryId: string) => Done
 }
 
@@ -78,11 +80,15 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
   }
   return {
     pending: computed(() => gate.value.value),
-    rename: title => writeInTurn(({ id }) => store.updateTask(id, { title })),
-    saveBody: (body, attachments) =>
-      attempt('save the description', ({ id }) => store.updateTask(id, { body, attachments }), writeInTurn),
-    savePlan: markdown =>
-      attempt('save the plan', ({ id }) => store.updateTaskPlan(id, markdown), writeInTurn),
+    rename: (title, over) => writeInTurn(({ id }) => store.updateTask(id, { title }, { title: over })),
+    saveBody: (body, attachments, over) =>
+      attempt(
+        'save the description',
+        ({ id }) => store.updateTask(id, { body, attachments }, { body: over }),
+        writeInTurn,
+      ),
+    savePlan: (markdown, _, over) =>
+      attempt('save the plan', ({ id }) => store.updateTaskPlan(id, markdown, over), writeInTurn),
     setSize: size => attempt('change the size', ({ id }) => store.updateTask(id, { size })),
     move: status => attempt(null, ({ id }) => store.moveTaskWithConfirmation(id, status)),
     advance: action =>
@@ -99,8 +105,8 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
         if (isTaskActionAllowed('discuss', resolveTaskAccess(settings), context))
           void requestTaskCommentReply(store.state, task.id, entry.id)
       }),
-    editComment: (entryId, body, attachments) =>
-      attempt('save the comment', () => store.editTaskComment(entryId, body, attachments), writeInTurn),
+    editComment: (entryId, ...text) =>
+      attempt('save the comment', () => store.editTaskComment(entryId, ...text), writeInTurn),
     async deleteComment(entryId) {
       const isConfirmed = await askConfirmation({
         title: 'Delete comment?',

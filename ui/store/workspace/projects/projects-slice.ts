@@ -1,6 +1,5 @@
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { unpackProjects } from '@shared/workspace/packed-projects.ts'
@@ -12,7 +11,6 @@ import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stor
 import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { settingsForSubmit } from '@/settings/schema-engine.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
-import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapshots.ts'
 import { recordError } from '../../app/app-log.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
@@ -75,11 +73,6 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   let hasRepairedDashboards = false
   const change = (answer: Promise<AppDataChange>) => changeAppData(state, answer)
 
-  async function keepSettings(stored: AppSettings): Promise<void> {
-    if (settingsEqual(stored, state.settings)) return
-    await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
-  }
-
   async function refreshFromBackend(): Promise<boolean> {
     const isCurrent = createStaleResultGuard(state)
     const { data, settings, workspace, explorer } = await invokeBackend('get_app_state')
@@ -87,10 +80,11 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     state.data = normalizeAppData({ ...data, projects: unpackProjects(data.projects) })
     const projectIds = state.data.projects.map(({ id }) => id)
     const isRestoring = !state.ready
-    // After a restart of the backend, what is on screen is newer than what was stored; a device only lost its way to it.
-    if (isRestoring || isRemoteControlClient())
-      others.applyCommittedSettings(settings, { recordHistory: false })
-    else await keepSettings(normalizeAppSettings(settings, projectIds))
+    // A backend that had to begin anew, as after a damaged disk, is given what is still known here.
+    const isLost = !isRestoring && !isRemoteControlClient() && !Object.keys(settings).length
+    if (isLost)
+      await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
+    else others.applyCommittedSettings(settings, { recordHistory: false })
     if (isRestoring) others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
     if (!isCurrent()) return false
     state.settingsHydrated = true
