@@ -8,6 +8,10 @@ export function toErrorMessage(error: unknown): string {
   return message.replace(HOST_PREFIX, '') || message
 }
 
+/** The words of a failure, without the mark by which the page knows its kind. */
+export const plainFailure = (error: string): string =>
+  error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning):/, '')
+
 /** The end of an error that the setting puts right. */
 export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 

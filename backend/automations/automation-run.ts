@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setMaxListeners } from 'node:events'
 import { setImmediate as others } from 'node:timers/promises'
+import { plainFailure } from '@shared/errors.ts'
 import { formatValue, resolveTemplate, type Scope } from './expressions.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
@@ -160,8 +161,9 @@ export class AutomationRun {
     } catch (error) {
       const isEnded = this.ending.signal.aborted
       step.status = isEnded ? 'canceled' : 'failed'
-      if (!isEnded) step.error = (error as Error).message
-      throw new Error(`${node.data.label}: ${(error as Error).message}`, { cause: error })
+      const reason = plainFailure((error as Error).message)
+      if (!isEnded) step.error = reason
+      throw new Error(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
       if (step.output) step.output = this.show(step.output.value)

@@ -46,6 +46,8 @@ it.each([
 })
 it.each([
   ['echo $(( {{ v }} + 1 ))', '41', '42'],
+  [`echo a | sed -e 's/a/{{ v }}/'`, 'Say hello', 'Say hello'],
+  [`echo hello | awk -F : "/{{ v }}/ { print }"`, 'hell', 'hello'],
   [`env sh -c "echo v{{ v }}"`, '1.2-beta', 'v1.2-beta'],
   [`sh <<'EOF'\necho {{ v }}\nEOF`, 'main', 'main'],
   [`echo "echo {{ v }}" | sh`, 'main', 'main'],

@@ -4,7 +4,7 @@ type Node = Parameters<typeof forEachChild>[0]
 type Command = Extract<Node, { type: 'Command' }>
 type Word = Extract<Node, { type: 'Word' }>
 /** How a shell reads the text around a value. */
-type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'single' | 'text' | 'word'
+type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'pattern' | 'single' | 'text' | 'word'
 
 export interface CommandValue {
   /** The expression that it came from. */
@@ -23,7 +23,10 @@ export const markOf = (number: number): string => `ORVO_VALUE_${number}_`
 const nameOf = (number: number): string => `ORVO_VALUE_${number}`
 
 const SHELL = /^(?:ash|bash|dash|ksh|sh|zsh)$/
-const INTERPRETER = /^(?:bun|deno|node|perl|php|python[\d.]*|ruby|su|runuser)$/
+const INTERPRETER = /^(?:bun|deno|flock|node|perl|php|python[\d.]*|ruby|runuser|su)$/
+const TEXT_TOOL = /^(?:[gmn]?awk|g?sed)$/
+/** What only says how the command behind it is found. */
+const BEFORE_COMMAND = /^(?:builtin|command|exec)$/
 const REMOTE = /^(?:rsh|ssh)$/
 const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
   SingleQuoted: 'single',
@@ -56,13 +59,35 @@ function isPlain(node: Node): boolean {
   return isAll
 }
 const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+const wordsOf = ({ name, suffix }: Command): Word[] =>
+  [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
+
+/** The programs of "sed" and "awk", which can start others: the first word that is no option, or those behind "-e". */
+function findPatterns(command: Command): readonly Word[] {
+  const words = wordsOf(command)
+  const tool = words.findIndex(word => TEXT_TOOL.test(baseName(word)))
+  if (tool < 0) return []
+  const takesWord = baseName(words[tool]).endsWith('awk') ? /^-[Ffv]$/ : /^-\w*[efl]$/
+  const found: Word[] = []
+  let isGiven = false
+  for (let at = tool + 1; at < words.length; at++) {
+    const { value } = words[at]!
+    if (takesWord.test(value)) {
+      at++
+      isGiven ||= /[ef]$/.test(value)
+      if (value.endsWith('e')) found.push(...words.slice(at, at + 1))
+    } else if (value && !value.startsWith('-')) return isGiven ? found : words.slice(at, at + 1)
+  }
+  return found
+}
 /** Parts of a command that another program reads as a program. */
-function findCode({ name, suffix }: Command): {
+function findCode(command: Command): {
   words: readonly Word[]
   isOwnShell: boolean
   runsInput: boolean
 } {
-  const words = [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
+  const all = wordsOf(command)
+  const words = all.slice(all.findIndex(word => !BEFORE_COMMAND.test(word.value)))
   const first = baseName(words[0])
   if (first === 'eval') return { words: words.slice(1), isOwnShell: true, runsInput: false }
   if (first === 'trap') return { words: words.slice(1, 2), isOwnShell: true, runsInput: false }
@@ -95,6 +120,9 @@ function write(value: CommandValue, number: number, place: Place): string {
     case 'number':
       if (/^-?\d+$/.test(text)) return text
       throw new Error(`{{ ${source} }} stands in a calculation, but is no whole number.`)
+    case 'pattern':
+      if (/^[\p{L}\p{N}_ .:@%+,-]*$/u.test(text)) return text
+    // falls through
     case 'code':
       // Harmless in any language, within quotes and without.
       if (/^[\p{L}\p{N}_./:=@%+,-]*$/u.test(text)) return text
@@ -132,7 +160,8 @@ function fill(text: string, values: readonly CommandValue[]): string {
 
   function visit(node: Node, around: Place): void {
     const isNew = COMMANDS.includes(node.type) || node.type === 'CompoundList'
-    const own = isNew ? 'bare' : (PLACES[node.type] ?? around)
+    // Quotes change nothing in a calculation.
+    const own = isNew ? 'bare' : around === 'number' ? around : (PLACES[node.type] ?? around)
     const place = node.type === 'Word' && own === 'bare' ? 'word' : own
     put(node, place)
     forEachChild(node, child => visit(child, place))
@@ -144,7 +173,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
     if (node.type === 'Pipeline')
       for (const [index, next] of node.commands.entries())
         if (index && next.type === 'Command' && findCode(next).runsInput)
-          guardPrinted(node.commands[index - 1]!)
+          for (const before of node.commands.slice(0, index)) guardPrinted(before)
   }
   /** A text that is taken as it stands ends at a line that no value holds. */
   function keepText(
@@ -158,6 +187,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
     edits.push({ from: closing!.pos, to: closing!.end, text: end })
   }
   function guardCode(command: Command): void {
+    for (const word of findPatterns(command)) if (!/^ORVO_VALUE_\d+_$/.test(word.value)) put(word, 'pattern')
     const { isOwnShell, runsInput, words } = findCode(command)
     for (const word of words) {
       // A value that is all of the program is meant to be run.

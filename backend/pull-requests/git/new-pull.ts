@@ -70,7 +70,8 @@ export async function readHeadFacts({
   const remote = wanted.find(name => remotes.includes(name)) ?? remotes[0]!
   const there = await findCommit(root, `refs/remotes/${remote}/${branch}`)
   const missing = there ? await runGit(root, ['rev-list', '--count', sha, `^${there}`]) : '1'
-  const status = branch === current ? await runGit(root, ['status', '--porcelain', '-z']) : ''
+  const status =
+    branch === current ? await runGit(root, ['status', '--porcelain', '-z', '--untracked-files=normal']) : ''
   const main = await runGit(root, ['symbolic-ref', '--quiet', '--short', `refs/remotes/${remotes[0]}/HEAD`], {
     goodCodes: [1, 128],
   })

@@ -54,7 +54,9 @@ async function countApart(path: string, here: string, there: string): Promise<[n
   return [localAhead, remoteAhead]
 }
 async function readDirt(path: string): Promise<{ dirty: boolean; trackedDirty: boolean }> {
-  const entries = (await runGit(path, ['status', '--porcelain', '-z'])).split('\0').filter(Boolean)
+  const entries = (await runGit(path, ['status', '--porcelain', '-z', '--untracked-files=normal']))
+    .split('\0')
+    .filter(Boolean)
   return { dirty: entries.length > 0, trackedDirty: entries.some(entry => !entry.startsWith('??')) }
 }
 

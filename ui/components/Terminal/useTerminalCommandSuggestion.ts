@@ -1,7 +1,6 @@
 import type { CommandSuggestionContext, CommandSuggestionExchange } from '@shared/contract/terminals.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { plainFailure, toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, reactive, type Ref, ref, toRefs } from 'vue'
-import { plainFailure } from '@/model/ai/transcript/turn-failure.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

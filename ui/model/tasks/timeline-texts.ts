@@ -1,8 +1,8 @@
+import { plainFailure } from '@shared/errors.ts'
 import type { TaskStatus, TaskTimelineAuthor, TaskTimelineEvent } from '@shared/contract/task-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { envShortLabel } from '@shared/project-envs.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
-import { plainFailure } from '../ai/transcript/turn-failure.ts'
 import { describeResultPlainly } from './completion-texts.ts'
 
 export const timelineAuthors: Readonly<Record<TaskTimelineAuthor, { label: string; icon: string }>> = {

@@ -81,11 +81,13 @@ export function createGitConflictSlot(
       const { projectId, cwd, path, submitting } = conflictEditor
       if (!projectId || !cwd || !path || submitting) return false
       conflictEditor.submitting = true
+      const what = `Could not resolve ${path}`
       try {
         const known = await knowFile(resolution, cwd, path)
         if (!known) return false
         const request = { cwd, path, resolution: known }
         const worktree = markRaw(await invokeBackend('resolve_git_conflict_file', request))
+        if (state.error.startsWith(what)) state.error = ''
         closeGitConflictEditor()
         markGitWorktreeChanged(cwd)
         if (store.getProjectById(projectId)?.path === cwd) {
@@ -101,7 +103,7 @@ export function createGitConflictSlot(
         }
         return true
       } catch (error) {
-        fail(error, { what: `Could not resolve ${path}` })
+        fail(error, { what })
         return false
       } finally {
         conflictEditor.submitting = false

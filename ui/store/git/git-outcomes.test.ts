@@ -113,6 +113,27 @@ test('a push counts the commits that came just before it and names its remote, a
   })
 })
 
+test('a fetch that somebody asked for is ended by nothing that is asked meanwhile', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/slow')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { fetch, push } = useGitActions()
+  const snapshot = { summary: { branch: 'main', upstream: 'origin/main' }, recentCommits: [] }
+  let answer = () => {}
+  const send = vi.fn(() => new Promise(done => (answer = () => done(snapshot))))
+  Object.assign(backend.answers, { get_git_repo_snapshot: () => snapshot, fetch_git_repository: send })
+  const ended = fetch('id:/slow')
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith(expect.not.objectContaining({ unasked: true })))
+  toasts.value = []
+  await push('id:/slow')
+  expect(told()).toEqual(['Push not started'])
+  answer()
+  await ended
+  expect(told()).toContain('Up to date')
+})
+
 test('what is tried again is meant for the branch for which it failed', async () => {
   const backend = new FakeBackend()
   backend.addProject('/again')

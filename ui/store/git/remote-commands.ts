@@ -8,7 +8,13 @@ import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.t
 
 type RemoteCommand = (
   projectId: string,
-  options?: { silent?: boolean; /** For which it is meant. */ branch?: string | null },
+  options?: {
+    silent?: boolean
+    /** Only a fetch: it ends for whatever a person wants of the remote. */
+    unasked?: boolean
+    /** For which it is meant. */
+    branch?: string | null
+  },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
 /** One of them runs at a time for a project; a second is not sent. */
@@ -38,20 +44,19 @@ export function createGitRemoteCommands(
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
-    async (projectId, { silent, branch } = {}) => {
+    async (projectId, { silent, unasked, branch } = {}) => {
       const limit = gitRecentCommitLimit(context)
-      const request = name === 'fetch_git_repository' && silent ? { limit, unasked: true } : { limit, branch }
-      const isUnasked = 'unasked' in request
-      if (isUnasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
+      const request = name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch }
+      if (unasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {
-        busy: isUnasked ? fetching : git.loadingRemoteProjectIds,
+        busy: unasked ? fetching : git.loadingRemoteProjectIds,
         refresh: repoSnapshot => ({ repoSnapshot, withWorktree }),
         changesFiles: withWorktree,
         silent,
       })
       // What keeps a push out is known here after a fetch, and then the button offers to sync.
       if (name === 'push_git_repository' && outcome.status === 'failed' && /Pull first/.test(outcome.message))
-        void fetchGitProject(projectId, { silent: true })
+        void fetchGitProject(projectId, { silent: true, unasked: true })
       if (outcome.status === 'done' && outcome.value)
         await Promise.all([reads.refreshGitLinkedWorktrees(projectId), refreshGitBranchPicker(projectId)])
       return outcome
@@ -71,7 +76,7 @@ export function createGitRemoteCommands(
         if (!hasBackend()) return
         for (const { id } of state.data.projects)
           if (git.repoSnapshots[id] && !state.missingProjectIds.includes(id))
-            void fetchGitProject(id, { silent: true })
+            void fetchGitProject(id, { silent: true, unasked: true })
       }, minutes * 60_000)
     },
     { immediate: true },

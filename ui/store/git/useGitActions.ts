@@ -14,7 +14,7 @@ import { type CommandRemedy, followCommand } from './command-news.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
 import { type GitActionOptions, type GitOutcome, UNANSWERED } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
-import { tellRemoteFirst } from './slow-work.ts'
+import { listUnsent, tellRemoteFirst } from './slow-work.ts'
 
 interface Told {
   title: string
@@ -57,8 +57,9 @@ export function useGitActions(): GitActions {
   async function mayRewrite(id: string, subject: string, confirmLabel: string): Promise<boolean> {
     const { ahead = 0, upstream } = summaryOf(id) ?? {}
     const isThere = upstream && !ahead
-    // A push that runs takes along what was committed when it began.
-    if (!isThere && !store.state.git.loadingRemoteProjectIds.has(id)) return true
+    // A push that runs takes along what was committed when it began; a fetch takes nothing.
+    const isSending = store.state.git.loadingRemoteProjectIds.has(id) && listUnsent().length > 0
+    if (!isThere && !isSending) return true
     const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
     const question = { title: 'Change a published commit?', description, confirmLabel }

@@ -1,3 +1,4 @@
+import { plainFailure } from '@shared/errors.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { TurnFileChanges } from '@shared/ai/session-records.ts'
 import { aiSessionNeedsInput, hasPendingPlanReview, unreadActivity } from '@shared/ai/session-status.ts'
@@ -5,7 +6,6 @@ import type { AiThreadActivity, AiThreadSummary } from '@shared/ai/thread-summar
 import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import { formatDuration } from '../../app/texts/formats.ts'
 import { attentionActivityFor } from '../../app/status-moods.ts'
-import { plainFailure } from '../transcript/turn-failure.ts'
 import type { PageAiSession } from '../page-session.ts'
 import { normalizePlanStatus } from '../transcript/plan-progress.ts'
 import { toolPartPresentation } from '../transcript/activity-steps.ts'

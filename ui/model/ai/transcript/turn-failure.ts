@@ -1,3 +1,4 @@
+import { plainFailure } from '@shared/errors.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 
 const UNAVAILABLE = /^agent-unavailable:([^:]*)/
@@ -19,9 +20,6 @@ export function explainUnavailable(
   const [, told] = /^Agent "[^"]*" ([^]+)$/.exec(detail ?? '') ?? []
   return told ? `It ${told}` : agentUnavailableMessage(reason)
 }
-/** The words of an agent's failure, without the mark by which the page knows its kind. */
-export const plainFailure = (error: string): string =>
-  error.replace(/^agent-(auth-required|unavailable):[^:]*:/, '')
 
 /** An agent that asks for a sign-in, out of the text of an error. */
 export function parseSignInError(error: string): { agentId: string; detail: string } | null {

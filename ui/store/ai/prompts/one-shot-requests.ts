@@ -1,7 +1,6 @@
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { plainFailure, toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
-import { plainFailure } from '@/model/ai/transcript/turn-failure.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { state } from '@/store/app/state.ts'
 import { askOverBudgetInWords } from './budget-check.ts'
