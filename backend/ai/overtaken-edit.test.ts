@@ -15,6 +15,9 @@ test('an edit is overtaken when its file was changed after the agent had asked',
   }
   expect(find('a.js', 900_000)).toBe('a.js')
   expect(find('a.js', 1_100_000)).toBeNull()
+  // Another branch was looked at meanwhile.
+  expect(find('a.js', 900_000, 'mine')).toBeNull()
+  expect(find('a.js', 900_000, 'ours')).toBe('a.js')
   expect(find('new.js', 0)).toBeNull()
   // Put into a stash, it would be there twice.
   expect(find('gone.js', 0, 'old')).toBe('gone.js')

@@ -132,6 +132,24 @@ test.each([
   now.hasContent = false
 })
 
+test.each([
+  ['once it asks again', false],
+  ['at once', true],
+])('what is written after a request was allowed waits, begun %s', async (_, isAtOnce) => {
+  const { ask, come, meaning, pass, write } = openPrompt()
+  await ask('one')
+  await pass(5000)
+  if (isAtOnce) await write()
+  expect(meaning.value).toBe('answer')
+  const { pendingPermissions } = threadWith(['one'])
+  await come(
+    threadWith([], { pendingPermissions: [{ ...pendingPermissions[0], changedFile: 'a.js' }] }),
+    'one',
+  )
+  await write()
+  expect(meaning.value).toBe('next')
+})
+
 test('who comes to a thread that has been asking for long answers it at once', async () => {
   const asking = threadWith(['one'])
   vi.advanceTimersByTime(180_000)

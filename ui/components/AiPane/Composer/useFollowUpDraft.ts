@@ -60,8 +60,10 @@ export function useFollowUpDraft(options: {
     () => [session()?.queuedPrompts.length, session()?.turns.length, !shown() && !options.isAtWork()].join(),
     () => (isOnItsWay.value = false),
   )
+  /** It was allowed already, and asks once more as its file had changed: a hand that went on has its answer behind it. */
+  const isAskedAgain = () => !!session()?.pendingPermissions.some(({ changedFile }) => changedFile)
   const whenRead = (): DraftMeaning =>
-    isOnItsWay.value || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
+    isOnItsWay.value || isAskedAgain() || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
   const offered = () => (isUnread.value ? 'other' : whenRead())
   const begun = ref<DraftMeaning | null>(null)
   let isBegunAtRequest = false
@@ -100,6 +102,7 @@ export function useFollowUpDraft(options: {
     isBegunAtRequest = has && !!shown()
   }
   watch(hasContent, follow, { immediate: true })
+  watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))
   return {
     meaning,
     take() {
