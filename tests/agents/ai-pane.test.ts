@@ -290,8 +290,14 @@ test('what a stop held back goes on in its order, and what is changed there is n
   await page.getByText('Discard changes?').waitFor()
   await page.keyboard.press('Escape')
   await page.keyboard.type(' all')
+  // Nor when the window closes over it.
+  await page.reload()
+  await page.getByText('Change not saved').waitFor()
+  await page.getByRole('button', { name: 'Edit queued message' }).last().click()
+  await changed.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('ControlOrMeta+Enter')
   await changed.waitFor({ state: 'detached' })
+  expect(await page.getByText('Change not saved').count()).toBe(0)
 
   await page.getByRole('button', { name: 'Send now' }).first().click()
   await page.getByRole('button', { name: 'Queue again' }).click()
