@@ -1,8 +1,8 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 
-/** So long after a key or a move a hand may still be on its way to a row that its eyes have found. */
-const REST_MS = 1500
+/** So long after a key, a press or a move a hand may still be on its way to a row that its eyes have found. */
+const REST_MS = 2500
 /** The same for a pointer that rests among the rows, unless the hand has gone to the keys since. */
 const POINTED_MS = 10_000
 
@@ -22,12 +22,12 @@ export function useHandAmongRows(): {
   }
   function noteHand({ type }: Event): void {
     usedAt = performance.now()
-    isPointing = type === 'pointermove'
+    isPointing = type !== 'keydown'
     if (isSteady.value) return
     isSteady.value = true
     setTimeout(rest, REST_MS)
   }
-  useEventListener(['keydown', 'pointermove'], noteHand, { capture: true, passive: true })
+  useEventListener(['keydown', 'pointerdown', 'pointermove'], noteHand, { capture: true, passive: true })
   return {
     isSteady,
     handlers: {

@@ -33,14 +33,14 @@ test('rows stay where they are under a hand, also where it set out for the place
   expect(change('', 'ncab')).toBe(' abc')
   expect(change('b', 'nca')).toBe('b ac')
   expect(change('b', 'nc')).toBe('b c')
-  vi.advanceTimersByTime(1600)
+  vi.advanceTimersByTime(2600)
   expect(shown()).toBe('b nc')
 
   vi.advanceTimersByTime(200)
   expect(moveHand()).toBe('b c')
-  vi.advanceTimersByTime(1600)
+  vi.advanceTimersByTime(2600)
   expect(shown()).toBe('b nc')
-  vi.advanceTimersByTime(600)
+  vi.advanceTimersByTime(400)
   expect(moveHand()).toBe('b nc')
 
   isInSight.value = false

@@ -5,8 +5,8 @@ import { useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
 const READ_MS = 1000
-/** A hand that sets out so soon after a change goes to where a row stood before. */
-const SEEN_MS = 500
+/** A hand that sets out so soon after a change goes to where its eyes saw a row before. */
+const SEEN_MS = 300
 
 interface Places {
   ids: readonly string[]

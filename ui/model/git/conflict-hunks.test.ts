@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  findConflictsInSide,
   findLoadedHunk,
   hasConflictMarkers,
   parseConflictHunks,
@@ -46,4 +47,17 @@ test('what comes back into an emptied conflict is its own, also when one before 
   const settled = resolveConflictHunk(loaded, 0, 'ours')
   const emptied = replaceConflictSide(replaceConflictSide(settled, 0, 'ours', []), 0, 'theirs', [])
   expect(findLoadedHunk(loaded, emptied, 0)).toMatchObject({ ours: 'ours 2', theirs: 'theirs 2' })
+})
+
+test('a side stands where its file has it, whatever the other side has added or taken away above', () => {
+  const merged = `new\n${text.replace('top\n', '')}`
+  expect(findConflictsInSide(merged, 'ours', 'top\na\nmiddle\n=======\nend\n')).toEqual([
+    { start: 2, count: 1 },
+    { start: 5, count: 0 },
+  ])
+  expect(findConflictsInSide(merged, 'theirs', 'new\nb\nc\nmiddle\n=======\nd\nend\n')).toEqual([
+    { start: 2, count: 2 },
+    { start: 6, count: 1 },
+  ])
+  expect(findConflictsInSide(`new\n${text}`, 'ours', 'top\na\nmiddle\n=======\nend\n')[0]!.start).toBe(2)
 })

@@ -1,4 +1,5 @@
 import type { GitConflictFile, GitConflictStatus } from '@shared/contract/git.ts'
+import { diffTextLines } from '@shared/line-diff.ts'
 
 export type ConflictSide = 'ours' | 'theirs'
 export type ConflictChoice = ConflictSide | 'both'
@@ -118,32 +119,50 @@ export interface ConflictHunkRange {
   mergedEndLine: number
 }
 
-/**
- * Outside of the conflicts all files agree, so that a side's lines follow from how many lines the conflicts above add to
- * the merged text.
- */
-export function conflictHunkRanges(hunks: readonly ConflictHunk[]): ConflictHunkRange[] {
-  const added = { ours: 0, theirs: 0 }
-  return hunks.flatMap(({ index: hunkIndex, startLine, dividerLine, endLine }) => {
-    const rangeOf = (side: ConflictSide, mergedStart: number, count: number): ConflictHunkRange => {
-      const sideStartLine = Math.max(1, startLine - added[side])
-      const more = Math.max(1, count) - 1
-      added[side] += endLine - startLine + 1 - count
+export const conflictSideKey = (index: number, side: ConflictSide): string => `${index}:${side}`
+
+interface SidePlace {
+  start: number
+  count: number
+}
+/** Where the conflicts of a text stand in the file of one side, which lacks what the other side alone has changed. */
+export function findConflictsInSide(text: string, side: ConflictSide, sideText: string): SidePlace[] {
+  const places = new Map<number | null, number | null>([[0, 0]])
+  for (const line of diffTextLines(resolveAllConflictHunks(text, side), sideText))
+    if (line.kind === 'context') places.set(line.oldNumber, line.newNumber)
+  let added = 0
+  return parseConflictHunks(text).map(({ endLine, startLine, ...hunk }) => {
+    const count = hunk[`${side}LineCount`]
+    const line = startLine - added
+    added += endLine - startLine + 1 - count
+    const own = count ? places.get(line) : null
+    let above = line - 1
+    while (!places.has(above)) above--
+    return { start: own ?? places.get(above)! + 1, count }
+  })
+}
+
+export function conflictHunkRanges(
+  hunks: readonly ConflictHunk[],
+  placeOf: (hunk: ConflictHunk, side: ConflictSide) => SidePlace | undefined,
+): ConflictHunkRange[] {
+  const lastOf = (start: number, count: number) => start + Math.max(1, count) - 1
+  return hunks.flatMap(hunk =>
+    (['ours', 'theirs'] as const).map((side): ConflictHunkRange => {
+      const count = hunk[`${side}LineCount`]
+      const mergedStartLine = hunk[`${side}StartLine`]
+      const place = placeOf(hunk, side) ?? { start: 1, count: 0 }
       return {
-        hunkIndex,
+        hunkIndex: hunk.index,
         side,
         isEmpty: count === 0,
-        sideStartLine,
-        sideEndLine: sideStartLine + more,
-        mergedStartLine: mergedStart,
-        mergedEndLine: mergedStart + more,
+        sideStartLine: place.start,
+        sideEndLine: lastOf(place.start, place.count),
+        mergedStartLine,
+        mergedEndLine: lastOf(mergedStartLine, count),
       }
-    }
-    return [
-      rangeOf('ours', startLine + 1, dividerLine - startLine - 1),
-      rangeOf('theirs', dividerLine + 1, endLine - dividerLine - 1),
-    ]
-  })
+    }),
+  )
 }
 
 export interface LineHighlight {

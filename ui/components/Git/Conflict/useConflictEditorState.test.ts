@@ -34,3 +34,24 @@ test('a side that was taken out is there again when it is chosen', () => {
     expect(state.editorText.value).toBe(text)
   }
 })
+
+test('each arrow and cross decides its side, and what was written there stays', () => {
+  const worktreeText = 'a\n<<<<<<< HEAD\n5\n=======\n7\n>>>>>>> hours\nb\n'
+  const cases = [
+    ['apply ours, apply theirs', 'a\n5!\n7\nb\n'],
+    ['apply ours, remove theirs', 'a\n5!\nb\n'],
+    ['remove ours, apply theirs', 'a\n7\nb\n'],
+    ['remove ours, apply ours, remove theirs', 'a\n5!\nb\n'],
+    ['remove ours, remove theirs', 'a\nb\n'],
+  ] as const
+  for (const [presses, text] of cases) {
+    const state = effectScope().run(() => useConflictEditorState(() => ({ worktreeText }) as never))!
+    state.editorText.value = worktreeText.replace('5', '5!')
+    for (const press of presses.split(', ')) {
+      expect(state.hunks.value).toHaveLength(1)
+      const [action, side] = press.split(' ') as ['apply' | 'remove', 'ours' | 'theirs']
+      state.editHunkSide(0, side, action)
+    }
+    expect([state.editorText.value, state.keptSides.value.size]).toEqual([text, 0])
+  }
+})

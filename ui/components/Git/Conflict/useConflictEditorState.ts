@@ -1,9 +1,10 @@
 import type { GitConflictFile } from '@shared/contract/git.ts'
-import { computed, type ComputedRef, readonly, type Ref, ref, watch } from 'vue'
+import { computed, type ComputedRef, readonly, type Ref, ref, shallowRef, watch } from 'vue'
 import {
   type ConflictChoice,
   type ConflictHunk,
   conflictMergedLineHighlights,
+  conflictSideKey,
   type ConflictSide,
   findLoadedHunk,
   hasConflictMarkers,
@@ -31,9 +32,11 @@ export interface ConflictEditorState {
   moveConflict: (delta: number) => void
   selectHunk: (index: number) => void
   applyHunkChoice: (index: number, choice: ConflictChoice) => void
-  /** Takes one side out of a conflict, or puts it back; the conflict stays open. */
+  /** Takes one side out of a conflict, or keeps it as it stands; once both are decided, the conflict is settled. */
   editHunkSide: (index: number, side: ConflictSide, action: 'apply' | 'remove') => void
   applyAllHunks: (choice: ConflictChoice) => void
+  /** The sides that stay, of conflicts whose other side is still open. */
+  keptSides: ComputedRef<ReadonlySet<string>>
 }
 
 /** The text that becomes of a file in conflict, and the conflicts that are left in it. */
@@ -51,9 +54,14 @@ export function useConflictEditorState(
   })
   const hunks = computed(() => parseConflictHunks(editorText.value))
 
+  // By the place of their conflict in the loaded text, which stays the same while others are settled.
+  const kept = shallowRef<ReadonlySet<string>>(new Set())
+  const takenOut = new Map<string, readonly string[]>()
   watch(
     file,
     () => {
+      kept.value = new Set()
+      takenOut.clear()
       editorText.value = findDraft(loadedText.value) ?? loadedText.value
       activeHunkIndex.value = hunks.value.length ? 0 : null
       session.value++
@@ -72,18 +80,30 @@ export function useConflictEditorState(
 
   // Who deletes the words of a line by hand may leave the line.
   const isTakenOut = (before = '', now: string) => before.trim() !== '' && now.trim() === ''
-  /** Who took a side out and then chooses it means what stands in its column. */
+  /** As it stood when it was taken out, with what was written there. */
+  const linesBefore = (loaded: ConflictHunk, side: ConflictSide) =>
+    takenOut.get(conflictSideKey(loaded.index, side)) ?? loaded[side].split('\n')
+  /** Who took a side out and then chooses it wants it back. */
   function bringBack(text: string, index: number, choice: ConflictChoice): string {
     const loaded = findLoadedHunk(loadedText.value, text, index)
     return (['ours', 'theirs'] as const).reduce((now, side) => {
       const isWanted = choice === 'both' || choice === side
       return loaded && isWanted && isTakenOut(loaded[side], parseConflictHunks(now)[index]![side])
-        ? replaceConflictSide(now, index, side, loaded[side].split('\n'))
+        ? replaceConflictSide(now, index, side, linesBefore(loaded, side))
         : now
     }, text)
   }
 
   return {
+    keptSides: computed(() => {
+      const found = hunks.value.flatMap(({ index }) => {
+        const loaded = kept.value.size ? findLoadedHunk(loadedText.value, editorText.value, index) : null
+        return (['ours', 'theirs'] as const)
+          .filter(side => loaded && kept.value.has(conflictSideKey(loaded.index, side)))
+          .map(side => conflictSideKey(index, side))
+      })
+      return new Set(found)
+    }),
     editorText,
     activeHunkIndex: readonly(activeHunkIndex),
     loadedText,
@@ -106,9 +126,32 @@ export function useConflictEditorState(
     applyHunkChoice: (index, choice) =>
       change(resolveConflictHunk(bringBack(editorText.value, index, choice), index, choice), index),
     editHunkSide(index, side, action) {
-      const loaded = action === 'apply' ? findLoadedHunk(loadedText.value, editorText.value, index) : null
-      const lines = loaded?.[`${side}LineCount`] ? loaded[side].split('\n') : []
-      change(replaceConflictSide(editorText.value, index, side, lines), index)
+      const hunk = hunks.value[index]
+      const loaded = findLoadedHunk(loadedText.value, editorText.value, index)
+      if (!hunk || !loaded) return
+      const other = side === 'ours' ? 'theirs' : 'ours'
+      const [key, otherKey] = [conflictSideKey(loaded.index, side), conflictSideKey(loaded.index, other)]
+      const isOut = isTakenOut(loaded[side], hunk[side])
+      const isOtherOut = isTakenOut(loaded[other], hunk[other])
+      const sides = new Set(kept.value)
+      const isKept = action === 'apply' && (isOut || !sides.has(key))
+      if (isKept) sides.add(key)
+      else sides.delete(key)
+
+      let text = editorText.value
+      if (isKept && isOut) text = replaceConflictSide(text, index, side, linesBefore(loaded, side))
+      if (action === 'remove') {
+        if (!isOut) takenOut.set(key, hunk[`${side}LineCount`] ? hunk[side].split('\n') : [])
+        text = replaceConflictSide(text, index, side, [])
+      }
+      if ((isKept || action === 'remove') && (isOtherOut || sides.has(otherKey))) {
+        const choice = isOtherOut ? side : action === 'remove' ? other : 'both'
+        text = resolveConflictHunk(text, index, choice)
+        sides.delete(key)
+        sides.delete(otherKey)
+      }
+      kept.value = sides
+      if (text !== editorText.value) change(text, index)
     },
     applyAllHunks(choice) {
       const whole = hunks.value.reduce((text, { index }) => bringBack(text, index, choice), editorText.value)

@@ -1,7 +1,7 @@
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
-import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
+import { computed, type ComputedRef, type Ref, shallowRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { sameList } from '@/model/app/lists.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
@@ -9,6 +9,7 @@ import {
   isProjectInSpace,
   primarySpaceProjectId,
   projectSpaceKey,
+  spaceProjectIds,
 } from '@/model/workspace/projects/project-spaces.ts'
 import type { PendingProjectSpace } from '@/model/workspace/state.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -97,9 +98,22 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 
+  /** In the space of all one is at work in the projects of the tab, and comes back to it from there. */
+  function noteLastTab(tabId: string): void {
+    if (!isTabVisible(tabId)) return
+    const space = openSpaceKey()
+    const tab = space === null && findTab(state, tabId)
+    const keys = [projectSpaceKey(space), ...(tab ? spaceProjectIds(tab, projectsOfTab(tabId)) : [])]
+    for (const key of keys) state.projectSpaces.lastTabBySpace[key] = tabId
+  }
+  watch(
+    () => state.activeTabId,
+    (_, before) => noteLastTab(before),
+    { flush: 'sync' },
+  )
   function enterSpace(projectId: string | null): void {
     const { projectSpaces: spaces, activeTabId } = state
-    if (isTabVisible(activeTabId)) spaces.lastTabBySpace[projectSpaceKey(openSpaceKey())] = activeTabId
+    noteLastTab(activeTabId)
     const key = projectSpaceKey(projectId)
     spaces.active = projectId
     spaces.recent = [key, ...spaces.recent.filter(known => known !== key)]

@@ -92,6 +92,16 @@ test('a project comes back with the tab where it was left, and with a pane of it
   expect([state.activeTabId, inUse()]).toEqual([both, SHOP])
 })
 
+test('a project comes back with the tab where one was in it last, also among those of all projects', async () => {
+  const { state } = store
+  const [, second, blog] = [await openShell(SHOP), await openShell(SHOP), await openShell(BLOG)]
+  await openShell(SHOP)
+  store.activateTab(second)
+  store.activateTab(blog)
+  store.openSpace(SHOP)
+  expect(state.activeTabId).toBe(second)
+})
+
 test('a space without tabs begins with the default template, but never over what was opened meanwhile', async () => {
   const { state } = store
   const root = createBoundLeaf(null)

@@ -50,17 +50,12 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
   }
   function setActiveSpace(projectId: string | null): void {
     if (projectId !== null && !context.getProjectById(projectId) && !isPending(projectId)) return
-    const isFromAll = openSpaceKey() === null
     context.lastAutoSwitchFrom.value = null
     context.enterSpace(projectId)
     const wasEmpty = !visibleTabs.value.length
     context.ensureSpaceTab()
-    const isIn = (id: string) => context.tabsOfSpace(projectId).some(tab => tab.id === id)
-    // Who chooses the project whose tab is in front among all stays there.
-    const here = projectId && isFromAll && isIn(state.activeTabId) ? state.activeTabId : undefined
-    const before = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
-    const last = here ?? (before && isTabVisible(before) ? before : undefined)
-    showTab(last ?? visibleTabs.value[0]!.id, projectId)
+    const last = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
+    showTab(last && isTabVisible(last) ? last : visibleTabs.value[0]!.id, projectId)
     if (wasEmpty && projectId && context.getProjectById(projectId))
       void fillFromDefaultTemplate(state.activeTabId, projectId)
   }
