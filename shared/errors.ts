@@ -12,6 +12,9 @@ export function toErrorMessage(error: unknown): string {
 export const plainFailure = (error: string): string =>
   error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning):/, '')
 
+/** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
+export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
+
 /** The end of an error that the setting puts right. */
 export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 

@@ -18,6 +18,11 @@ export function mergeChanges(base: unknown, mine: unknown, now: unknown): unknow
   const merged = [...keys].map(key => [key, mergeChanges(base[key], mine[key], now[key])] as const)
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined))
 }
+/** The same for records whose fields are wholes, such as a layout. */
+export function mergeFields<T extends object>(base: T, mine: T, now: T): T {
+  const changed = Object.entries(mine).filter(([key, value]) => !isSame(base[key as keyof T], value))
+  return { ...now, ...Object.fromEntries(changed) }
+}
 export function mergeLists<T extends Entry>(
   base: readonly T[],
   mine: readonly T[],

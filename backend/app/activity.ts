@@ -25,8 +25,7 @@ export function describeTerminal(
     binding,
     cwd,
     displayStatus: display,
-    // Only a shell with our marks says whether anything runs in it.
-    live: running && (display === 'running' || (kind === 'shell' && !integrated)),
+    live: session.isAtWork,
     ...(id && { sessionId: id }),
     exitCode,
     ...(running && integrated && { command: session.blocks?.runningCommand || undefined }),

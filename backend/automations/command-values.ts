@@ -67,16 +67,18 @@ function findPatterns(command: Command): readonly Word[] {
   const words = wordsOf(command)
   const tool = words.findIndex(word => TEXT_TOOL.test(baseName(word)))
   if (tool < 0) return []
-  const takesWord = baseName(words[tool]).endsWith('awk') ? /^-[Ffv]$/ : /^-\w*[efl]$/
+  const isAwk = baseName(words[tool]).endsWith('awk')
+  const takesWord = isAwk ? /^-[Ffv]$/ : /^(?:-\w*[efl]|--(?:expression|file))$/
+  const program = isAwk ? /^$/ : /^(?:-\w*e|--expression(?:=|$))/
   const found: Word[] = []
   let isGiven = false
   for (let at = tool + 1; at < words.length; at++) {
-    const { value } = words[at]!
-    if (takesWord.test(value)) {
-      at++
-      isGiven ||= /[ef]$/.test(value)
-      if (value.endsWith('e')) found.push(...words.slice(at, at + 1))
-    } else if (value && !value.startsWith('-')) return isGiven ? found : words.slice(at, at + 1)
+    const word = words[at]!
+    if (word.value && !word.value.startsWith('-')) return isGiven ? found : [word]
+    const isProgram = program.test(word.value)
+    isGiven ||= isProgram || /^(?:-\w*f|--file)/.test(word.value)
+    if (takesWord.test(word.value)) at++
+    if (isProgram) found.push(...words.slice(at, at + 1))
   }
   return found
 }

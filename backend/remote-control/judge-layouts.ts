@@ -12,8 +12,9 @@ function* listCommands(value: unknown): Generator<object> {
 
 /** The person starts what stands in a saved layout with one click: a device must not put its own commands there. */
 export function createLayoutJudges(readLayouts: () => unknown) {
-  function saving(layouts: unknown): Needed {
-    const sent = [...listCommands(layouts)]
+  function saving(payload: object): Needed {
+    // Nothing of the base is stored.
+    const sent = [...listCommands({ ...payload, base: null })]
     const known = sent.length ? [...listCommands(readLayouts())] : []
     const fresh = sent.filter(command => !known.some(one => isDeepStrictEqual(one, command)))
     requireWhole(fresh)

@@ -51,6 +51,8 @@ export function isRunning(pid: number): boolean {
   }
 }
 
+/** Elsewhere the system doesn't say what a terminal is busy with. */
+export const canTellFront = process.platform !== 'win32'
 /** Whether the keys of its terminal go to the program itself, and to nothing that it has started. */
 export function isInFront(pid: number): boolean {
   try {

@@ -9,7 +9,12 @@ import type {
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
-import { deriveDisplayStatus, deriveHealthState, LOST_WORK } from '@shared/terminals/terminal-status.ts'
+import {
+  deriveDisplayStatus,
+  deriveHealthState,
+  ENDED_WITH_APP,
+  LOST_WORK,
+} from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
@@ -19,7 +24,7 @@ import { leaveModes } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
-import { endRun, isInFront } from './process-tree.ts'
+import { canTellFront, endRun, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -34,6 +39,8 @@ const BUSY_PRINTING = 64 * 1024
 const REST_MS = 4
 /** A longer rest could cost output that comes with a program's end. */
 const MAX_REST_MS = 100
+/** A command has begun or ended by then. */
+const LOOK_MS = 300
 const MAX_COMMANDS = 500
 const PROMPT_MARK = '\x1b]633;P;'
 /** Stands in the prompt itself, which a shell may draw again. */
@@ -55,6 +62,8 @@ export interface StoredSession {
   shownSince?: string
   /** Of a shell that waits for a command: were it gone, nothing would be lost. */
   isWaiting?: boolean
+  /** Something ran there as the window was closed. */
+  endedWithApp?: true
   /** Of a script that runs: who finds it so after a kill can still end it. */
   run?: string
   blocks?: StoredBlocks
@@ -126,6 +135,8 @@ export class TerminalSession {
   private news: (() => void)[] = []
   private starting: Promise<void> | null = null
   private stopping = false
+  private isEndingWithApp = false
+  private lookingForCommand: NodeJS.Timeout | undefined
   /** A shell that ended with the backend: the next one begins as soon as somebody looks there. */
   private isToGoOn = false
   private budget = READ_BUDGET
@@ -164,6 +175,10 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
+  /** Whether something runs in it, as far as anybody can tell. */
+  get isAtWork(): boolean {
+    return this.running && (this.display === 'running' || (!this.integrated && !canTellFront))
+  }
   /** It ended with the backend while something ran in it, and nobody has started it since. */
   get hasLostWork(): boolean {
     return this.lastError === LOST_WORK
@@ -197,13 +212,13 @@ export class TerminalSession {
   }
 
   /** What the shell before it showed stays above its first prompt. */
-  private beginAfterFormer(wasLost: boolean): void {
+  private beginAfterFormer(loss: string | null): void {
     const seed = this.ring.seed()
     // A prompt at which nothing was run says nothing more, and was drawn for the width that the terminal had.
     const prompt = seed.lastIndexOf(PROMPT_MARK)
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
     // A shell that only waited for a command has lost nothing that anybody would look for.
-    const notice = wasLost && seed.length && !isIdle ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
+    const notice = loss && seed.length && !isIdle ? `\x1b[2m${loss}\x1b[0m\r\n` : ''
     const start = this.ring.endOffset - seed.length
     // But something may have been printed at it.
     const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
@@ -228,12 +243,12 @@ export class TerminalSession {
   }
   private async startNow(resolve: () => Promise<ResolvedCommand>): Promise<void> {
     this.health = 'starting'
-    const wasLost = this.lastError === LOST_WORK
+    const loss = this.lastError === LOST_WORK || this.lastError === ENDED_WITH_APP ? this.lastError : null
     this.lastError = null
     try {
       await ownTurn()
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
-      if (this.kind === 'shell') this.beginAfterFormer(wasLost)
+      if (this.kind === 'shell') this.beginAfterFormer(loss)
       else this.beginNextRun()
       this.links.forget()
       this.stopping = this.isToGoOn = false
@@ -287,6 +302,7 @@ export class TerminalSession {
   private take(printed: Buffer): void {
     const bytes = this.marks?.push(printed) ?? printed
     if (!bytes.length) return
+    this.lookForCommand()
     const marks = this.foundMarks
     if (this.marks) this.blocks?.take(bytes, marks)
     this.foundMarks = []
@@ -359,6 +375,19 @@ export class TerminalSession {
     this.news.push(() => this.events.shellIntegration(this, kind, value))
   }
 
+  /** The system knows whether something runs in a shell that doesn't tell of its commands. */
+  private lookForCommand(): void {
+    const tells = this.marks !== null && !this.isSilent
+    if (this.kind !== 'shell' || tells || !canTellFront || this.lookingForCommand) return
+    this.lookingForCommand = setTimeout(() => {
+      this.lookingForCommand = undefined
+      if (!this.pid) return
+      const display = isInFront(this.pid) ? 'idle' : 'running'
+      if (display === this.display) return
+      this.display = display
+      this.events.changed(this)
+    }, LOOK_MS).unref()
+  }
   private noteSilence(): void {
     this.isSilent = true
     this.integrated = false
@@ -400,6 +429,11 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
+  /** As the window is closed. */
+  endWithApp(patienceMs: number): Promise<void> {
+    this.isEndingWithApp = this.isAtWork
+    return this.stop(patienceMs)
+  }
   /** Done when everything that it had started has ended, which is forced after a while. */
   async stop(patienceMs?: number): Promise<void> {
     if (this.starting) await this.starting.catch(() => {})
@@ -422,6 +456,7 @@ export class TerminalSession {
     const before = isEmptying ? emptiesLine(this.blocks?.shellName) : ''
     const isWritten = this.pty?.write(before + (successor?.keys ?? '') + data) ?? false
     if (isWritten && !isAnswer) this.blocks?.noteInput(data)
+    if (isWritten && data.includes('\r')) this.lookForCommand()
     if (isWritten && successor) this.blocks?.noteSuccessor(successor.name)
     return isWritten
   }
@@ -478,7 +513,7 @@ export class TerminalSession {
     this.frames = this.newFrames()
     this.status = lost ? 'error' : wasRunning ? 'idle' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
-    this.lastError = lost ? LOST_WORK : null
+    this.lastError = lost ? LOST_WORK : stored.endedWithApp ? ENDED_WITH_APP : null
     const { exitCode, kind, lastExitSuccess } = this
     this.display = deriveDisplayStatus(kind, this.status, lastExitSuccess, { exitCode })
     if (!lost) this.shownSince = stored.shownSince
@@ -498,6 +533,7 @@ export class TerminalSession {
       epoch,
       ...(this.shownSince && { shownSince: this.shownSince }),
       ...(this.isAtPrompt && { isWaiting: true }),
+      ...((this.isEndingWithApp || this.lastError === ENDED_WITH_APP) && { endedWithApp: true }),
       ...(status === 'running' && this.kind !== 'shell' && this.id && { run: this.id }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.links.of(this.ring),

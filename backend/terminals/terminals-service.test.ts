@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { findProgram } from '@system/programs.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -89,6 +90,37 @@ test('an old failure is no news after a restart', async () => {
   service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>
   expect(await status()).toEqual(before)
+})
+
+test('what ran as the window was closed says so until it runs again', async () => {
+  await attach('a', { kind: 'customScript', command: 'sleep 60', cwd: folder })
+  await attach('b', { kind: 'customScript', command: 'exit 0', cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['a', 'b'] })
+  const details = async () =>
+    (await handlers.list_pane_statuses(null)).map(({ detail, displayStatus }) => [displayStatus, detail])
+  await expect.poll(details).toEqual(expect.arrayContaining([['succeeded', null]]))
+  for (let time = 1; time <= 2; time++) {
+    await service.close!()
+    service = createTerminalsService(backend)
+    handlers = service.handlers as Required<Handlers>
+    expect(await details()).toEqual(
+      expect.arrayContaining([
+        ['stopped', ENDED_WITH_APP],
+        ['succeeded', null],
+      ]),
+    )
+  }
+  await attach('a', { kind: 'customScript', command: 'sleep 60', cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  expect(await details()).toEqual(expect.arrayContaining([['running', null]]))
+})
+
+test('a shell that tells nothing of its commands is known to be at work all the same', async () => {
+  vi.stubEnv('SHELL', '/bin/sh')
+  await attach('a', shell())
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'sleep 1\r' })
+  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
+  await expect.poll(() => service.listActivity!(), { timeout: 5000 }).toMatchObject([{ live: false }])
 })
 
 test('a terminal in a pane is listed also before somebody looks at it after a restart', async () => {

@@ -529,7 +529,7 @@ export function createTerminalsService(
     async close() {
       isClosing = true
       const all = [...sessions.values()]
-      const ends = all.map(session => session.stop(LAST_PATIENCE_MS))
+      const ends = all.map(session => session.endWithApp(LAST_PATIENCE_MS))
       // What holds out longer than we are given is kept as it is now.
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()

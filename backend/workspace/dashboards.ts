@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { SavedDashboard } from '@shared/contract/workspace.ts'
+import { mergeFields, mergeLists } from '@shared/merge-changes.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { changeAppData, putPart, readPart } from './app-data.ts'
 
@@ -12,7 +13,7 @@ export function createDashboardHandlers(backend: Backend): Handlers {
     )
   }
   return {
-    upsert_dashboard({ dashboardId, icon, activeEnvByProject, ...fields }) {
+    upsert_dashboard({ dashboardId, icon, activeEnvByProject, base, ...fields }) {
       const id = dashboardId ?? randomUUID()
       const changed = change(dashboards => {
         const index = dashboards.findIndex(known => known.id === id)
@@ -25,7 +26,8 @@ export function createDashboardHandlers(backend: Backend): Handlers {
           // Renaming sends null, which must not forget the environments.
           activeEnvByProject: activeEnvByProject ?? known?.activeEnvByProject ?? null,
         }
-        return known ? dashboards.with(index, saved) : [...dashboards, saved]
+        if (!known) return [...dashboards, saved]
+        return dashboards.with(index, base ? mergeFields(base, saved, known) : saved)
       })
       return {
         change: changed,
@@ -34,6 +36,7 @@ export function createDashboardHandlers(backend: Backend): Handlers {
     },
     delete_dashboard: ({ dashboardId }) =>
       change(dashboards => dashboards.filter(({ id }) => id !== dashboardId)),
-    save_dashboards: ({ dashboards }) => change(() => dashboards),
+    save_dashboards: ({ dashboards, base }) =>
+      change(stored => (base ? mergeLists(base, dashboards, stored, mergeFields) : dashboards)),
   }
 }

@@ -194,12 +194,17 @@ export interface WorkspaceCommands {
   set_project_tile_background: Command<{ projectId: string; tileBackground: ProjectLogoTileBackground }, null>
   redetect_project_logo: Command<{ projectId: string }, null>
 
+  /** With `base`, as the page knew it, only what differs from that is changed. */
   upsert_dashboard: Command<
-    Omit<SavedDashboard, 'id' | 'icon'> & { dashboardId: string | null; icon: string | null },
+    Omit<SavedDashboard, 'id' | 'icon'> & {
+      dashboardId: string | null
+      icon: string | null
+      base?: SavedDashboard
+    },
     { change: AppDataChange; dashboard: SavedDashboard }
   >
   delete_dashboard: Command<{ dashboardId: string }, AppDataChange>
-  save_dashboards: Command<{ dashboards: SavedDashboard[] }, AppDataChange>
+  save_dashboards: Command<{ dashboards: SavedDashboard[]; base?: SavedDashboard[] }, AppDataChange>
 
   list_builtin_workspace_templates: Command<null, WorkspaceTemplate[]>
   fill_workspace_template_placeholder: Command<

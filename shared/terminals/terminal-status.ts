@@ -2,6 +2,8 @@ import type { DisplayStatus, ScriptRuntimeStatus, TerminalHealthState } from '..
 
 /** What is said of work that ended with the backend. */
 export const LOST_WORK = 'Backend restarted; live process was lost.'
+/** What is said of work that somebody has ended by closing the window. */
+export const ENDED_WITH_APP = 'Stopped as Orvo ended'
 
 /** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
 const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146])

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -94,6 +95,22 @@ test('a dashboard keeps its environments when it is renamed, and comes back as i
   })
   const { dashboards } = await backend.invoke('save_dashboards', { dashboards: [dashboard] })
   expect(dashboards).toEqual([dashboard])
+})
+
+test('what two pages do with their dashboards at the same time is all kept', async () => {
+  const fields = { name: 'Day', icon: 'sun', attachedProjectId: null, root: null, activeEnvByProject: null }
+  const add = async () =>
+    (await backend.invoke('upsert_dashboard', { ...fields, dashboardId: null })).dashboard
+  const [one, two] = [await add(), await add()]
+  const base = [one, two]
+  const root = { kind: 'terminal', id: 'pane' } as unknown as LayoutNode
+  await backend.invoke('upsert_dashboard', { ...fields, dashboardId: one.id, base: one, name: 'Night' })
+  await backend.invoke('upsert_dashboard', { ...fields, dashboardId: one.id, base: one, root })
+  const three = await add()
+  // Another page takes back that the second one was saved.
+  await backend.invoke('save_dashboards', { dashboards: [one], base })
+  const { data } = await backend.invoke('get_app_state', null)
+  expect(data.dashboards).toEqual([{ ...one, name: 'Night', root }, three])
 })
 
 test('a project is pictured by its own logo until the person chooses otherwise', async () => {

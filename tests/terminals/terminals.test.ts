@@ -242,10 +242,12 @@ test('after a normal end a script counts as stopped, and a shell goes on below i
   const states = await backend.invoke('list_terminal_pane_states', null)
   expect(states.find(({ paneId }) => paneId === 'p')).toMatchObject({
     displayStatus: 'stopped',
-    health: { lastError: null },
+    health: { lastError: 'Stopped as Orvo ended' },
   })
   const { seedBase64 } = await show('s', here)
-  expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(/1000hbefore.*\x1b\[\?1000l/s)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(
+    /1000hbefore.*\x1b\[\?1000l.*Stopped as Orvo ended/s,
+  )
 })
 
 test('a shell in which nothing was run has one prompt and lost nothing, however the application ended', async () => {

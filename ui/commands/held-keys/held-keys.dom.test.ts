@@ -501,6 +501,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'what follows it right then stays behind it, also where a letter leads to the field': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\nNe')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#a')
+      find('#a').addEventListener('keydown', () => focus('#A'))
+      type('xt')
+      focus('#A')
+      await wait()
+    },
+    { A: 'Next', heard: 'D Enter' },
+  ],
   'a key that opens something does so once the dialog has gone, and has what was typed for that': [
     async () => {
       add(DIALOG)

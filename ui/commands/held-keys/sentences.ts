@@ -1,5 +1,5 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
-import { FIELDS, findPlace, getFieldWrittenIn, isWriting, PAUSE_MS } from '@/platform/hand.ts'
+import { FIELDS, findPlace, getFieldWrittenIn, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import * as words from './waiting-words.ts'
 import { DIALOGS, edit, findFields, findHolder, hold, isLetter, isThere, textOf } from './waiting-words.ts'
@@ -166,6 +166,10 @@ export function noteSending(event: KeyboardEvent): void {
   const later = sent?.layer === layer ? sent.later : ''
   sent = { layer, field, text, rest: '', later, laterAt: -Infinity }
 }
+let carriedOn: Element | null = null
+/** Whether what was written in there since is for what lies below, and comes there by itself. */
+export const isCarriedOn = (place: Element): boolean =>
+  [sent?.field, carriedOn].some(field => !!field && place.contains(field))
 /** The dialog that has the keyboard while its words are on their way, and its field is off for that. */
 export function findSendingDialog(): Element | null {
   const holder = findHolder()
@@ -198,7 +202,10 @@ export function returnsFrom(layer: Element): boolean {
   }
   if (sent && layer.contains(sent.layer)) {
     hold((sent.rest + sent.later).replaceAll('\n', ' '))
+    carriedOn = sent.field
     sent = null
+    // Its field goes, but no sentence with it.
+    noteTurning()
   }
   const question = questions.get(layer)
   questions.delete(layer)

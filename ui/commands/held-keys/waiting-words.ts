@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { FIELDS, isAtKeys, isWriting } from '@/platform/hand.ts'
+import { FIELDS, isAtKeys, isWriting, PAUSE_MS } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 
@@ -328,7 +328,12 @@ export function isForAwaited(event: KeyboardEvent): boolean {
     // A pane that has no field yet may still get one, unless the person goes on by other keys.
     const isToBeWritten = isInField || isLetter(event) || key === 'Enter' || key === 'Backspace'
     if (!isToBeWritten && !words.isSentence) drop()
-    return false
+    // The next letters follow the others, whoever would take them to a field before these.
+    const isTypedOn = words.text && words.isSentence && !areLate(PAUSE_MS)
+    if (!isTypedOn || isInField || !isText || isCommand(event)) return false
+    keep(key)
+    wait()
+    return true
   }
   if (isCommand(event) || (!words.text && isInOtherField(holder))) return false
   if (place.contains(holder)) {

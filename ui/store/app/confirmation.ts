@@ -8,6 +8,8 @@ export interface ConfirmationOptions {
   /** A third button, between the other two. */
   secondaryLabel?: string
   confirmColor?: 'primary' | 'warning' | 'error'
+  /** Something was ordered before, and waits: who goes on elsewhere has not called it off. */
+  needsAnswer?: boolean
 }
 export type ConfirmationAnswer = boolean | 'secondary'
 /** What is to be asked by now; null when there is nothing to ask any more. */

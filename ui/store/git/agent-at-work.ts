@@ -83,7 +83,8 @@ export async function mayMoveCheckout(
   if (!description) return true
   // What could cost commits isn't confirmed by the Enter that asked for it.
   const confirmColor = reason ? 'error' : 'warning'
-  return (await askConfirmation({ title, description, confirmLabel, confirmColor })) === true
+  const answer = await askConfirmation({ title, description, confirmLabel, confirmColor, needsAnswer: true })
+  return answer === true
 }
 
 /** The same before something is merged into a branch, wherever that is checked out. */

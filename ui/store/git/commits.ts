@@ -8,6 +8,7 @@ import {
   type GitMutations,
   type GitOutcome,
   isDone,
+  sendToGit,
   valueOf,
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
@@ -75,7 +76,7 @@ export function createGitCommits(
       await reads.refreshGitLinkedWorktree(projectId, cwd)
     }
     try {
-      await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), send)
+      await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
     } catch (error) {
       fail(error, { silent: rethrow })
       await refresh()

@@ -1,9 +1,10 @@
+import { UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { followCommand, tellFailure } from './command-news.ts'
-import { type GitActionOptions, UNANSWERED } from './git-mutations.ts'
+import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
 

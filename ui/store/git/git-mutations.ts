@@ -1,10 +1,7 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { tellCommitFirst } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
-
-/** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
-export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
 
 /** What came of a command; "unsent" when its project is gone, or another one runs. */
 export type GitOutcome<T> =
@@ -44,6 +41,21 @@ export interface GitMutations {
   ) => Promise<GitOutcome<T>>
 }
 
+/** Sends a command, and says of one that was lost with the backend that it may have been done. */
+export async function sendToGit<T>(
+  { state }: Pick<GitStoreContext, 'state'>,
+  send: () => Promise<T>,
+): Promise<T> {
+  const isSent = state.backendHealth.status === 'ready'
+  try {
+    return await send()
+  } catch (error) {
+    if (isSent && (error as Error).name === 'BackendUnavailableError')
+      throw new Error(UNANSWERED, { cause: error })
+    throw error
+  }
+}
+
 export function createGitMutations(
   context: GitStoreContext,
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>,
@@ -56,17 +68,17 @@ export function createGitMutations(
       const path = store.getProjectById(projectId)?.path
       if (!path || busy?.has(projectId)) return { status: 'unsent' }
       if (changesFiles) tellCommitFirst(path)
-      const isSent = context.state.backendHealth.status === 'ready'
       return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
         try {
-          const value = await send(path)
-          options.onDone?.()
-          const wanted = refresh(value)
-          if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
-          return { status: 'done', value }
+          return await sendToGit(context, async () => {
+            const value = await send(path)
+            options.onDone?.()
+            const wanted = refresh(value)
+            if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
+            return { status: 'done', value }
+          })
         } catch (error) {
-          const isUnanswered = isSent && (error as Error).name === 'BackendUnavailableError'
-          const message = isUnanswered ? UNANSWERED : toErrorMessage(error)
+          const message = toErrorMessage(error)
           fail(error, { silent: silent || !!onFailure })
           onFailure?.(message)
           if (changesFiles)

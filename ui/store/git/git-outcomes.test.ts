@@ -171,6 +171,7 @@ test('a command whose answer was lost with the backend is not said to have faile
   const { commandNews } = await import('./command-news.ts')
   const lose = () => Promise.reject(new BackendUnavailableError(store.state.backendHealth))
   Object.assign(backend.answers, { push_git_repository: lose, checkout_git_reference: lose })
+  Object.assign(backend.answers, { push_git_worktree: lose, merge_git_worktree: lose })
   toasts.value = []
   await useGitActions().push('id:/lost')
   await useGitBranchActions().checkoutBranch('id:/lost', {
@@ -178,8 +179,12 @@ test('a command whose answer was lost with the backend is not said to have faile
     shortName: 'a',
     kind: 'local',
   })
-  expect(told()).toEqual(['Push got no answer', 'Checkout got no answer'])
+  await useGitActions().pushWorktree('id:/lost', '/lost/login')
+  expect(told()).toEqual(['Push got no answer', 'Checkout got no answer', 'Push got no answer'])
   expect(commandNews).toEqual([])
+  await expect(store.mergeGitWorktree('id:/lost', '/lost/login', 'main', 'Login')).rejects.toThrow(
+    'Git may have done it',
+  )
 })
 
 test('the row of a branch shows that it is being checked out, and a second press is left out', async () => {

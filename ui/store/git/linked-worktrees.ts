@@ -4,6 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { isWorktreeLeaving, linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
+import { sendToGit } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
@@ -89,7 +90,10 @@ export function createLinkedWorktrees(
         const reply = await whileLoading(git.busyWorktreeKeys, place, () =>
           whileCommitting(
             worktreePath,
-            () => invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+            () =>
+              sendToGit(context, () =>
+                invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+              ),
             'merge',
           ),
         )

@@ -1,6 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
   askBranchPullRequest,
@@ -12,7 +12,7 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
-import { type GitActionOptions, type GitOutcome, UNANSWERED } from './git-mutations.ts'
+import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { listUnsent, tellRemoteFirst } from './slow-work.ts'
 
@@ -156,8 +156,10 @@ export function useGitActions(): GitActions {
       return isDone
     } catch (error) {
       const message = toErrorMessage(error)
-      end(message, remedyFor(message))
-      tellLatest(path, 'error', icon, `${name} failed`, message)
+      const isUnanswered = message === UNANSWERED
+      end(isUnanswered ? null : message, remedyFor(message))
+      if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
+      else tellLatest(path, 'error', icon, `${name} failed`, message)
       return false
     }
   }

@@ -55,6 +55,8 @@ export default defineComponent({
   props: {
     /** What was written is there again the next time, or under way: closing loses nothing. */
     dataKeepsWords: Boolean,
+    /** No press beside it is an answer. */
+    dataNeedsAnswer: Boolean,
   },
   emits: ['update:open'],
   setup(props, { attrs, emit, slots }) {
@@ -109,7 +111,7 @@ export default defineComponent({
         const press = event.detail.originalEvent
         pressedBeside = null
         const isQuestion = !dialog?.querySelector('input, textarea')
-        const isUnread = isQuestion && isHasty(press, UNREAD_MS)
+        const isUnread = props.dataNeedsAnswer || (isQuestion && isHasty(press, UNREAD_MS))
         if (!hasWords() && !isUnread && !isHasty(press)) return void (pressedBeside = press)
         event.preventDefault()
         // The keyboard stays where it is, too. By touch that is told only after it was lifted.

@@ -1,6 +1,6 @@
 import { useDocumentVisibility } from '@vueuse/core'
 import { onScopeDispose, type Ref, ref, watch } from 'vue'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const OUTCOME_MS = 3000
@@ -57,10 +57,11 @@ export function useAsyncButton(options: {
       toasts.remove(options.errorId())
     } catch (error) {
       show('error')
+      const description = toErrorMessage(error)
       toasts.add({
         id: options.errorId(),
-        title: options.errorTitle(),
-        description: toErrorMessage(error),
+        title: description === UNANSWERED ? 'No answer' : options.errorTitle(),
+        description,
         icon: 'i-lucide-circle-alert',
         color: 'error',
       })

@@ -1,10 +1,12 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { envIcon } from '@shared/project-envs.ts'
+import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -16,6 +18,8 @@ import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 export interface ScriptRuns {
   /** How it does where the person works: there a row runs and stops it. */
   statusOf: (scriptId: string) => DisplayStatus
+  /** Nobody has stopped it but by closing the window, and who comes back may believe that it runs. */
+  hasEndedWithApp: (scriptId: string) => boolean
   runOrStop: (scriptId: string) => void
   menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
   /** The menu names the environments, which are only read when somebody may ask for them. */
@@ -80,6 +84,7 @@ export function useScriptRuns(): ScriptRuns {
 
   return {
     statusOf,
+    hasEndedWithApp: scriptId => paneStatusEntry(store.state, keyOf(scriptId))?.detail === ENDED_WITH_APP,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
       else act(scriptId, store.openScriptInDedicatedTab(scriptId))

@@ -30,6 +30,16 @@ function readWithin<T>(read: () => T): T | undefined {
     depth--
   }
 }
+const NESTING = /^ {0,3}(?:[*+>-]|\d{1,9}[.)])/
+/** A block is read once more for each one around it. Of a very long text only so much, or the page would stand still. */
+const FREE = 1_000_000
+let left = 0
+function readBlock<T>(source: string, read: () => T): T | undefined {
+  if (!NESTING.test(source)) return undefined
+  if (!depth) left = Math.max(FREE, 3 * source.length)
+  left -= source.length
+  return left < 0 ? undefined : readWithin(read)
+}
 const usual = Tokenizer.prototype
 const options: MarkedExtension = {
   gfm: true,
@@ -37,10 +47,10 @@ const options: MarkedExtension = {
   async: false,
   tokenizer: {
     list(source) {
-      return readWithin(() => usual.list.call(this, source))
+      return readBlock(source, () => usual.list.call(this, source))
     },
     blockquote(source) {
-      return readWithin(() => usual.blockquote.call(this, source))
+      return readBlock(source, () => usual.blockquote.call(this, source))
     },
     emStrong(...source) {
       return readWithin(() => usual.emStrong.apply(this, source))

@@ -56,7 +56,8 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
       () => {
         const dashboard = describe()
         const activeEnvByProject = dashboard.activeEnvByProject ?? null
-        return invokeBackend('upsert_dashboard', { ...dashboard, activeEnvByProject })
+        const base = state.data.dashboards.find(({ id }) => id === dashboard.dashboardId)
+        return invokeBackend('upsert_dashboard', { ...dashboard, activeEnvByProject, base })
       },
       ({ change }) => change,
     )
@@ -118,7 +119,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
       )) !== null,
     replaceSavedDashboards: async dashboards =>
       (await write(
-        () => invokeBackend('save_dashboards', { dashboards }),
+        () => invokeBackend('save_dashboards', { dashboards, base: state.data.dashboards }),
         change => change,
       )) !== null,
   }

@@ -1,4 +1,4 @@
-import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project, SavedDashboard } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
@@ -70,7 +70,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   const { checkProjectFolders } = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
-  let hasRepairedDashboards = false
+  let beforeRepair: SavedDashboard[] | null = null
   const change = (answer: Promise<AppDataChange>) => changeAppData(state, answer)
 
   async function refreshFromBackend(): Promise<boolean> {
@@ -92,8 +92,10 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     followAppData(state, toRaw(state.data))
     void checkProjectFolders()
     const repaired = repairDashboardLayouts(state.data.dashboards, state.tabs)
-    if (repaired) state.data.dashboards = repaired
-    hasRepairedDashboards ||= repaired !== null
+    if (repaired) {
+      beforeRepair = toRaw(state.data.dashboards)
+      state.data.dashboards = repaired
+    }
     if (isRestoring)
       saveShownShells(
         state.explorer,
@@ -180,9 +182,9 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   return {
     refreshFromBackend,
     async saveRepairedDashboards() {
-      if (!hasRepairedDashboards) return
-      hasRepairedDashboards = false
-      await change(invokeBackend('save_dashboards', { dashboards: state.data.dashboards }))
+      const base = beforeRepair
+      beforeRepair = null
+      if (base) await change(invokeBackend('save_dashboards', { dashboards: state.data.dashboards, base }))
     },
     isProjectFolderMissing: id => state.missingProjectIds.includes(id),
 

@@ -1,3 +1,4 @@
+import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type {
@@ -92,7 +93,10 @@ function buildTerminalTinyPaneFacts(
       exitCode === null || shown?.status === 'stopped'
         ? stateChip
         : { text: `exit ${exitCode}`, mono: true, tone: exitCode ? 'error' : 'success' },
-    strip: error ? { text: error, tone: 'error', icon: 'i-lucide-triangle-alert' } : undefined,
+    strip:
+      error && error !== ENDED_WITH_APP
+        ? { text: error, tone: 'error', icon: 'i-lucide-triangle-alert' }
+        : undefined,
     rows: links.slice(0, 3).map(({ text }) => ({
       text: text.replace(/^https?:\/\//, ''),
       icon: 'i-lucide-external-link',
