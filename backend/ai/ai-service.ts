@@ -243,9 +243,7 @@ export function createAiService(backend: Backend): Service & {
       const { composer } = threads.get(threadId).record.view
       if (over && composer.text.trim() && ![...over, text].includes(composer.text)) return composer
       return change(threadId, view => {
-        const { begunAtMs = Date.now() } = view.composer
-        const files = threads.host.storeFiles(attachments)
-        view.composer = { text, attachments: files, document, ...(text.trim() && { begunAtMs }) }
+        view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
       })
     },
     async update_ai_session_settings({ threadId, update }) {

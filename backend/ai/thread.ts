@@ -171,7 +171,10 @@ export class Thread {
     // It was written for a turn that has failed meanwhile, and waits as those that came before that.
     const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
     if (!from.author && !from.source && !isLate) this.letQueueGoOn()
-    if (!this.working && !waits && !isHeld && !isLate) {
+    // What was held back by a failure or a restart was said before: it goes first, unless this answers what the agent asks.
+    const isNext = !this.working && !hasPendingInput(this.view) && !from.author && !isLate
+    const follows = isNext && this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
+    if (!this.working && !waits && !isHeld && !isLate && !follows) {
       this.dropPendingInput()
       this.begin(prompt, request)
       return this.record.answer()
@@ -180,8 +183,10 @@ export class Thread {
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = request.queuePolicy === 'interrupt' && !isLate
     const dispatchError = isHeld ? BUDGET_SPENT : FAILED
-    this.addToQueue(isHeld || isLate ? { ...prompt, dispatchError } : prompt, interrupts)
-    if (interrupts) this.cutTurn('steer')
+    if (follows) prompt.kind = 'queue'
+    this.addToQueue(isHeld || isLate ? { ...prompt, dispatchError } : prompt, interrupts && !follows)
+    if (follows) this.continueQueue()
+    else if (interrupts) this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
     return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }
   }

@@ -305,8 +305,6 @@ export interface ComposerDraft {
   attachments: AttachmentPayload[]
   /** The editor's own record of the text. */
   document: unknown
-  /** When its first words were written. */
-  begunAtMs?: number
 }
 /** Changes of settings that the agent hasn't taken yet. */
 export interface PendingSettings {

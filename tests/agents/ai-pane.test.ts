@@ -448,7 +448,7 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   await page.keyboard.press('Enter')
   await queued.getByText('say 11 lines').waitFor()
   // Until then nobody has read the request.
-  await page.waitForTimeout(700)
+  await page.waitForTimeout(1600)
   // With an empty prompt, a digit is the beginning of a text.
   await page.keyboard.type('1')
   await expect.poll(() => prompt().innerText()).toBe('1')

@@ -44,7 +44,7 @@ test.each([
   expect(JSON.stringify(backend.events)).not.toContain(KEY)
 })
 
-test('what is written for a turn that fails before it comes is held back, and goes on behind what is sent next', async () => {
+test('what is written for a turn that fails before it comes is held back, and goes on before what is sent next', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('fail')
   await thread.idle()
@@ -54,7 +54,7 @@ test('what is written for a turn that fails before it comes is held back, and go
   expect(thread.follow().queuedPrompts).toMatchObject([{ dispatchError }, { dispatchError }])
   await thread.send('say anew')
   const view = await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
-  expect([2, 4, 6].map(at => textOfTurn(view, at))).toEqual(['say anew', 'say interrupt', 'say queue'])
+  expect([2, 4, 6].map(at => textOfTurn(view, at))).toEqual(['say interrupt', 'say queue', 'say anew'])
 })
 
 test('an agent that hangs is ended when it is stopped, one that obeyed works on', async () => {

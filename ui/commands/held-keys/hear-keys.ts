@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { copyText } from '@/platform/clipboard.ts'
 import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { isTooSoonToAnswer } from '../shortcuts/focus-opened-request.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isForNextCommand, pressNextCommand } from './next-command.ts'
 import * as sentences from './sentences.ts'
@@ -83,6 +84,7 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
 
 /** Asked in this order whether a key ends there: it is kept for later, or means nothing any more. */
 const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
+  isTooSoonToAnswer,
   isSecondHalf,
   sentences.isForCutOffSentence,
   isForNextCommand,

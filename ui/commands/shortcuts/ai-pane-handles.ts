@@ -40,11 +40,16 @@ export function isAiRailThreadFocused(): boolean {
   return !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
 }
 
+const listRequestsInSight = () =>
+  [...document.querySelectorAll<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')].filter(
+    isRequestInSight,
+  )
 /** What an agent asks, in any pane that the person sees now. */
-export function findRequestInSight(): HTMLElement | undefined {
-  const requests = document.querySelectorAll<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')
-  return [...requests].find(isRequestInSight)
-}
+export const findRequestInSight = (): HTMLElement | undefined => listRequestsInSight()[0]
+export const isSeenAsking = (threadId: string): boolean =>
+  listRequestsInSight().some(
+    request => request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId === threadId,
+  )
 /** Not behind the inbox, a glance or a pane that fills the window. */
 export function isRequestInSight(request: HTMLElement): boolean {
   const { left, top, width } = request.getBoundingClientRect()

@@ -1,15 +1,16 @@
 import { nextTick } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { isWriting } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { isEditableElement } from './scope-resolution.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
-const ATTEMPTS = 20
+const ATTEMPTS = 60
 const PAUSE_MS = 50
 /** Nobody has read sooner what they hadn't seen before. */
-const READING_MS = 600
+export const READING_MS = 600
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -34,7 +35,7 @@ export async function focusOpenedRequest(
   // Its prompt would take the keyboard as soon as it is there.
   if (isInRail) store.railComposerFocusPending.value = false
   await nextTick()
-  for (let attempt = 0; attempt < ATTEMPTS && isThere(); attempt++) {
+  for (let attempt = 0; attempt < ATTEMPTS && isThere() && !isWriting(); attempt++) {
     if (isInRail ? focusInRail() : paneId && useAiPaneRegistry().get(paneId)?.focusAiPendingInput()) return
     await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
   }
@@ -103,8 +104,6 @@ function follow({ target }: FocusEvent): void {
 /** The thread whose request has the keyboard. */
 export const findThreadAnswered = (): string | undefined =>
   document.activeElement?.closest(REQUEST)?.closest<HTMLElement>(THREAD)?.dataset.threadId
-/** The key led here: pressed again, it leads on. */
-export const isLedToRequest = (): boolean => !!wayBack?.thread?.contains(document.activeElement)
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
@@ -142,20 +141,35 @@ export function takeWayBack(
   return true
 }
 
+/** Until when keys answer nothing: what a key has led to is still on its way, or had only just come into view. */
+let unreadUntil = -Infinity
+let isOnItsWay = false
 /** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */
 export function ignoreAnswersUntilRead(): void {
-  const hear = (event: KeyboardEvent) => {
-    const isOnRequest = event.target instanceof Element && event.target.closest(REQUEST) !== null
-    if (!isOnRequest || isEditableElement(event.target) || !/^[\d ]$|^Enter$/.test(event.key)) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    // Who goes back to their work at once would believe it answered.
-    useToastQueue().add({
-      id: 'unread-request',
-      title: 'Too soon to answer',
-      description: 'The request had only just come into view. Press the key again to answer it.',
-    })
+  unreadUntil = performance.now() + READING_MS
+}
+/** For a key that leads to a request elsewhere: what answers it isn't meant for any field that has the keyboard on the way. */
+export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<void> {
+  isOnItsWay = true
+  try {
+    await go()
+  } finally {
+    isOnItsWay = false
+    ignoreAnswersUntilRead()
   }
-  addEventListener('keydown', hear, { capture: true })
-  setTimeout(() => removeEventListener('keydown', hear, { capture: true }), READING_MS)
+}
+export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
+  if (performance.now() > unreadUntil && !isOnItsWay) return false
+  const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey
+  const holder = document.activeElement
+  // Who writes on has turned to something else.
+  if (!isAnswer) isOnItsWay &&= key.length > 1
+  if (!isAnswer || !(isOnItsWay || (holder?.closest(REQUEST) && !isEditableElement(holder)))) return false
+  // Who goes back to their work at once would believe it answered.
+  useToastQueue().add({
+    id: 'unread-request',
+    title: 'Too soon to answer',
+    description: 'The request had only just come into view. Press the key again to answer it.',
+  })
+  return true
 }

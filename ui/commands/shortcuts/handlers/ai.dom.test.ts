@@ -1,11 +1,12 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import { noteWayBack } from '../focus-opened-request.ts'
+import { ignoreAnswersOnTheWay, isTooSoonToAnswer, noteWayBack } from '../focus-opened-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: () => {} }) }))
 afterEach(() => document.body.replaceChildren())
 
 it('acts on the thread that has the keyboard, not on that of the pane beside it', () => {
@@ -43,4 +44,19 @@ it('leads back from a request that was left open', async () => {
   const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
   expect(createAiPaneShortcutHandlers(store, target).focusAiPendingInput!()).toBe(true)
   expect(document.activeElement).toBe(origin)
+})
+
+it('takes an answer pressed on the way to a request for no text, and for no answer until that was read', async () => {
+  document.body.innerHTML = `<input><section data-shortcut-scope="aiPendingInput" tabindex="0"></section>`
+  const [field, request] = [document.querySelector('input')!, document.querySelector('section')!]
+  const isKept = (key: string) => isTooSoonToAnswer(new KeyboardEvent('keydown', { key }))
+  let arrive = () => {}
+  field.focus()
+  const way = ignoreAnswersOnTheWay(() => new Promise(done => (arrive = done)))
+  expect([isKept('1'), isKept('Enter')]).toEqual([true, true])
+  arrive()
+  await way
+  expect(isKept('1')).toBe(false)
+  request.focus()
+  expect(isKept('1')).toBe(true)
 })

@@ -17,17 +17,18 @@ import {
   aiPaneShortcutActions,
   findRequestInSight,
   isAiRailThreadFocused,
+  isSeenAsking,
   useAiPaneRegistry,
   usedThreadPanes,
 } from '../ai-pane-handles.ts'
 import {
   findThreadAnswered,
   focusOpenedRequest,
-  ignoreAnswersUntilRead,
+  ignoreAnswersOnTheWay,
   isAnswering,
-  isLedToRequest,
   isPassedRequest,
   noteWayBack,
+  READING_MS,
   takeWayBack,
 } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
@@ -69,11 +70,11 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       return true
     }
     noteOrigin()
-    return openingAction(store, async () => {
-      await focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
-      // The person may have waited for what the thread before them is about to ask.
-      ignoreAnswersUntilRead()
-    })()
+    const go = async () =>
+      focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
+    const isRead = isSeenAsking(first.id) && Date.now() - first.at > READING_MS
+    // The person may have waited for what the thread before them is about to ask.
+    return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
   }
   /** To the thread that was in use last: beside the active pane, or else in another tab. */
   function goToPrompt(): boolean {
@@ -97,7 +98,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     ),
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
-      if (isLedToRequest() || findThreadAnswered()) return goToWaitingThread()
+      // Pressed on a request it leads on.
+      if (findThreadAnswered()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()

@@ -18,15 +18,19 @@ const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
 /** A prompt of an agent at work that asks nothing yet, shown for a while. */
 function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWith([]) } = {}) {
   const session = shallowRef<PageAiSession | undefined>(thread)
-  const now = reactive({ hasContent: false, shown: undefined as string | undefined })
+  const now = reactive({ hasContent: false, isVisible: true, shown: undefined as string | undefined })
   const scope = effectScope()
-  onTestFinished(() => scope.stop())
+  onTestFinished(async () => {
+    now.hasContent = false
+    await nextTick()
+    scope.stop()
+  })
   const draft = scope.run(() =>
     useFollowUpDraft({
       session: () => session.value,
       hasContent: () => now.hasContent,
       shown: () => now.shown,
-      isVisible: () => true,
+      isVisible: () => now.isVisible,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
     }),
@@ -64,18 +68,17 @@ function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWi
 
 test.each([
   ['before the request', -50, 'other'],
-  ['before anybody can have read it', 100, 'other'],
-  ['as an answer to it', 1500, 'answer'],
-  ['with something from another pane', 1500, 'other', true],
+  ['before anybody can have read it', 1000, 'other'],
+  ['as an answer to it', 2000, 'answer'],
+  ['with something from another pane', 2000, 'other', true],
 ])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
   const { ask, meaning, pass, write } = openPrompt({ hasContext })
   if (beganMs < 0) await write()
   await ask('one')
   await pass(Math.max(0, beganMs))
-  const offered = meaning.value
   await write()
-  // What the empty prompt offers is what its words then do.
-  expect([offered, meaning.value]).toEqual([hasContext ? 'answer' : expected, expected])
+  await pass(60_000)
+  expect(meaning.value).toBe(expected)
 })
 
 test('words that were to wait can be taken back for others, which wait as well, until the empty prompt was read', async () => {
@@ -88,7 +91,7 @@ test('words that were to wait can be taken back for others, which wait as well, 
   await write()
   expect(meaning.value).toBe('other')
   now.hasContent = false
-  await pass(1000)
+  await pass(2000)
   await write()
   expect(meaning.value).toBe('answer')
 })
@@ -121,11 +124,10 @@ test.each([
 ])('in a pane that comes to a thread, behind what %s and waits', async (_, more, expected) => {
   const asking = threadWith(['one'], {
     ...waiting(more),
-    composer: { text: 'x', begunAtMs: Date.now() + 9000 },
   })
-  vi.advanceTimersByTime(180_000)
-  const { come, meaning, now, write } = openPrompt({ shownForMs: 90 })
+  const { come, meaning, now, pass, write } = openPrompt({ shownForMs: 90 })
   await come(asking, 'one')
+  await pass(2000)
   const offered = meaning.value
   await write()
   expect([offered, meaning.value]).toEqual([expected, expected])
@@ -150,38 +152,29 @@ test.each([
   expect(meaning.value).toBe('next')
 })
 
-test('who comes to a thread that has been asking for long answers it at once', async () => {
+test('who comes to a thread that has been asking for long has read it only after a while', async () => {
   const asking = threadWith(['one'])
   vi.advanceTimersByTime(180_000)
-  const { come, meaning, write } = openPrompt({ shownForMs: 90 })
+  const { come, meaning, now, pass, write } = openPrompt()
   await come(asking, 'one')
+  await pass(20_000)
+  now.isVisible = false
+  await pass(20_000)
+  now.isVisible = true
+  await pass(300)
   await write()
-  expect(meaning.value).toBe('answer')
+  expect(meaning.value).toBe('other')
 })
 
-test.each([
-  ['before the request', 1000, 'other'],
-  ['as an answer to it, elsewhere', 9000, 'answer'],
-])('a draft that comes with its thread, begun %s', async (_, begunAfterMs, expected) => {
-  const startMs = Date.now()
-  const { come, meaning, write } = openPrompt({ shownForMs: 60_000 })
-  const asking = threadWith([], {
-    pendingPermissions: [{ requestId: 'one', createdAtMs: startMs + 5000 }],
-    composer: { text: 'say with', begunAtMs: startMs + begunAfterMs },
-  })
-  await come(asking, 'one')
+test('a half-written answer is one, too, when its thread is shown again, and none to another request', async () => {
+  const first = openPrompt()
+  await first.ask('half', 'two')
+  await first.pass(2000)
+  await first.write()
+  const { ask, meaning, now, write } = openPrompt({ shownForMs: 0, thread: threadWith(['half', 'two']) })
+  now.shown = 'half'
   await write()
-  expect(meaning.value).toBe(expected)
-})
-
-test('a draft for a request that was answered elsewhere is none for the one behind it', async () => {
-  const { ask, meaning, now, pass, write } = openPrompt()
-  await ask('one', 'two', 'three')
-  await pass(1000)
-  await write()
-  now.shown = 'two'
-  await nextTick()
   expect(meaning.value).toBe('answer')
-  await ask('three', 'one')
+  await ask('two')
   expect(meaning.value).toBe('other')
 })

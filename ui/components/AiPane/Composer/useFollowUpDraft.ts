@@ -1,8 +1,7 @@
-import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
-import { refAutoReset } from '@vueuse/core'
+import { useWindowFocus } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
-import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 /**
  * What a prompt is to the request that stands above it: its answer; or something else, that waits behind it. Behind a message
@@ -11,7 +10,7 @@ import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 export type DraftMeaning = 'answer' | 'next' | 'other'
 
 export interface FollowUpDraft {
-  /** Of what stands in the prompt, from its first letter on; of what would be written now, while it is empty. */
+  /** Of what stands in the prompt, from its first letter on; while it is empty, of what is written there by who reads first. */
   meaning: ComputedRef<DraftMeaning>
   /** To be asked for what is being sent. */
   take: () => DraftMeaning
@@ -19,27 +18,19 @@ export interface FollowUpDraft {
   isBehind: () => boolean
 }
 
-const listAsked = (session: PageAiSession | undefined): string[] =>
-  session
-    ? [
-        ...session.pendingPermissions.map(({ requestId }) => requestId),
-        ...session.pendingQuestions.map(pendingQuestionKey),
-        ...(session.pendingPlan ? ['plan'] : []),
-        ...((isAiSessionView(session) && session.pendingAgentCalls) || []).map(({ requestId }) => requestId),
-      ]
-    : []
-
-const askedAtOf = ({ pendingPermissions, pendingQuestions }: PageAiSession): number =>
-  Math.max(...[...pendingPermissions, ...pendingQuestions].map(({ createdAtMs = Infinity }) => createdAtMs))
-
 /** What the person has said and the agent hasn't heard yet: nothing that is said later overtakes it. */
 const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean =>
   !author && !source && !dispatchError
 
-/** Nobody has read a request by then. */
-const UNREAD_MS = 700
+/**
+ * Only who has had a request before their eyes for so long answers it by what they begin to write. In doubt words wait: that costs
+ * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
+ */
+const READ_MS = 1500
+/** The requests that have a half-written answer: it is one, too, when its thread is left and shown again. */
+const halfAnswered = new Set<string>()
 
-/** Whether what is written answers the agent. The prompt says so while it is empty, and keeps to it from the first letter on. */
+/** Whether what is written answers the agent: settled by its first letter, and said beside the prompt from then on. */
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
@@ -52,8 +43,7 @@ export function useFollowUpDraft(options: {
   /** What is sent now waits, at least for the agent's present step. */
   isAtWork: () => boolean
 }): FollowUpDraft {
-  const { hasContent, hasContext, session, shown } = options
-  const isUnread = refAutoReset(false, UNREAD_MS)
+  const { hasContent, hasContext, isVisible, session, shown } = options
   /** Something was sent that isn't in the thread yet. */
   const isOnItsWay = ref(false)
   watch(
@@ -64,42 +54,32 @@ export function useFollowUpDraft(options: {
   const isAskedAgain = () => !!session()?.pendingPermissions.some(({ changedFile }) => changedFile)
   const whenRead = (): DraftMeaning =>
     isOnItsWay.value || isAskedAgain() || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
-  const offered = () => (isUnread.value ? 'other' : whenRead())
   const begun = ref<DraftMeaning | null>(null)
   let isBegunAtRequest = false
-  const meaning = computed(() => begun.value ?? offered())
+  const meaning = computed(() => begun.value ?? whenRead())
 
-  let visibleSinceMs = Date.now()
-  watch(options.isVisible, isVisible => isVisible && (visibleSinceMs = Date.now()))
-  /** Who comes to a thread that asks knows that; the request itself is on its way for a moment. */
-  const cameWithThread = () =>
-    Date.now() - visibleSinceMs < UNREAD_MS && !!session() && askedAtOf(session()!) < visibleSinceMs
-  const asked = () => listAsked(session())
-  function noteNew(isKnown = false): void {
-    if (!isKnown) isUnread.value = true
-    if (hasContent()) begun.value = 'other'
-  }
-  watch(asked, (now, before) => now.some(id => !before.includes(id)) && noteNew(cameWithThread()))
-  // The one before it was answered, here or elsewhere, and this one waited behind it. Who steps to it by hand has read both.
-  watch(shown, (now, before) => now && before && !asked().includes(before) && noteNew())
+  let seenSinceMs = Date.now()
+  const seeAnew = () => (seenSinceMs = Date.now())
+  watch([isVisible, useWindowFocus()], seeAnew)
+  watch(shown, now => {
+    seeAnew()
+    // It was written for what stood there before.
+    if (now && begun.value) begun.value = halfAnswered.has(now) ? 'answer' : 'other'
+  })
 
-  /** When a draft was begun that comes with its thread, or from another device. */
-  const keptSinceMs = () => {
-    const { begunAtMs = Infinity } = session()?.composer ?? {}
-    return Date.now() - begunAtMs > UNREAD_MS ? begunAtMs : null
-  }
   function meaningOfNew(): DraftMeaning {
-    const keptSince = keptSinceMs()
-    if (keptSince !== null && asked().length)
-      return keptSince - askedAtOf(session()!) > UNREAD_MS ? whenRead() : 'other'
+    if (halfAnswered.has(shown() ?? '')) return 'answer'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
-    return session()?.pendingPermissions.length && hasContext() ? 'other' : offered()
+    const isBeside = !!session()?.pendingPermissions.length && hasContext()
+    return isBeside || Date.now() - seenSinceMs < READ_MS ? 'other' : whenRead()
   }
   function follow(has: boolean): void {
     // Who takes the words back to write others has read nothing new yet.
-    if (!has && begun.value === 'other' && !isOnItsWay.value) isUnread.value = true
+    if (!has && begun.value === 'other' && !isOnItsWay.value) seeAnew()
     begun.value = has ? meaningOfNew() : null
-    isBegunAtRequest = has && !!shown()
+    const request = shown()
+    isBegunAtRequest = has && !!request
+    if (request) halfAnswered[begun.value === 'answer' ? 'add' : 'delete'](request)
   }
   watch(hasContent, follow, { immediate: true })
   watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))

@@ -82,8 +82,7 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       const text = change.text ?? before
       const kept = change.text === undefined ? session.composer?.document : null
       const document = 'document' in change ? change.document : (kept ?? null)
-      const { begunAtMs = Date.now() } = session.composer ?? {}
-      session.composer = { text, attachments, document, ...(text.trim() && { begunAtMs }) }
+      session.composer = { text, attachments, document }
       // A thread that is still on its way takes it over when it comes.
       if (!isAiSessionView(session)) return
       const { threadId } = session
