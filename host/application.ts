@@ -43,6 +43,9 @@ const here = dirname(fileURLToPath(import.meta.url))
 const PUBLIC_DIR = join(here, '.output', 'public')
 const ICON = join(PUBLIC_DIR, 'orvo-icon.png')
 
+/** Longer than a busy page takes to save its last words. */
+const CLOSING_MS = 8000
+
 let quitting: Promise<void> | null = null
 
 export interface Start {
@@ -162,7 +165,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
         () => {},
       )
       // A browser that hangs answers nothing at all.
-      await Promise.race([closed, new Promise(late => setTimeout(late, 2000))])
+      await Promise.race([closed, new Promise(late => setTimeout(late, CLOSING_MS))])
       await runtime.quit()
       // A backend that is built just now must not start any more.
       stopSidecarReload?.()

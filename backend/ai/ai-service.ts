@@ -362,7 +362,9 @@ export function createAiService(backend: Backend): Service & {
     update_ai_pending_question_answers: ({ threadId, requestId, answers }) =>
       change(threadId, view => {
         view.pendingQuestions = view.pendingQuestions.map(question =>
-          pendingQuestionKey(question) === requestId ? { ...question, answers } : question,
+          pendingQuestionKey(question) === requestId
+            ? { ...question, answers: { ...question.answers, ...answers } }
+            : question,
         )
       }),
     prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),

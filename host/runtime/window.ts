@@ -11,6 +11,11 @@ import type { AppWindow, Bounds, Off, WindowState } from './types.ts'
 export const BINDING = '__orvo'
 export type Answer = (from: AppWindow, ...args: never[]) => unknown
 
+/** By that event the page saves what is still unsaved. */
+const LEAVE = `dispatchEvent(new Event('pagehide'))`
+/** A page that is busy for longer hangs. */
+const BUSY_MS = 6000
+
 /** What style rules ask to find out whether there is only a finger. */
 const TOUCH_MEDIA = [
   { name: 'hover', value: 'none' },
@@ -206,6 +211,9 @@ export class BrowserWindow implements AppWindow {
   }
   async close(): Promise<void> {
     this.letGo()
+    // The browser itself gives a page that is busy hardly a second, and the last words would go with it.
+    const saved = this.session.send('Runtime.evaluate', { expression: LEAVE }).catch(() => {})
+    await Promise.race([saved, new Promise(resolve => setTimeout(resolve, BUSY_MS).unref())])
     await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
   reload(options?: { force?: boolean }): Promise<void> {

@@ -25,7 +25,10 @@ export const AUTOMATION_TOOLS = [
       automation_id: TEXT,
       graph: { type: 'object', description: 'The whole graph, as get_automation gives it.' },
       context_id: TEXT,
-      expected_updated_at: TEXT,
+      expected_updated_at: {
+        ...TEXT,
+        description: 'Its updatedAt as you read it: what somebody has changed since is not overwritten then.',
+      },
     },
     required: ['automation_id', 'graph'],
   },

@@ -157,6 +157,7 @@ interface PendingInputCommands {
     }>,
     null
   >
+  /** Fields that aren't named keep their answers. */
   update_ai_pending_question_answers: Command<OfThread<{ requestId: string; answers: QuestionAnswers }>, null>
   prepare_ai_plan_continuation: Command<{ request: PlanContinuationRequest }, PlanContinuation>
   respond_agent_call: Command<

@@ -90,9 +90,21 @@ test('what was said and what was being written are there again after a restart',
   // Not even the last letter is lost.
   await page.reload()
   await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(written)
+  await prompt().click()
+  await page.keyboard.press('ControlOrMeta+End')
+  await page.keyboard.type(' // so')
+  // Nor on a machine that has much else to do.
+  await page.evaluate(() => {
+    setTimeout(() => {
+      const start = performance.now()
+      while (performance.now() - start < 2500);
+    })
+  })
   await app.quit()
   await open(app.folder)
-  await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(written)
+  await expect
+    .poll(() => prompt().locator('p').allInnerTexts())
+    .toEqual([...written.slice(0, 2), '    b() // so'])
   await said('say hello to me').waitFor()
   expect(errors).toEqual([])
 })

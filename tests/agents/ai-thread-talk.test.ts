@@ -49,7 +49,13 @@ test('a question waits with the answers typed so far, and the agent gets them', 
   expect(await activity()).toMatchObject([{ kind: 'aiThread', threadId, live: true, stop: 'aiTurn' }])
   const { requestId } = question!
   const answers = { color: 'blue', count: 5, note: '' }
-  await backend.invoke('update_ai_pending_question_answers', { threadId, requestId, answers })
+  // On two devices at the same time.
+  for (const [field, answer] of Object.entries(answers))
+    await backend.invoke('update_ai_pending_question_answers', {
+      threadId,
+      requestId,
+      answers: { [field]: answer },
+    })
   expect(thread.follow().pendingQuestions[0]!.answers).toEqual(answers)
   const given = { sessionId: `ai:${threadId}`, requestId, action: 'accept', answers } as const
   await backend.invoke('respond_ai_pending_input', given)

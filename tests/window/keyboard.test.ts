@@ -180,7 +180,7 @@ test('a step back takes words before panes, hides no agent at work, and is made 
   await page.getByLabel('Drop a script or terminal here').and(focused).waitFor()
 
   await keyboard.press('Control+z')
-  await prompt.waitFor()
+  await request.and(focused).waitFor()
   await keyboard.press('Control+z')
   await page.getByText('stays open').first().waitFor()
   expect(await request.isVisible()).toBe(true)

@@ -281,23 +281,6 @@ test.each([
   expect(did).toHaveBeenCalledTimes(counts ? 1 : 0)
 })
 
-test('a press beside a question that has just come does not close it', async () => {
-  const pane = document.body.appendChild(document.createElement('main'))
-  const closed = vi.fn()
-  document.addEventListener('pointerdown', closed)
-  point(pane, 300)
-  await wait(1000)
-  const backdrop = document.body.appendChild(document.createElement('div'))
-  backdrop.dataset.slot = 'overlay'
-  await wait(300)
-  press(backdrop)
-  expect(closed).not.toHaveBeenCalled()
-  await wait(300)
-  press(backdrop)
-  expect(closed).toHaveBeenCalledOnce()
-  document.removeEventListener('pointerdown', closed)
-})
-
 test('what lay under a dialog can be pressed as soon as somebody has closed that', async () => {
   const open = add('Open', 1)
   point(open)

@@ -68,14 +68,10 @@ export function hasNewWords(control: Element, records: readonly MutationRecord[]
   })
 }
 
-const findIn = (node: Node, selector: string): Element[] =>
+const buttonsIn = (node: Node): Element[] =>
   node instanceof Element
-    ? [...(node.matches(selector) ? [node] : []), ...node.querySelectorAll(selector)]
+    ? [...(node.matches('button') ? [node] : []), ...node.querySelectorAll('button')]
     : []
-const buttonsIn = (node: Node): Element[] => findIn(node, 'button')
-
-export const hasCome = (selector: string, records: readonly MutationRecord[]): boolean =>
-  records.some(({ addedNodes }) => [...addedNodes].some(node => findIn(node, selector).length > 0))
 
 /** What has more buttons is a whole pane or page, which somebody has opened. */
 const MOST_IN_PLACE = 4

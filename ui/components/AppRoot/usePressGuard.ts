@@ -6,7 +6,6 @@ import {
   comeInPlaceOf,
   findControl,
   findPlace,
-  hasCome,
   hasNewWords,
   isToggle,
   meaningOf,
@@ -21,8 +20,6 @@ import { watchRecentChanges } from './recent-changes.ts'
 const UNSEEN_MS = 450
 /** What asks something grave has to be read, too. */
 const UNREAD_MS = 750
-/** Nobody closes a question by a press beside it before that. */
-const UNANSWERED_MS = 1000
 /** What somebody's own press, command or turn of the wheel does at once is no surprise. */
 const OWN_MS = 200
 const SCROLL_MS = 500
@@ -160,8 +157,6 @@ export function usePressGuard(): void {
       )
   function isUnseen(press: Press): boolean {
     const { at, control, place } = press
-    // A press beside it would close it, unread.
-    if (!control?.closest(DIALOGS) && hasCome(BACKDROP, changes.since(UNANSWERED_MS, isOwn))) return true
     if (!control || !place) return false
     const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
     // Nobody asks for such a question: it may follow the one that was just answered.

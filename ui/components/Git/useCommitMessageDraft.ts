@@ -11,6 +11,8 @@ interface Checkout {
 
 /** What is to be committed, by the place of its draft. It stays in that until git has taken it, but nobody writes there any more. */
 const sending = shallowReactive(new Map<string, readonly string[]>())
+/** What has come back while others still wait: theirs belong below it. */
+const refused = new Map<string, string>()
 const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 
 /** The message for the next commit of a checkout: the same one wherever it is shown. */
@@ -51,9 +53,17 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
         const { sent: all, next } = read(at)
         const without = (texts: readonly string[]) => texts.toSpliced(texts.indexOf(text), 1)
         const others = without(sending.get(at) ?? [text])
-        if (others.length) sending.set(at, others)
-        else sending.delete(at)
-        if (all.length) write(at, ...without(all), isDone ? '' : text.trimEnd(), next)
+        const before = refused.get(at) ?? ''
+        const above = next.startsWith(before) ? before : ''
+        const back = isDone ? above : join([above, text.trimEnd()])
+        if (others.length) {
+          sending.set(at, others)
+          refused.set(at, back)
+        } else {
+          sending.delete(at)
+          refused.delete(at)
+        }
+        if (all.length) write(at, ...without(all), back, withoutSent(next, above))
       }
     },
   }

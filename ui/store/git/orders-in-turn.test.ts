@@ -7,6 +7,7 @@ test('a commit takes what is staged before it, and nothing of one that was refus
     async function () {
       await new Promise(resolve => setTimeout(resolve, 5))
       done.push(name)
+      if (!result) throw new Error('No tests.')
       return result
     }
   const commit = (name: string, result?: boolean) =>
@@ -21,8 +22,10 @@ test('a commit takes what is staged before it, and nothing of one that was refus
   ]
   expect(hasOrders('/shop')).toBe(true)
   expect(await Promise.allSettled(orders)).toMatchObject([
-    ...[true, true, true, false, true].map(value => ({ value })),
-    { status: 'rejected' },
+    ...[true, true, true].map(value => ({ value })),
+    { reason: { message: 'No tests.' } },
+    { value: true },
+    { reason: { message: 'What you asked for just before was not done. No tests.' } },
   ])
   expect(done).toEqual(['stage cart', 'commit cart', 'stage price', 'refused', 'stage rug'])
   // Who has seen that may go on.

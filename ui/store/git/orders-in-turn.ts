@@ -1,8 +1,9 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import { shallowReactive } from 'vue'
 import { tellCommitFirst } from './slow-work.ts'
 
-/** Each tells whether all went well since nothing was to be done. */
-const last = shallowReactive(new Map<string, Promise<boolean>>())
+/** Each gives what has failed first since nothing was to be done, or null. */
+const last = shallowReactive(new Map<string, Promise<string | null>>())
 
 /** Whether something that a person asked for in this checkout is still to be done. */
 export const hasOrders = (cwd: string): boolean => last.has(cwd)
@@ -19,16 +20,16 @@ export async function doInTurn<T>(
 ): Promise<T> {
   const before = last.get(cwd)
   if (before) tellCommitFirst(cwd)
-  let isWell = true
-  const run = (before ?? Promise.resolve(true)).then(async wentWell => {
-    isWell = wentWell
-    if (needsAllBefore && !wentWell)
-      throw new Error('What you asked for just before was not done. Look again before you commit.')
+  let failure: string | null = null
+  const run = (before ?? Promise.resolve(null)).then(async failed => {
+    failure = failed
+    if (needsAllBefore && failed !== null)
+      throw new Error(`What you asked for just before was not done. ${failed}`.trim())
     return await work()
   })
   const end = run.then(
-    result => isWell && result !== false,
-    () => false,
+    result => failure ?? (result === false ? '' : null),
+    (error: unknown) => failure ?? toErrorMessage(error),
   )
   last.set(cwd, end)
   try {

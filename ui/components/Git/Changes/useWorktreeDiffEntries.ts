@@ -1,5 +1,6 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { computed, type ComputedRef } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { isConflictedChange } from '@/model/git/change-sections.ts'
 import { buildChangedFileTree, collectTreeChanges } from '@/model/git/changed-file-tree.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
@@ -13,13 +14,32 @@ export const worktreeEntryKey = (
 export const sectionOfKey = (key: string): StagedSection =>
   key.startsWith('staged:') ? 'staged' : 'unstaged'
 
-/** The diffs of all changes but conflicts, in the order of the list beside them. */
+const otherKey = (key: string) => key.replace(/^(un)?staged:/, (_, un) => (un ? 'staged:' : 'unstaged:'))
+/** Gives each file the place that it has, be it staged by now or not: the next press is for one that the hand knows there. */
+export function keepPlaces<Entry extends Pick<DiffFileEntry, 'key'>>(
+  before: readonly Entry[],
+  now: readonly Entry[],
+): Entry[] {
+  const places = new Map(before.map(({ key }, index) => [key, index]))
+  let last = -1
+  const placed = now.map(entry => {
+    const other = places.get(otherKey(entry.key))
+    // A part of a file stands below the rest of it, and what is new where it would stand anyway.
+    const place = places.get(entry.key) ?? (other === undefined ? last : other + 0.5)
+    last = place
+    return { entry, place }
+  })
+  return placed.toSorted((a, b) => a.place - b.place).map(({ entry }) => entry)
+}
+
+/** The diffs of all changes but conflicts, in the order of the list beside them, which changes only out of sight. */
 export function useWorktreeDiffEntries(
   changes: () => {
     staged: readonly GitWorktreeChange[]
     unstaged: readonly GitWorktreeChange[]
   },
 ): ComputedRef<DiffFileEntry[]> {
+  const isInSight = usePaneDataVisibility()
   return computed<DiffFileEntry[]>(before => {
     const known = new Map(before?.map(entry => [entry.key, entry]))
     const list = (section: StagedSection) =>
@@ -35,6 +55,7 @@ export function useWorktreeDiffEntries(
         if (same?.revision === revision) return same
         return { key, revision, file: { path, previousPath, kind, additions, deletions, binary } }
       })
-    return [...list('staged'), ...list('unstaged')]
+    const now = [...list('staged'), ...list('unstaged')]
+    return before && isInSight.value ? keepPlaces(before, now) : now
   })
 }

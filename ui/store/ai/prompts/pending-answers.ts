@@ -27,6 +27,9 @@ export interface PendingAnswerSync {
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
+/** The others may be given on another device at this moment. */
+const ownAnswers = ({ answers, keys }: { answers: QuestionAnswers; keys: ReadonlySet<string> }) =>
+  Object.fromEntries(Object.entries(answers).filter(([key]) => keys.has(key)))
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
@@ -36,7 +39,7 @@ export function createPendingAnswerSync(
 ): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
-    /** What was typed here; the rest may be answered on another device. */
+    /** What was typed here. */
     keys: ReadonlySet<string>
     /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null
@@ -59,7 +62,7 @@ export function createPendingAnswerSync(
     const { threadId } = state.aiSessions[sessionKey] ?? {}
     if (!threadId) return
     try {
-      const request = { threadId, requestId, answers: entry.answers }
+      const request = { threadId, requestId, answers: ownAnswers(entry) }
       await invokeBackend('update_ai_pending_question_answers', request)
     } catch (error) {
       console.error('[ai-session] update question answers failed:', error)
@@ -135,9 +138,7 @@ export function createPendingAnswerSync(
         const key = pendingQuestionKey(question)
         const entry = entries.get(key)
         if (!entry) return question
-        const own = Object.fromEntries(
-          Object.entries(entry.answers).filter(([field]) => entry.keys.has(field)),
-        )
+        const own = ownAnswers(entry)
         const isTaken = Object.keys(own).every(field => isSame(own[field], question.answers[field]))
         if (!entry.timer && isTaken) {
           cancel(sessionKey, key)

@@ -144,7 +144,8 @@ test('typed answers survive the views that arrive while the person types', async
   backend.answers['get_ai_session_view'] = () => viewOf({ revision: 5, ...asking, pendingQuestions: [told] })
   store.state.backendHealth.status = 'ready'
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(3)
-  expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.', colour: 'red' } })
+  expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.' } })
+  expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada L.', colour: 'red' })
 
   // The form stands under their hands until the new backend brings it again.
   store.markBackendSessionsLost('Backend restarted; live process was lost.')
