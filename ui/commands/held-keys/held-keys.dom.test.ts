@@ -501,6 +501,27 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'so is what is typed after a press on its button, which may give the keyboard to the dialog': [
+    async () => {
+      add(
+        DIALOG.replace('<button', '<footer data-slot="footer"><button').replace(
+          '/button>',
+          '/button></footer>',
+        ),
+      )
+      click('#ok')
+      find('#ok').setAttribute('aria-busy', 'true')
+      type('Ne')
+      focus('[role="dialog"]')
+      type('xt')
+      await wait(9000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#A')
+      await wait()
+    },
+    { A: 'Next' },
+  ],
   'what follows it right then stays behind it, also where a letter leads to the field': [
     async () => {
       add(DIALOG)

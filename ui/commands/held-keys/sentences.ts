@@ -22,6 +22,9 @@ const WRITING = 'textarea, [contenteditable="true"], input[data-pane-focus-targe
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 /** The sentence is gone with the press, and the next key has nothing to do with it. */
 const SENDS = '[data-sends-words]'
+const LAYER = '[data-dismissable-layer]'
+/** The buttons at its foot end a dialog, and say themselves that they are at it. */
+const AT_WORK = '[data-slot="footer"] button[aria-busy="true"]'
 const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
 
 /** The field that was left for a button beside it, or else for a menu. */
@@ -37,7 +40,6 @@ export const findLeftSentence = (): HTMLElement | null => (isByButton ? left : n
 
 export function notePress({ button: hand, target }: PointerEvent): void {
   endSending()
-  words.notePressed((target as Element).closest?.('button') ?? null)
   if (!(target instanceof Element) || target.closest(OVER)) return
   const holder = findHolder() as HTMLElement
   search = ''
@@ -160,7 +162,7 @@ export function noteSending(event: KeyboardEvent): void {
   if (isLetter(event) || event.key === 'Backspace') return
   endSending()
   const field = event.key === 'Enter' && findHolder().closest(FIELDS)
-  const layer = field && field.closest('[data-dismissable-layer]')
+  const layer = field && field.closest(LAYER)
   const text = field ? textOf(field) : ''
   if (!layer || !text || !(words.isCommand(event) || field.matches('input'))) return
   const later = sent?.layer === layer ? sent.later : ''
@@ -178,10 +180,18 @@ export function findSendingDialog(): Element | null {
 /** Its field is off for that, or was when they began the word that they are in. */
 export function isForBelow(event: KeyboardEvent): boolean {
   const { key, timeStamp: at } = event
-  if (!sent?.field || !(isLetter(event) || key === 'Backspace' || key === 'Enter')) return false
+  if (!(isLetter(event) || key === 'Backspace' || key === 'Enter')) return false
   const holder = findHolder()
-  const isBack = sent.field.contains(holder)
-  if (isBack ? at - sent.laterAt > PAUSE_MS : !holder.contains(sent.field)) return false
+  const layer = isEditableElement(holder) ? null : holder.closest(LAYER)
+  const isAtWork = !!layer?.querySelector(AT_WORK)
+  // Who pressed the button for that writes on as well.
+  if (layer && isAtWork && !(sent?.field && sent.layer === layer)) {
+    const later = sent?.layer === layer ? sent.later : ''
+    sent = { layer, field: holder, text: '', rest: '', later, laterAt: -Infinity }
+  }
+  if (!sent?.field) return false
+  const isBack = !isAtWork && sent.field.contains(holder)
+  if (isBack ? at - sent.laterAt > PAUSE_MS : !isAtWork && !holder.contains(sent.field)) return false
   sent.later = edit(sent.later, key)
   sent.laterAt = at
   return true

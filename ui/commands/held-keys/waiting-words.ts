@@ -189,8 +189,6 @@ export const keepOn = (key: string): void => void (words.text &&= edit(words.tex
  * own are there.
  */
 const RESTING_PLACES = 'form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
-let pressed: Element | null = null
-export const notePressed = (button: Element | null): void => void (pressed = button)
 /** What is typed where nothing hears it, and nobody writes, waits a while for a field there. */
 export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
   const holder = target as Element
@@ -198,11 +196,6 @@ export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
   const dialog = holder.matches('button') ? holder.closest(DIALOGS) : null
   const isResting = isPageLevelTarget(holder) || holder.matches(RESTING_PLACES)
   if (!isResting && !(dialog && findFields(dialog).length)) return
-  if (dialog && holder === pressed) {
-    // Who has pressed what ends it, and writes on, means what lies below.
-    if (key.length === 1) hold(takeTypedAhead() + key, field => !dialog.contains(field))
-    return
-  }
   if (areLate(PANE_PATIENCE_MS)) drop()
   const around = dialog ?? holder.closest('[data-shortcut-pane]')
   if (!words.isSentence)

@@ -38,7 +38,7 @@ export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: Keyboa
 }
 
 /** A small window over a pane that does what it was asked for: that goes on without it, and so may the person. */
-const AT_WORK = '[data-reka-popper-content-wrapper] [role="dialog"]:has([aria-busy="true"])'
+const AT_WORK = '[data-reka-popper-content-wrapper] [role="dialog"]:has(button[aria-busy="true"])'
 function isDialogBoundary(element: Element): boolean {
   const role = element.getAttribute('role')
   const scope = element.getAttribute('data-shortcut-scope')

@@ -1,34 +1,38 @@
 import { useEventListener } from '@vueuse/core'
-import { computed, type Ref, shallowRef } from 'vue'
+import { type Ref, shallowRef } from 'vue'
 
 /** So long after a key or a move a hand may still be on its way to a row that its eyes have found. */
 const REST_MS = 1500
+/** The same for a pointer that rests among the rows, unless the hand has gone to the keys since. */
+const POINTED_MS = 10_000
 
 /** While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is meant for. */
 export function useHandAmongRows(): {
   isSteady: Readonly<Ref<boolean>>
   handlers: { pointerenter: () => void; pointerleave: () => void }
 } {
-  const isPointerThere = shallowRef(false)
-  const isHandAtWork = shallowRef(false)
+  const isSteady = shallowRef(false)
+  let isPointerThere = false
+  let isPointing = false
   let usedAt = -Infinity
   function rest(): void {
-    const left = usedAt + REST_MS - performance.now()
-    if (left > 0) setTimeout(rest, left)
-    else isHandAtWork.value = false
+    const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : REST_MS) - performance.now()
+    if (left > 0) setTimeout(rest, Math.min(left, REST_MS))
+    else isSteady.value = false
   }
-  function noteHand(): void {
+  function noteHand({ type }: Event): void {
     usedAt = performance.now()
-    if (isHandAtWork.value) return
-    isHandAtWork.value = true
+    isPointing = type === 'pointermove'
+    if (isSteady.value) return
+    isSteady.value = true
     setTimeout(rest, REST_MS)
   }
   useEventListener(['keydown', 'pointermove'], noteHand, { capture: true, passive: true })
   return {
-    isSteady: computed(() => isPointerThere.value || isHandAtWork.value),
+    isSteady,
     handlers: {
-      pointerenter: () => (isPointerThere.value = true),
-      pointerleave: () => (isPointerThere.value = false),
+      pointerenter: () => (isPointerThere = true),
+      pointerleave: () => (isPointerThere = false),
     },
   }
 }

@@ -1,5 +1,6 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import { threadDisplayTitle } from '../ai/threads/thread-entries.ts'
 import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
@@ -22,16 +23,8 @@ export type AiTreeNode =
 export const aiTreeGroupKey = ({ project }: Pick<AiHistoryProjectGroup, 'project'>): string =>
   project?.id ?? '__orphan__'
 
-/** By `timeOf` in place of when they say that they changed. */
-export function sortThreadEntries(
-  entries: readonly AiSessionHistoryEntry[],
-  timeOf = (_id: string, updatedAt: string) => updatedAt,
-): AiSessionHistoryEntry[] {
-  const times = new Map(entries.map(({ id, updatedAt }) => [id, timeOf(id, updatedAt)]))
-  return entries.toSorted(
-    (a, b) => Number(b.pinned) - Number(a.pinned) || (times.get(a.id)! < times.get(b.id)! ? 1 : -1),
-  )
-}
+export const sortThreadEntries = (entries: readonly AiSessionHistoryEntry[]): AiSessionHistoryEntry[] =>
+  entries.toSorted((a, b) => Number(b.pinned) - Number(a.pinned) || (a.updatedAt < b.updatedAt ? 1 : -1))
 
 export function buildAiTreeNodes(
   groups: readonly AiHistoryProjectGroup[],
@@ -44,12 +37,20 @@ export function buildAiTreeNodes(
     isAtWork: (threadId: string) => boolean
     isMissing: (projectId: string) => boolean
     inSpace: boolean
+    keep?: KeepPlaces
   },
 ): readonly AiTreeNode[] {
-  const { inSpace, isAtWork, isMissing, limit, shownWhole } = options
+  const { inSpace, isAtWork, isMissing, keep = asTheyAre, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
-    const { entries, project } = group
+    const { project } = group
     const key = aiTreeGroupKey(group)
+    const entries = [true, false].flatMap(isPinned =>
+      keep(
+        `${key} ${isPinned}`,
+        group.entries.filter(({ pinned }) => !!pinned === isPinned),
+        ({ id }) => id,
+      ),
+    )
     const base = { project, projectId: project?.id ?? null }
     const first = entries.filter(({ id }, index) => index < limit || isAtWork(id))
     const isCut = groups.length > 1 && entries.length > first.length

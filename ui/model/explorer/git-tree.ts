@@ -6,6 +6,7 @@ import type {
   GitRepoSummary,
 } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import { groupRemoteBranches, sortBranchesCurrentFirst } from '../git/branch-rows.ts'
 import {
   collapsedListToggle,
@@ -62,8 +63,7 @@ interface Options {
   /** Ends the commits with a row that opens the commit tree. */
   showCommitGraphListAction: boolean
   inSpace: boolean
-  /** Gives the rank by which a branch stands in its place, from the one that it has now. */
-  rankOf?: (id: string, rank: string, isCurrent: boolean) => string
+  keep?: KeepPlaces
 }
 
 /** What the Git panel lists. */
@@ -71,7 +71,7 @@ export function buildGitTreeItems(
   projects: readonly GitExplorerProject[],
   options: Options,
 ): readonly GitTreeItem[] {
-  const { expandedListIds, showCommitGraphListAction, inSpace } = options
+  const { expandedListIds, inSpace, keep = asTheyAre, showCommitGraphListAction } = options
   const limit = Math.max(1, options.limit)
 
   function projectItem({ project, snapshot, worktrees }: GitExplorerProject): GitTreeItem {
@@ -96,9 +96,10 @@ export function buildGitTreeItems(
     ) as [string, string, string]
 
     const branches = snapshot.branches ?? []
-    const local = sortBranchesCurrentFirst(
-      branches.filter(({ kind }) => kind === 'local'),
-      ({ current, name }, rank) => options.rankOf?.(`${projectId}:${name}`, rank, current) ?? rank,
+    const local = keep(
+      branchesId,
+      sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
+      ({ name }) => name,
     )
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`

@@ -4,6 +4,7 @@ import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { ForgeRepo, GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import {
   buildForgeAccessNotice,
   FORGE_AVAILABILITY_PROBLEMS,
@@ -76,21 +77,16 @@ export function pullRequestMatchesFilter(
   )
 }
 
-function sortPullRequests(
-  list: readonly PullRequestSummary[],
-  sort: PullRequestSort,
-  timeOf: (pullRequest: PullRequestSummary) => string,
-): PullRequestSummary[] {
+function sortPullRequests(list: readonly PullRequestSummary[], sort: PullRequestSort): PullRequestSummary[] {
   if (sort === 'number') return list.toSorted((a, b) => b.number - a.number)
   if (sort === 'title') return list.toSorted((a, b) => a.title.localeCompare(b.title))
-  const times = new Map(list.map(one => [one, Date.parse(timeOf(one)) || 0]))
+  const times = new Map(list.map(one => [one, Date.parse(one.updatedAt) || 0]))
   return list.toSorted((a, b) => times.get(b)! - times.get(a)!)
 }
 
 export interface PullRequestTreeOptions {
   sort: PullRequestSort
-  /** By which they are sorted in place of when they say that they changed. */
-  timeOf?: (rowId: string, updatedAt: string) => string
+  keep?: KeepPlaces
   query: string
   /** The groups that are shown whole. */
   showAllGroupIds: ReadonlySet<string>
@@ -114,7 +110,7 @@ function buildGroup(
   filter: PullRequestFilter,
   options: PullRequestTreeOptions,
 ): PullRequestTreeNode {
-  const { github, limitText, query, showAllGroupIds, sort } = options
+  const { github, keep = asTheyAre, limitText, query, showAllGroupIds, sort } = options
   const { listAvailability, lists, project } = entry
   const projectId = project.id
   const id = `${projectId}:${filter}`
@@ -122,7 +118,9 @@ function buildGroup(
   const availability = listAvailability[filter]
   const list = lists[filter]
   const isFiltering = query.trim() !== ''
-  const found = list?.pullRequests.filter(one => !isFiltering || pullRequestMatchesFilter(one, query))
+  const sorted =
+    list && keep(`${id} ${sort}`, sortPullRequests(list.pullRequests, sort), ({ number }) => String(number))
+  const found = sorted?.filter(one => !isFiltering || pullRequestMatchesFilter(one, query))
 
   function buildPlaceholder(): PullRequestTreeNode {
     const isProblem = availability && availability.kind !== 'ok' && availability.kind !== 'rateLimited'
@@ -145,11 +143,7 @@ function buildGroup(
   function buildRows(all: readonly PullRequestSummary[]): PullRequestTreeNode[] {
     const showingAll = showAllGroupIds.has(id)
     const hidden = isFiltering ? 0 : Math.max(0, all.length - SHOWN_AT_FIRST)
-    const { timeOf = (_, updatedAt) => updatedAt } = options
-    const sorted = sortPullRequests(all, sort, ({ number, updatedAt }) =>
-      timeOf(pullRequestTreeNodeId(projectId, number), updatedAt),
-    )
-    const shown = sorted.slice(0, hidden && !showingAll ? SHOWN_AT_FIRST : undefined)
+    const shown = all.slice(0, hidden && !showingAll ? SHOWN_AT_FIRST : undefined)
     const rows = shown.map((pullRequest): PullRequestTreeNode => ({
       id: `${id}:pr:${pullRequest.number}`,
       kind: 'pullRequest',

@@ -36,17 +36,10 @@ export function remoteNameOf(branch: GitBranch, all: readonly GitBranch[] = []):
 
 const timeOf = ({ updatedAt }: Pick<GitBranch, 'updatedAt'>) => Date.parse(updatedAt) || 0
 
-const rankOf = (branch: Pick<GitBranch, 'current' | 'updatedAt'>) =>
-  `${Number(branch.current)} ${String(timeOf(branch)).padStart(15, '0')}`
-
-/** The one that is checked out, then those with the newest work; `keep` may give the rank that one had before. */
-export function sortBranchesCurrentFirst<B extends Pick<GitBranch, 'current' | 'updatedAt'>>(
+/** The one that is checked out, then those with the newest work. */
+export const sortBranchesCurrentFirst = <B extends Pick<GitBranch, 'current' | 'updatedAt'>>(
   branches: readonly B[],
-  keep: (branch: B, rank: string) => string = (_, rank) => rank,
-): B[] {
-  const ranked = branches.map(branch => ({ branch, rank: keep(branch, rankOf(branch)) }))
-  return ranked.toSorted((a, b) => b.rank.localeCompare(a.rank)).map(({ branch }) => branch)
-}
+): B[] => branches.toSorted((a, b) => Number(b.current) - Number(a.current) || timeOf(b) - timeOf(a))
 
 export interface RemoteBranches<B = GitBranch> {
   remote: string
