@@ -15,7 +15,7 @@ export function keepOrder<T>(
 ): readonly T[] {
   const found = new Map(items.map(item => [idOf(item), item]))
   const before = new Set(stood)
-  const kept = stood.filter(id => found.has(id)).map(id => found.get(id)!)
+  const kept: T[] = stood.filter(id => found.has(id)).map(id => found.get(id)!)
   items.forEach((item, index) => {
     const id = idOf(item)
     if (before.has(id) || !isKnown(id)) return
