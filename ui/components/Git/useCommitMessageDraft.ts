@@ -1,7 +1,6 @@
 import { computed, type ComputedRef, shallowReactive, type WritableComputedRef } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { linkedWorktreeKey, writeCommitMessageDraft } from '@/model/git/state.ts'
-import { followSent } from '@/store/app/sent-text.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 interface Checkout {
@@ -10,14 +9,17 @@ interface Checkout {
   worktreePath: string | null
 }
 
-/** What is being committed, by the place of its draft. It stays in that until git has taken it, but nobody writes there any more. */
-const sending = shallowReactive(new Map<string, string>())
+/** What is to be committed, by the place of its draft. It stays in that until git has taken it, but nobody writes there any more. */
+const sending = shallowReactive(new Map<string, readonly string[]>())
+/** What has come back while others still wait: theirs belong below it. */
+const refused = new Map<string, string>()
+const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 
 /** The message for the next commit of a checkout: the same one wherever it is shown. */
 export function useCommitMessageDraft(checkout: () => Checkout | null): {
   key: ComputedRef<string>
   message: WritableComputedRef<string>
-  /** Empties the field for the next message while this one is being committed; to be told at the end whether it was. */
+  /** Empties the field for the next message while this one waits for its commit; to be told at the end whether that was made. */
   send: () => (isDone: boolean) => void
 } {
   const { git } = useVelmora().state
@@ -25,31 +27,43 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
     const { projectId, worktreePath } = checkout() ?? { projectId: '', worktreePath: null }
     return worktreePath ? linkedWorktreeKey(projectId, worktreePath) : projectId
   })
-  const read = (at: string) => git.commitMessageDrafts[at] ?? ''
-  const write = (at: string, text: string) => writeCommitMessageDraft(git, at, text)
-  function findSent(at: string): string | null {
-    const sent = sending.get(at)
-    return sent && read(at).startsWith(sent) ? sent : null
+  const write = (at: string, ...texts: string[]) => writeCommitMessageDraft(git, at, join(texts))
+  function read(at: string): { sent: readonly string[]; next: string } {
+    const draft = git.commitMessageDrafts[at] ?? ''
+    const sent = sending.get(at) ?? []
+    let next = draft
+    for (const text of sent) {
+      // Another one was written in its place elsewhere.
+      if (!next.startsWith(text)) return { sent: [], next: draft }
+      next = withoutSent(next, text)
+    }
+    return { sent, next }
   }
   return {
     key,
     message: computed({
-      get() {
-        const sent = findSent(key.value)
-        return sent === null ? read(key.value) : withoutSent(read(key.value), sent)
-      },
-      set(text) {
-        const sent = findSent(key.value)
-        write(key.value, sent === null ? text : [sent, ...(text ? [text] : [])].join('\n\n'))
-      },
+      get: () => read(key.value).next,
+      set: text => write(key.value, ...read(key.value).sent, text),
     }),
     send() {
       const at = key.value
-      sending.set(at, read(at))
-      const settle = followSent(() => read(at))
+      const { sent, next: text } = read(at)
+      sending.set(at, [...sent, text])
       return isDone => {
-        sending.delete(at)
-        write(at, settle(isDone))
+        const { sent: all, next } = read(at)
+        const without = (texts: readonly string[]) => texts.toSpliced(texts.indexOf(text), 1)
+        const others = without(sending.get(at) ?? [text])
+        const before = refused.get(at) ?? ''
+        const above = next.startsWith(before) ? before : ''
+        const back = isDone ? above : join([above, text.trimEnd()])
+        if (others.length) {
+          sending.set(at, others)
+          refused.set(at, back)
+        } else {
+          sending.delete(at)
+          refused.delete(at)
+        }
+        if (all.length) write(at, ...without(all), back, withoutSent(next, above))
       }
     },
   }

@@ -34,13 +34,16 @@ export function dismissCommandNews(cwd: string, name: string): void {
 
 /** Such as a checkout: who commits or stashes these files does it for that. */
 const isHeldUpByFiles = (failure: string) => failure.includes('would be overwritten')
+/** Several files are told with commas between them. */
+const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
 /** Nobody shall read on that they are in the way once they aren't. */
 function followObstacle(news: CommandNews): void {
   const { cwd, failure } = news
   const look = async () => {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
     const changes = worktree && [...worktree.staged, ...worktree.unstaged]
-    if (changes && !changes.some(({ path }) => ` ${failure} `.includes(` ${path} `))) news.isFree = true
+    const isNamed = (path: string) => asWords(failure ?? '').includes(asWords(path))
+    if (changes && !changes.some(({ path }) => isNamed(path))) news.isFree = true
   }
   // Once for all that an installation writes, say.
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))

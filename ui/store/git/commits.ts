@@ -12,6 +12,7 @@ import {
   valueOf,
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { forgetMergePreviews } from './linked-worktrees.ts'
 import { whileAtRemote, whileCommitting } from './slow-work.ts'
 import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
 
@@ -98,7 +99,11 @@ export function createGitCommits(
     commitGitChangesByCwd(projectId, cwd, message, options = {}) {
       const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
       const request = { cwd, message, noVerify, autoStageAll, only, branch }
-      const send = () => whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
+      const send = async () => {
+        await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
+        // It would be shown without this commit until the next one is read.
+        forgetMergePreviews(context.state.git, projectId, cwd)
+      }
       return inWorktree(projectId, cwd, send, rethrow)
     },
     async cherryPickGitCommit(projectId, sha, { branch, ...options } = {}) {

@@ -21,12 +21,12 @@ const VERBS: Record<PathCommand | AllCommand, string> = {
 }
 /** The files that were listed when the person was asked: an agent may go on writing meanwhile. */
 type Only = readonly string[] | undefined
-type InProject = (projectId: string, only?: Only) => Promise<void>
-type PathInProject = (projectId: string, path: string, only?: Only) => Promise<void>
-type InWorktree = (projectId: string, cwd: string, only?: Only) => Promise<void>
-type PathInWorktree = (projectId: string, cwd: string, path: string, only?: Only) => Promise<void>
+type InProject = (projectId: string, only?: Only) => Promise<boolean>
+type PathInProject = (projectId: string, path: string, only?: Only) => Promise<boolean>
+type InWorktree = (projectId: string, cwd: string, only?: Only) => Promise<boolean>
+type PathInWorktree = (projectId: string, cwd: string, path: string, only?: Only) => Promise<boolean>
 
-/** What goes into the next commit. The paths are those of files or of folders with all that is in them. */
+/** What goes into the next commit; each tells whether it was done. The paths are those of files or of folders with all that is in them. */
 export interface GitStaging {
   stageGitPath: PathInProject
   unstageGitPath: PathInProject
@@ -45,7 +45,7 @@ export interface GitStaging {
     projectId: string,
     worktreePath: string | null,
     change: { path: string; staged: boolean; hunk: GitHunk },
-  ) => Promise<void>
+  ) => Promise<boolean>
 }
 
 export function createGitStaging(
@@ -65,20 +65,22 @@ export function createGitStaging(
     projectId: string,
     what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const path = context.store.getProjectById(projectId)?.path
-    if (!path) return
+    if (!path) return false
     begin(path, what)
     try {
       const worktree = await change(path)
       // The project may have moved or gone meanwhile.
-      if (context.store.getProjectById(projectId)?.path !== path) return
+      if (context.store.getProjectById(projectId)?.path !== path) return true
       invalidateGitProjectReads(projectId)
       markGitWorktreeChanged(path)
       git.worktrees[projectId] = markRaw(worktree)
       await reads.refreshGitProjectSummary(projectId)
+      return true
     } catch (error) {
       fail(error, { what: `Could not ${what}` })
+      return false
     }
   }
   async function inWorktree(
@@ -86,7 +88,7 @@ export function createGitStaging(
     cwd: string,
     what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     begin(cwd, what)
     try {
       const snapshot = await change(cwd)
@@ -94,8 +96,10 @@ export function createGitStaging(
       git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(snapshot)
       forgetMergePreviews(git, projectId, cwd)
       await reads.refreshGitLinkedWorktrees(projectId)
+      return true
     } catch (error) {
       fail(error, { what: `Could not ${what}` })
+      return false
     }
   }
 

@@ -14,6 +14,7 @@ import { type CommandRemedy, followCommand } from './command-news.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
 import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
+import { hasOrders, untilDone } from './orders-in-turn.ts'
 import { listUnsent, tellRemoteFirst } from './slow-work.ts'
 
 interface Told {
@@ -49,6 +50,7 @@ export function useGitActions(): GitActions {
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
   /** Read anew: somebody may have committed in a terminal since. */
   const readLastCommit = async (id: string) => {
+    await untilDone(store.getProjectById(id)?.path ?? '')
     const left = { includeBranches: false, includeWorktrees: false }
     return (await store.refreshGitProject(id, left))?.recentCommits[0]
   }
@@ -89,10 +91,10 @@ export function useGitActions(): GitActions {
       actions?: () => Toast['actions']
     },
   ): Promise<boolean> {
-    const before = summaryOf(projectId)
-    const isAfterCommit = store.state.git.committingProjectIds.has(projectId)
-    const { branch = before?.branch } = texts
     const path = store.getProjectById(projectId)?.path ?? ''
+    const before = summaryOf(projectId)
+    const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
+    const { branch = before?.branch } = texts
     // A remote takes its time, and they may have gone on to another project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
@@ -100,6 +102,7 @@ export function useGitActions(): GitActions {
     const wait = offerRemoteStop(projectId, name)
     // One that runs already tells its own end.
     const end = store.state.git.loadingRemoteProjectIds.has(projectId) ? undefined : followCommand(path, name)
+    await untilDone(path)
     const outcome = await command(projectId, { silent: true, branch }).finally(wait.end)
     const operation = before?.operation ? null : summaryOf(projectId)?.operation
     // These the pane tells by itself.
@@ -151,6 +154,7 @@ export function useGitActions(): GitActions {
   ): Promise<boolean> {
     const end = followCommand(path, name)
     try {
+      await untilDone(path)
       const isDone = await run()
       end(null)
       return isDone
@@ -317,6 +321,7 @@ export function useGitActions(): GitActions {
       const sha = dialog.sha ?? undefined
       const amend = store.amendLastGitCommitMessage
       const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
+      await untilDone(store.getProjectById(projectId)?.path ?? '')
       const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, sha }), {
         title: 'Amend message failed',
         fallback: 'The amend could not be completed.',

@@ -25,7 +25,6 @@ vi.mock('@/store/git/git-action-outcome.ts', () => ({ useGitOutcomeToasts: () =>
 test('who stages file after file is quicker than git, and loses none', async () => {
   const { actions, isActing } = useGitChangeHostActions({
     host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
-    isBusy: () => false,
     hasConflicts: () => false,
     changes: () => null,
   })
@@ -44,7 +43,6 @@ test('what an agent writes while “Stage all” waits for its turn is left out,
   let changes = { staged: list('a'), unstaged: list('b') }
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
-    isBusy: () => false,
     hasConflicts: () => false,
     changes: () => changes,
   })
@@ -61,7 +59,6 @@ test('changes are discarded where the person was asked, also when the pane has f
   let projectId = 'shop'
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId, worktreePath: null, cwd: `/${projectId}` }),
-    isBusy: () => false,
     hasConflicts: () => false,
     changes: () => ({ staged: [], unstaged: [{ path: 'a', contentKey: '1' } as never] }),
   })

@@ -5,6 +5,7 @@ import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
+import { doInTurn } from '@/store/git/orders-in-turn.ts'
 import { changeRef, whileAtRef } from '@/store/git/slow-refs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
@@ -20,10 +21,9 @@ export interface GitChangeHost {
   cwd: string
 }
 
-/** What the list of changes asks for, done one at a time; what destroys work asks first. */
+/** What the list of changes asks for; what destroys work asks first. */
 export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
-  isBusy: () => boolean
   hasConflicts: () => boolean
   /** Null while they aren't known. */
   changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
@@ -31,7 +31,6 @@ export function useGitChangeHostActions(options: {
   const store = useVelmora()
   const { tell } = useGitOutcomeToasts()
   const running = ref(0)
-  let last: Promise<void> = Promise.resolve()
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
   /** What an agent writes before git has its turn isn't staged unseen. What is on its way between the two lists is. */
@@ -44,18 +43,16 @@ export function useGitChangeHostActions(options: {
   async function run(
     /** The row on which it is done. */
     place: string,
-    change: (host: GitChangeHost) => Promise<void>,
+    change: (host: GitChangeHost) => Promise<unknown>,
     what = '',
     host = options.host(),
   ): Promise<void> {
-    if (!host || options.isBusy() || waiting.has(what)) return
+    if (!host || waiting.has(what)) return
     running.value++
     waiting.add(what)
     try {
-      await whileAtRef(
-        host.projectId,
-        changeRef(host.worktreePath, place),
-        () => (last = last.catch(() => {}).then(() => change(host))),
+      await whileAtRef(host.projectId, changeRef(host.worktreePath, place), () =>
+        doInTurn(host.cwd, () => change(host)),
       )
     } finally {
       waiting.delete(what)
@@ -88,7 +85,7 @@ export function useGitChangeHostActions(options: {
     place: string,
     question: { title: string; loss: string; confirmLabel: string },
     isMeant: (path: string) => boolean,
-    send: (host: GitChangeHost, only: string[] | undefined) => Promise<void>,
+    send: (host: GitChangeHost, only: string[] | undefined) => Promise<boolean>,
   ): Promise<void> {
     const host = options.host()
     const listed = listUnstaged()?.filter(({ path }) => isMeant(path))
@@ -110,7 +107,7 @@ export function useGitChangeHostActions(options: {
     if (isSure !== true) return
     const discardListed = async (asked: GitChangeHost) => {
       const only = listed && (await keepChanged(asked, listed))
-      if (!only || only.length) await send(asked, only)
+      return (!!only && !only.length) || (await send(asked, only))
     }
     // The pane may have followed somebody to another folder by then.
     await run(place, discardListed, '', host)
@@ -192,7 +189,7 @@ export function useGitChangeHostActions(options: {
         ),
       async resolveConflict(path: string) {
         const host = options.host()
-        if (host && !options.isBusy()) await store.openGitConflictEditor(host.projectId, host.cwd, path)
+        if (host) await store.openGitConflictEditor(host.projectId, host.cwd, path)
       },
     },
   }
