@@ -24,7 +24,7 @@ const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const SENDS = '[data-sends-words]'
 const LAYER = '[data-dismissable-layer]'
 /** The buttons at its foot end a dialog, and say themselves that they are at it. A small window without a foot marks its own. */
-const AT_WORK = ':is([data-slot="footer"] button, [data-ends-layer])[aria-busy="true"]'
+const AT_WORK = '[data-slot="footer"] button[aria-busy="true"], [data-ends-layer][aria-busy="true"]'
 const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
 
 /** The field that was left for a button beside it, or else for a menu. */

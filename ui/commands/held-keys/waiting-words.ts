@@ -20,6 +20,8 @@ export interface Place {
   isPane?: boolean
   /** Nobody knows yet where it will be, nor whether it comes at all. The pane in which the person was isn't it. */
   from?: { paneId: string | null }
+  /** Nothing came, and the person goes on in the field that they had left for the command: its Enter counts there, too. */
+  isBack?: boolean
   patience?: number
 }
 
@@ -165,7 +167,8 @@ function give(): void {
   if (!words.text || !isEditableElement(holder) || !place.contains(holder)) return
   const [text = '', ...next] = takeWords().split('\n')
   const isCommandLine = place.isPane === true && holder.closest(SHELLS) !== null
-  if (!next.length || !(isCommandLine || holder.matches(SEARCH))) return void insert(text + next.join(''))
+  const hearsEnter = isCommandLine || place.isBack || holder.matches(SEARCH)
+  if (!next.length || !hearsEnter) return void insert(text + next.join(''))
   insert(text)
   // What follows a search is for what opens then.
   Object.assign(words, { text: next.join('\n'), place: isCommandLine ? place : NEXT })
@@ -281,6 +284,7 @@ export async function expectOpening(
   const stay = () => {
     if (awaited !== place) return
     place.contains = () => true
+    place.isBack = true
     settleSoon()
   }
   void areDialogsWatched.then(() => setTimeout(stay, patienceMs))
