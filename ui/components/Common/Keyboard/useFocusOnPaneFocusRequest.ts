@@ -21,16 +21,20 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
   let last: HTMLElement | null = null
   let isGuest = false
   let hasGone = false
+  /** A button beside the field may be what leads elsewhere. */
+  let isAtButton = false
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
-    if (isInPane(target, options.paneId())) [last, isGuest, hasGone] = [target, false, false]
-    else if (!target.closest(LAYERS)) hasGone = true
+    if (isInPane(target, options.paneId())) {
+      isAtButton = target.matches('button') && !!last && isEditableElement(last)
+      ;[last, isGuest, hasGone] = [isAtButton ? last : target, false, false]
+    } else if (!target.closest(LAYERS)) hasGone = true
   })
   onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && ([last, isGuest] = [frame, true])))
   function focus(): void {
     const isLeft = isGuest
       ? last?.isConnected
-      : last && isEditableElement(last) && (!hasGone || hasWords(last)) && canHoldFocus(last)
+      : last && isEditableElement(last) && (!(hasGone || isAtButton) || hasWords(last)) && canHoldFocus(last)
     if (last && isLeft) last.focus({ preventScroll: true })
     else options.focus()
   }
