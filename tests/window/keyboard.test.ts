@@ -126,7 +126,7 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await keyboard.press('t')
   await terminal.waitFor({ state: 'attached' })
   for (const [key, place] of [
-    ['Control+Tab', focused.and(page.getByRole('textbox', { name: 'Prompt' }))],
+    ['Control+Tab', request.and(focused)],
     ['Control+2', terminal],
   ] as const) {
     await thread.focus()

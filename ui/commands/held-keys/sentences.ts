@@ -192,7 +192,8 @@ export function isForBelow(event: KeyboardEvent): boolean {
   if (!sent?.field) return false
   const isBack = !isAtWork && sent.field.contains(holder)
   if (isBack ? at - sent.laterAt > PAUSE_MS : !isAtWork && !holder.contains(sent.field)) return false
-  sent.later = edit(sent.later, key)
+  // Nothing that waits is sent unseen, but what follows is another message.
+  sent.later = key === 'Enter' && sent.later ? `${sent.later}\n` : edit(sent.later, key)
   sent.laterAt = at
   return true
 }
@@ -211,7 +212,7 @@ export function returnsFrom(layer: Element): boolean {
     return true
   }
   if (sent && layer.contains(sent.layer)) {
-    hold((sent.rest + sent.later).replaceAll('\n', ' '))
+    hold((sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' '))
     carriedOn = sent.field
     sent = null
     // Its field goes, but no sentence with it.
