@@ -1,5 +1,5 @@
-import { mergeChanges } from '@shared/merge-changes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { mergeSettings } from '@shared/settings/merge-settings.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import type { Documents } from '../storage/documents.ts'
@@ -32,7 +32,7 @@ export function createSettingsService(backend: Backend): Service {
       save_settings({ settings: sent, base }, { device } = OWN_WINDOW) {
         const stored = readSettings(backend.database.documents)
         const { launchAtLogin } = stored
-        const wanted = base ? (mergeChanges(base, sent, stored) as Partial<AppSettings>) : sent
+        const wanted = base ? mergeSettings(base, sent, stored) : sent
         const settings = (device === null ? wanted : mergeFromDevice(stored, wanted)) as AppSettings
         if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)
         backend.database.documents.put('settings', 'app', settings)

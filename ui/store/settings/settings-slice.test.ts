@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import type { Project } from '@shared/contract/workspace.ts'
-import { mergeChanges } from '@shared/merge-changes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { mergeSettings } from '@shared/settings/merge-settings.ts'
 import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
 import { offerCommands } from '@/settings/offered.ts'
@@ -12,6 +12,8 @@ import { createSettingsSlice } from './settings-slice.ts'
 
 interface Request {
   settings: AppSettings
+  /** What of it is a change. */
+  changed: string[]
   answer: () => Promise<void>
   fail: (message: string) => Promise<void>
 }
@@ -31,13 +33,14 @@ beforeEach(() => {
   const invoke = (_: string, payload: { settings: AppSettings; base: Partial<AppSettings> }) =>
     new Promise((resolve, reject) => {
       const { settings, base } = JSON.parse(JSON.stringify(payload)) as typeof payload
-      const store = () => resolve((stored = mergeChanges(base, settings, stored) as AppSettings))
+      const store = () => resolve((stored = mergeSettings(base, settings, stored) as AppSettings))
       const settle = async (act: () => void) => {
         act()
         await vi.advanceTimersByTimeAsync(0)
       }
       requests.push({
         settings,
+        changed: Object.keys(base),
         answer: () => settle(store),
         fail: message => settle(() => reject(new Error(message))),
       })
@@ -195,9 +198,9 @@ test('who leaves with an edit that is at fault loses only that', async () => {
   ])
   void slice.flushSettingsAutosave()
   await wait(0)
-  expect(requests.map(({ settings }) => settings)).toEqual([
-    { tabRailCollapsed: true, keyboardShortcuts: { renameWorkspaceTab: 'Mod+Shift+A' } },
-  ])
+  expect(requests).toHaveLength(1)
+  expect(requests[0]!.changed.toSorted()).toEqual(['keyboardShortcuts', 'tabRailCollapsed'])
+  expect(requests[0]!.settings.keyboardShortcuts).toEqual({ renameWorkspaceTab: 'Mod+Shift+A' })
 })
 
 test('undo takes back the last edit even before it was saved, and redo brings it again', async () => {

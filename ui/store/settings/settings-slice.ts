@@ -132,11 +132,11 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     commit(next)
   }
 
-  /** Only what is to change is sent: others may have changed the rest, and nobody here has heard of it yet. */
+  /** Only what stands in `base` is to change: others may have changed the rest, and nobody here has heard of it yet. */
   function send(wanted: AppSettings): Promise<AppSettings> {
     const changed = changedSettingsKeys(settingsSchema, stored.value, wanted)
     return invokeBackend('save_settings', {
-      settings: pickSettings(wanted, changed),
+      settings: cloneSettings(wanted),
       base: pickSettings(stored.value, changed),
     })
   }
