@@ -9,6 +9,7 @@ import {
   isListableThreadLink,
   isUserThreadPurpose,
 } from '@/model/ai/threads/thread-purposes.ts'
+import type { ProjectFileMatch } from '@/store/app/search-project-files.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -24,6 +25,8 @@ export interface ComposerPlace {
 }
 
 const beginsWith = (name: string, query: string) => name.toLowerCase().startsWith(query)
+const isFileMeant = ({ basename, path }: ProjectFileMatch, query: string) =>
+  beginsWith(basename, query) || beginsWith(path, query)
 
 export function insertMention(
   editor: Editor,
@@ -95,9 +98,9 @@ export function useAtMentionSuggestions(options: {
       ),
     ]
   }
-  /** "car" means the file cart.js rather than a thread that is named after it. */
+  /** "car" or "src/car" means the file cart.js rather than a thread that is named after it. */
   const mayMeanFile = (query: string) =>
-    query !== '' && (isSearching.value || found.value.some(({ basename }) => beginsWith(basename, query)))
+    query !== '' && (isSearching.value || found.value.some(file => isFileMeant(file, query)))
   function threads(query: string): SuggestionRow[] {
     const { threadId: own } = options.place()
     const space = store.activeSpace.value
@@ -144,11 +147,12 @@ export function useAtMentionSuggestions(options: {
       return [
         ...agents(query),
         ...threads(query),
-        ...found.value.map(({ basename, dirname, path }) =>
-          mention('Files', { file: path }, basename, query, {
-            description: dirname,
+        ...found.value.map(file =>
+          mention('Files', { file: file.path }, file.basename, query, {
+            description: file.dirname,
             icon: 'i-lucide-file',
             isCode: true,
+            isBestMatch: isFileMeant(file, query),
           }),
         ),
         newAgent,
