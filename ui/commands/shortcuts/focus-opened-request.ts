@@ -9,8 +9,8 @@ import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 const ATTEMPTS = 60
 const PAUSE_MS = 50
-/** Nobody has read sooner what they hadn't seen before. */
-export const READING_MS = 600
+/** Nobody has read sooner what they hadn't seen before: a hand that answers then means another request. */
+export const READING_MS = 1500
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -104,6 +104,13 @@ function follow({ target }: FocusEvent): void {
 /** The thread whose request has the keyboard. */
 export const findThreadAnswered = (): string | undefined =>
   document.activeElement?.closest(REQUEST)?.closest<HTMLElement>(THREAD)?.dataset.threadId
+/** A request that a key for panes or tabs led to. */
+let reached: { request: HTMLElement; at: number } | null = null
+export const noteRequestReached = (request: HTMLElement): void =>
+  void (reached = { request, at: performance.now() })
+/** The key for requests means that one, to which the person has come by another key without noticing. */
+export const isRequestJustReached = (): boolean =>
+  reached?.request === document.activeElement && performance.now() - reached!.at < READING_MS
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs

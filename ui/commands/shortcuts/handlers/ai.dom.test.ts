@@ -3,7 +3,12 @@ import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import { ignoreAnswersOnTheWay, isTooSoonToAnswer, noteWayBack } from '../focus-opened-request.ts'
+import {
+  ignoreAnswersOnTheWay,
+  isTooSoonToAnswer,
+  noteRequestReached,
+  noteWayBack,
+} from '../focus-opened-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: () => {} }) }))
@@ -42,8 +47,13 @@ it('leads back from a request that was left open', async () => {
   noteWayBack(store, { tabId: 'tab', paneId: 'p1' })
   request.focus()
   const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
-  expect(createAiPaneShortcutHandlers(store, target).focusAiPendingInput!()).toBe(true)
-  expect(document.activeElement).toBe(origin)
+  const { focusAiPendingInput } = createAiPaneShortcutHandlers(store, target)
+  // Who has come to it by another key a moment ago means this one.
+  noteRequestReached(request)
+  expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, request])
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 2000)
+  expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, origin])
+  vi.restoreAllMocks()
 })
 
 it('takes an answer pressed on the way to a request for no text, and for no answer until that was read', async () => {

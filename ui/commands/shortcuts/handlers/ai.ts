@@ -27,6 +27,7 @@ import {
   ignoreAnswersOnTheWay,
   isAnswering,
   isPassedRequest,
+  isRequestJustReached,
   noteWayBack,
   READING_MS,
   takeWayBack,
@@ -98,6 +99,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     ),
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
+      if (isRequestJustReached()) return true
       // Pressed on a request it leads on.
       if (findThreadAnswered()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true
