@@ -18,7 +18,12 @@ const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
 /** A prompt of an agent at work that asks nothing yet, shown for a while. */
 function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWith([]) } = {}) {
   const session = shallowRef<PageAiSession | undefined>(thread)
-  const now = reactive({ hasContent: false, isVisible: true, shown: undefined as string | undefined })
+  const now = reactive({
+    hasContent: false,
+    isAnswered: false,
+    isVisible: true,
+    shown: undefined as string | undefined,
+  })
   const scope = effectScope()
   onTestFinished(async () => {
     now.hasContent = false
@@ -30,6 +35,7 @@ function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWi
       session: () => session.value,
       hasContent: () => now.hasContent,
       shown: () => now.shown,
+      isAnswered: () => now.isAnswered,
       isVisible: () => now.isVisible,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
@@ -149,6 +155,17 @@ test.each([
     'one',
   )
   await write()
+  expect(meaning.value).toBe('next')
+})
+
+test('what is written while an answer is on its way is none to the same request, also if that fails', async () => {
+  const { ask, meaning, now, pass, write } = openPrompt()
+  await ask('one')
+  await pass(5000)
+  now.isAnswered = true
+  await write()
+  expect(meaning.value).toBe('next')
+  now.isAnswered = false
   expect(meaning.value).toBe('next')
 })
 
