@@ -157,14 +157,18 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   question.text = edit(question.text, key)
   return true
 }
+/** A prompt, or the change of one. */
+const PROMPT = '[data-shortcut-scope="aiPanePrompt"]:not([data-ai-prompt-suggestion-open])'
 /** Enter sends what stands in a dialog; where lines are written, it does so only with Ctrl. */
 export function noteSending(event: KeyboardEvent): void {
   if (isLetter(event) || event.key === 'Backspace') return
   endSending()
-  const field = event.key === 'Enter' && findHolder().closest(FIELDS)
-  const layer = field && field.closest(LAYER)
+  const field = event.key === 'Enter' ? findHolder().closest(FIELDS) : null
+  const layer = field?.closest(LAYER)
   const text = field ? textOf(field) : ''
-  if (!layer || !text || !(words.isCommand(event) || field.matches('input'))) return
+  if (!field || !layer || !text) return
+  const isPrompt = field.closest(PROMPT) !== null && !event.shiftKey
+  if (!words.isCommand(event) && !field.matches('input') && !isPrompt) return
   const later = sent?.layer === layer ? sent.later : ''
   sent = { layer, field, text, rest: '', later, laterAt: -Infinity }
 }
