@@ -216,11 +216,18 @@ export function returnsFrom(layer: Element): boolean {
     return true
   }
   if (sent && layer.contains(sent.layer)) {
-    hold((sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' '))
+    const next = (sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' ')
+    hold(next)
     carriedOn = sent.field
     sent = null
     // Its field goes, but no sentence with it.
     noteTurning()
+    const field = findLeftSentence()
+    // The button that led there would have no use for them.
+    if (next && field && canHoldFocus(field)) {
+      field.focus({ preventScroll: true })
+      return true
+    }
   }
   const question = questions.get(layer)
   questions.delete(layer)

@@ -16,13 +16,18 @@ const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
   }) as unknown as PageAiSession
 
 /** A prompt of an agent at work that asks nothing yet, shown for a while. */
-function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWith([]) } = {}) {
+function openPrompt({
+  hasContext = false,
+  shown = undefined as string | undefined,
+  shownForMs = 10_000,
+  thread = threadWith([]),
+} = {}) {
   const session = shallowRef<PageAiSession | undefined>(thread)
   const now = reactive({
     hasContent: false,
     isAnswered: false,
     isVisible: true,
-    shown: undefined as string | undefined,
+    shown,
   })
   const scope = effectScope()
   onTestFinished(async () => {
@@ -188,8 +193,8 @@ test('a half-written answer is one, too, when its thread is shown again, and non
   await first.ask('half', 'two')
   await first.pass(2000)
   await first.write()
-  const { ask, meaning, now, write } = openPrompt({ shownForMs: 0, thread: threadWith(['half', 'two']) })
-  now.shown = 'half'
+  const thread = threadWith(['half', 'two'])
+  const { ask, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
   await write()
   expect(meaning.value).toBe('answer')
   await ask('two')

@@ -79,10 +79,12 @@ export function useFollowUpDraft(options: {
   function follow(has: boolean): void {
     // Who takes the words back to write others has read nothing new yet.
     if (!has && begun.value === 'other' && !isOnItsWay.value) seeAnew()
+    const isEmptied = !has && begun.value !== null
     begun.value = has ? meaningOfNew() : null
     const request = shown()
     isBegunAtRequest = has && !!request
-    if (request) halfAnswered[begun.value === 'answer' ? 'add' : 'delete'](request)
+    // A prompt that is shown again is empty until its draft is back.
+    if (request && (has || isEmptied)) halfAnswered[begun.value === 'answer' ? 'add' : 'delete'](request)
   }
   watch(hasContent, follow, { immediate: true })
   watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))
