@@ -157,14 +157,18 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   question.text = edit(question.text, key)
   return true
 }
+/** A prompt, or the change of one. */
+const PROMPT = '[data-shortcut-scope="aiPanePrompt"]:not([data-ai-prompt-suggestion-open])'
 /** Enter sends what stands in a dialog; where lines are written, it does so only with Ctrl. */
 export function noteSending(event: KeyboardEvent): void {
   if (isLetter(event) || event.key === 'Backspace') return
   endSending()
-  const field = event.key === 'Enter' && findHolder().closest(FIELDS)
-  const layer = field && field.closest(LAYER)
+  const field = event.key === 'Enter' ? findHolder().closest(FIELDS) : null
+  const layer = field?.closest(LAYER)
   const text = field ? textOf(field) : ''
-  if (!layer || !text || !(words.isCommand(event) || field.matches('input'))) return
+  if (!field || !layer || !text) return
+  const isPrompt = field.closest(PROMPT) !== null && !event.shiftKey
+  if (!words.isCommand(event) && !field.matches('input') && !isPrompt) return
   const later = sent?.layer === layer ? sent.later : ''
   sent = { layer, field, text, rest: '', later, laterAt: -Infinity }
 }
@@ -212,11 +216,18 @@ export function returnsFrom(layer: Element): boolean {
     return true
   }
   if (sent && layer.contains(sent.layer)) {
-    hold((sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' '))
+    const next = (sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' ')
+    hold(next)
     carriedOn = sent.field
     sent = null
     // Its field goes, but no sentence with it.
     noteTurning()
+    const field = findLeftSentence()
+    // The button that led there would have no use for them.
+    if (next && field && canHoldFocus(field)) {
+      field.focus({ preventScroll: true })
+      return true
+    }
   }
   const question = questions.get(layer)
   questions.delete(layer)

@@ -13,6 +13,20 @@ export interface ComposerKeys {
   handleEditorKey: (event: KeyboardEvent) => boolean
 }
 
+/** On a phone, where no other key does, Enter begins a new line. */
+export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
+  const { isMobile } = useLayoutMode()
+  return event =>
+    event.key === 'Enter' &&
+    !event.ctrlKey &&
+    !event.metaKey &&
+    !event.altKey &&
+    !event.shiftKey &&
+    isMobile.value &&
+    window.matchMedia('(pointer: coarse)').matches &&
+    state.settings.touchEnterSends !== true
+}
+
 /** What the keys of a composer do, by the person's own bindings. */
 export function useComposerKeys(actions: {
   bindings: () => ShortcutBindings
@@ -38,17 +52,7 @@ export function useComposerKeys(actions: {
 }): ComposerKeys {
   const match = (event: KeyboardEvent, ...ids: string[]) =>
     matchShortcutEvent(event, ids, actions.bindings(), { extraScopes: ['aiPanePrompt', 'aiPane'] })
-  const { isMobile } = useLayoutMode()
-  /** On a phone, where no other key does. */
-  const breaksLine = (event: KeyboardEvent) =>
-    event.key === 'Enter' &&
-    !event.ctrlKey &&
-    !event.metaKey &&
-    !event.altKey &&
-    !event.shiftKey &&
-    isMobile.value &&
-    window.matchMedia('(pointer: coarse)').matches &&
-    state.settings.touchEnterSends !== true
+  const breaksLine = useLineBreakKey()
 
   /** True when it acted. */
   function run(event: KeyboardEvent): boolean {

@@ -16,9 +16,19 @@ const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
   }) as unknown as PageAiSession
 
 /** A prompt of an agent at work that asks nothing yet, shown for a while. */
-function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWith([]) } = {}) {
+function openPrompt({
+  hasContext = false,
+  shown = undefined as string | undefined,
+  shownForMs = 10_000,
+  thread = threadWith([]),
+} = {}) {
   const session = shallowRef<PageAiSession | undefined>(thread)
-  const now = reactive({ hasContent: false, isVisible: true, shown: undefined as string | undefined })
+  const now = reactive({
+    hasContent: false,
+    isAnswered: false,
+    isVisible: true,
+    shown,
+  })
   const scope = effectScope()
   onTestFinished(async () => {
     now.hasContent = false
@@ -30,6 +40,7 @@ function openPrompt({ hasContext = false, shownForMs = 10_000, thread = threadWi
       session: () => session.value,
       hasContent: () => now.hasContent,
       shown: () => now.shown,
+      isAnswered: () => now.isAnswered,
       isVisible: () => now.isVisible,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
@@ -152,6 +163,17 @@ test.each([
   expect(meaning.value).toBe('next')
 })
 
+test('what is written while an answer is on its way is none to the same request, also if that fails', async () => {
+  const { ask, meaning, now, pass, write } = openPrompt()
+  await ask('one')
+  await pass(5000)
+  now.isAnswered = true
+  await write()
+  expect(meaning.value).toBe('next')
+  now.isAnswered = false
+  expect(meaning.value).toBe('next')
+})
+
 test('who comes to a thread that has been asking for long has read it only after a while', async () => {
   const asking = threadWith(['one'])
   vi.advanceTimersByTime(180_000)
@@ -171,8 +193,8 @@ test('a half-written answer is one, too, when its thread is shown again, and non
   await first.ask('half', 'two')
   await first.pass(2000)
   await first.write()
-  const { ask, meaning, now, write } = openPrompt({ shownForMs: 0, thread: threadWith(['half', 'two']) })
-  now.shown = 'half'
+  const thread = threadWith(['half', 'two'])
+  const { ask, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
   await write()
   expect(meaning.value).toBe('answer')
   await ask('two')

@@ -36,6 +36,8 @@ export function useFollowUpDraft(options: {
   hasContent: () => boolean
   /** The request that stands above the prompt. */
   shown: () => string | undefined
+  /** It has its answer, and only stands there until that has come. */
+  isAnswered: () => boolean
   /** The thread is on screen. */
   isVisible: () => boolean
   /** Something was sent here from another pane. */
@@ -56,7 +58,7 @@ export function useFollowUpDraft(options: {
     isOnItsWay.value || isAskedAgain() || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
   const begun = ref<DraftMeaning | null>(null)
   let isBegunAtRequest = false
-  const meaning = computed(() => begun.value ?? whenRead())
+  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? whenRead())))
 
   let seenSinceMs = Date.now()
   const seeAnew = () => (seenSinceMs = Date.now())
@@ -68,6 +70,7 @@ export function useFollowUpDraft(options: {
   })
 
   function meaningOfNew(): DraftMeaning {
+    if (options.isAnswered()) return 'next'
     if (halfAnswered.has(shown() ?? '')) return 'answer'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
@@ -76,10 +79,12 @@ export function useFollowUpDraft(options: {
   function follow(has: boolean): void {
     // Who takes the words back to write others has read nothing new yet.
     if (!has && begun.value === 'other' && !isOnItsWay.value) seeAnew()
+    const isEmptied = !has && begun.value !== null
     begun.value = has ? meaningOfNew() : null
     const request = shown()
     isBegunAtRequest = has && !!request
-    if (request) halfAnswered[begun.value === 'answer' ? 'add' : 'delete'](request)
+    // A prompt that is shown again is empty until its draft is back.
+    if (request && (has || isEmptied)) halfAnswered[begun.value === 'answer' ? 'add' : 'delete'](request)
   }
   watch(hasContent, follow, { immediate: true })
   watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))

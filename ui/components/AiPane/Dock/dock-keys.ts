@@ -1,5 +1,8 @@
 import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 
+/** So long it takes to read why an answer didn't count. */
+export const READ_MS = 1500
+
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 

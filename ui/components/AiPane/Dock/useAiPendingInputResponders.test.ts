@@ -30,12 +30,12 @@ test('an answer given while the computer is out of reach follows once, to the th
   store.now = { state, respondPermission, refreshAiSessionThread }
   vi.spyOn(console, 'error').mockImplementation(() => {})
   let shown = 'ai:1'
-  const { handlePermissionResponse, permissionResponsePending } = useAiPendingInputResponders(() => shown)
+  const { handlePermissionResponse, isAnswered } = useAiPendingInputResponders(() => shown)
 
   const answer = handlePermissionResponse('allow', 'r')
   await new Promise(resolve => setTimeout(resolve))
   shown = 'ai:2'
-  expect(permissionResponsePending.value).toBe(true)
+  expect(isAnswered('r')).toBe(true)
   expect(respondPermission).toHaveBeenCalledOnce()
   state.backendHealth.status = 'ready'
   await answer

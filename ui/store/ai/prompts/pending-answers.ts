@@ -4,7 +4,12 @@ import {
   questionFieldType,
   questionKey,
 } from '@shared/ai/questions.ts'
-import type { AiSessionView, QuestionAnswers } from '@shared/ai/session-records.ts'
+import type {
+  AiSessionView,
+  PendingQuestion,
+  QuestionAnswer,
+  QuestionAnswers,
+} from '@shared/ai/session-records.ts'
 import { until } from '@vueuse/core'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -22,8 +27,8 @@ export interface PendingAnswerSync {
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
   /** What was written here for questions that have gone without it: with the turn, or answered elsewhere at this moment. */
   takeUnsent: (held: PageAiSession | undefined, incoming: AiSessionView) => string
-  /** What was written for it is on its way, or isn't wanted. */
-  noteAnswered: (questionKey: string) => void
+  /** What is written for it by now is on its way, or isn't wanted; what is typed on there is for the prompt. */
+  noteAnswered: (question: PendingQuestion) => void
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
@@ -31,6 +36,10 @@ export interface PendingAnswerSync {
 const ownAnswers = ({ answers, keys }: { answers: QuestionAnswers; keys: ReadonlySet<string> }) =>
   Object.fromEntries(Object.entries(answers).filter(([key]) => keys.has(key)))
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/** What was typed on behind an answer as that was on its way. */
+const textAfter = (text: string, sent: QuestionAnswer | undefined): string =>
+  typeof sent === 'string' && text.startsWith(sent) ? text.slice(sent.length) : text
 
 /** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
 export function createPendingAnswerSync(
@@ -47,8 +56,8 @@ export function createPendingAnswerSync(
     sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
-  /** Questions that were answered here, if only in part, and when last. */
-  const begun = new Map<string, number>()
+  /** Questions that were answered here, if only in part: when last, and what was sent. */
+  const begun = new Map<string, { at: number; sent?: QuestionAnswers }>()
 
   function cancel(sessionKey: string, questionKey: string): void {
     const entries = typed.get(sessionKey)
@@ -87,32 +96,32 @@ export function createPendingAnswerSync(
   if (typeof window !== 'undefined') window.addEventListener('pagehide', sendAll)
   return {
     cancel,
-    noteAnswered(questionKey) {
-      if (begun.has(questionKey)) begun.set(questionKey, -Infinity)
+    noteAnswered(question) {
+      begun.set(pendingQuestionKey(question), { at: -Infinity, sent: question.answers })
     },
     takeUnsent(held, incoming) {
       const asked = new Set(incoming.pendingQuestions.map(pendingQuestionKey))
       const isOver = incoming.lastPendingInputResolution?.resolvedBy.kind === 'turn'
-      const gone = (held?.pendingQuestions ?? []).filter(question => {
+      const written = (held?.pendingQuestions ?? []).flatMap(question => {
         const key = pendingQuestionKey(question)
-        const at = begun.get(key)
-        if (at === undefined || asked.has(key)) return false
+        const known = begun.get(key)
+        if (!known || asked.has(key)) return []
         begun.delete(key)
-        return isOver || performance.now() - at < WRITING_MS
-      })
-      const written = gone.flatMap(({ answers, questions }) =>
-        questions
+        const sent = isOver ? undefined : known.sent
+        if (!isOver && !sent && performance.now() - known.at >= WRITING_MS) return []
+        return question.questions
           .filter(field => questionFieldType(field) === 'text' && !field.options?.length)
-          .map(field => ({ field, answer: answers[questionKey(field)] }))
-          .flatMap(({ answer, field }) =>
-            typeof answer === 'string' && answer !== field.defaultValue ? [answer] : [],
-          ),
-      )
+          .flatMap(field => {
+            const answer = question.answers[questionKey(field)]
+            if (typeof answer !== 'string' || answer === field.defaultValue) return []
+            return [textAfter(answer, sent?.[questionKey(field)])]
+          })
+      })
       return written.filter(text => text.trim()).join('\n')
     },
     record(sessionKey, questionKey, answers, before) {
       if (!isAiSessionView(state.aiSessions[sessionKey])) return
-      begun.set(questionKey, performance.now())
+      begun.set(questionKey, { ...begun.get(questionKey), at: performance.now() })
       const entries = typed.get(sessionKey) ?? new Map<string, Typed>()
       typed.set(sessionKey, entries)
       const former = entries.get(questionKey)

@@ -217,7 +217,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
   async function answerQuestion(key: string, question: PendingQuestion | undefined, action: Action) {
     if (!question) return
     const id = pendingQuestionKey(question)
-    answers.noteAnswered(id)
+    answers.noteAnswered(question)
     await respond(key, id, action, action === 'accept' ? { answers: question.answers } : {})
     answers.cancel(key, id)
   }
@@ -287,7 +287,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         return true
       }
       const { text: all, ...sent } = withGivenAnswers(session.pendingQuestions, text, options)
-      for (const question of session.pendingQuestions) answers.noteAnswered(pendingQuestionKey(question))
+      for (const question of session.pendingQuestions) answers.noteAnswered(question)
       if (isAiSessionView(session)) {
         const inPlaceOf = listRefusals(session)
         return inPlaceOf.length > 0 && ai.steerAiPrompt(key, all, attachments, { ...sent, inPlaceOf })

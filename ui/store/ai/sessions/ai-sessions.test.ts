@@ -175,7 +175,13 @@ test('an answer that was being written when its question went stands in the prom
   await sending
   expect(session().composer!.text).toBe('')
   ask(5)
-  tell(6, resolvedBy('turn'))
+  void store.submitAskUserAnswer(KEY)
+  store.updatePendingQuestionAnswers(KEY, { colour: 'red', name: 'AdaThen test it' })
+  tell(6, resolvedBy('user'))
+  expect(session().composer!.text).toBe('Then test it')
+  store.updateAiSessionComposer(KEY, { text: '', document: null })
+  ask(7)
+  tell(8, resolvedBy('turn'))
   expect(session().composer!.text).toBe('Ada')
 })
 
