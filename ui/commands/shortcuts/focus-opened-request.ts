@@ -46,6 +46,7 @@ interface WayBack extends PaneAddress {
   holder: HTMLElement
   caret: Range | null
   isFullscreen: boolean
+  isInPane: boolean
   /** The thread to which the key led, once it has the keyboard. */
   thread: HTMLElement | null
   /** When the key led to which thread. */
@@ -58,7 +59,7 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
   const { activeElement: holder } = document
   // From one question to the next the way leads back to before the first.
   if (wayBack) return void (wayBack.thread = null)
-  if (!(holder instanceof HTMLElement) || !holder.closest('[data-pane-id]')) return
+  if (!(holder instanceof HTMLElement) || holder === document.body) return
   const selection = getSelection()
   const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
   const way = {
@@ -67,6 +68,7 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
     holder,
     caret,
     isFullscreen: !!state.fullscreenPane,
+    isInPane: holder.closest('[data-pane-id]') !== null,
     thread: null,
     visits: new Map(),
   }
@@ -104,24 +106,30 @@ function follow({ target }: FocusEvent): void {
 /** The thread whose request has the keyboard. */
 export const findThreadAnswered = (): string | undefined =>
   document.activeElement?.closest(REQUEST)?.closest<HTMLElement>(THREAD)?.dataset.threadId
-/** A request that a key for panes or tabs led to. */
-let reached: { request: HTMLElement; at: number } | null = null
-export const noteRequestReached = (request: HTMLElement): void =>
-  void (reached = { request, at: performance.now() })
-/** The key for requests means that one, to which the person has come by another key without noticing. */
-export const isRequestJustReached = (): boolean =>
-  reached?.request === document.activeElement && performance.now() - reached!.at < READING_MS
+/** The request to which the key has led, or that it has found the person at. */
+let current: Element | null = null
+/**
+ * Who came to a request by other means, perhaps without noticing, means that one by the key. It leads on from there only when it
+ * is pressed again.
+ */
+export function staysAtRequest(): boolean {
+  const request = document.activeElement?.closest<HTMLElement>(REQUEST)
+  if (!request || request === current || wayBack?.thread?.contains(request)) return false
+  current = request
+  const leave = ({ relatedTarget }: FocusEvent) => {
+    if (request.contains(relatedTarget as Node | null)) return
+    current = null
+    request.removeEventListener('focusout', leave)
+  }
+  request.addEventListener('focusout', leave)
+  request.focus({ preventScroll: true })
+  return true
+}
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
-/** Whether what the key last led to was answered: who does that goes through all of them, also those that they put off. */
-export function isAnswering(waiting: string[]): boolean {
-  const threadId = wayBack?.thread?.dataset.threadId
-  return threadId !== undefined && !waiting.includes(threadId)
-}
-
 /**
- * Goes back to where the person was; false when they haven't come by the key. Never by itself: what they write next may be
+ * Goes back to where the person was; false when they haven't come by the key, or that place is gone. Never by itself: what they write next may be
  * for the agent, and a shell would run it.
  */
 export function takeWayBack(
@@ -132,6 +140,8 @@ export function takeWayBack(
   wayBack = null
   document.removeEventListener('focusin', follow)
   const { caret, holder, isFullscreen, paneId, tabId } = way
+  // What stood over the panes leaves nobody in the one below it.
+  if (!holder.isConnected && !way.isInPane) return false
   store.focusPane(tabId, paneId, { keepKeyboard: true })
   if (isFullscreen) store.togglePaneFullscreen(tabId, paneId)
   if (!holder.isConnected || !holder.checkVisibility()) {
@@ -165,7 +175,20 @@ export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<vo
     ignoreAnswersUntilRead()
   }
 }
+/** What the key has told of is out of sight: it leads there when it is pressed again, with nothing in between. */
+let offeredAt = -Infinity
+export function takeOffer(): boolean {
+  const isOffered = offeredAt > -Infinity
+  offeredAt = isOffered ? -Infinity : performance.now()
+  return isOffered
+}
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
+  if (!altKey && !ctrlKey && !metaKey) {
+    // An answer in the same breath was meant for what isn't here.
+    const isForOffered = performance.now() - offeredAt < READING_MS && /^\d$|^Enter$/.test(key)
+    offeredAt = -Infinity
+    if (isForOffered) return true
+  }
   if (performance.now() > unreadUntil && !isOnItsWay) return false
   const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey
   const holder = document.activeElement

@@ -3,12 +3,7 @@ import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import {
-  ignoreAnswersOnTheWay,
-  isTooSoonToAnswer,
-  noteRequestReached,
-  noteWayBack,
-} from '../focus-opened-request.ts'
+import { ignoreAnswersOnTheWay, isTooSoonToAnswer, noteWayBack } from '../focus-opened-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: () => {} }) }))
@@ -48,12 +43,10 @@ it('leads back from a request that was left open', async () => {
   request.focus()
   const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
   const { focusAiPendingInput } = createAiPaneShortcutHandlers(store, target)
-  // Who has come to it by another key a moment ago means this one.
-  noteRequestReached(request)
-  expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, request])
-  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 2000)
   expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, origin])
-  vi.restoreAllMocks()
+  // Who has come to it by other means, means this one.
+  request.focus()
+  expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, request])
 })
 
 it('takes an answer pressed on the way to a request for no text, and for no answer until that was read', async () => {

@@ -4,6 +4,7 @@ import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -25,15 +26,20 @@ import {
   findThreadAnswered,
   focusOpenedRequest,
   ignoreAnswersOnTheWay,
-  isAnswering,
   isPassedRequest,
-  isRequestJustReached,
+  takeOffer,
   noteWayBack,
   READING_MS,
+  staysAtRequest,
   takeWayBack,
 } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
+
+const NO_REQUEST = 'no-request'
+const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
+  focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
 /** What the thread that has the keyboard can do, or else that of the active pane, and what is selected in any pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -49,33 +55,48 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     const from = target.getVisiblePane()
     if (from) noteWayBack(store, { tabId: from.tab.id, paneId: from.paneId })
   }
-  /** In any project, and the one that waits longest; with none, back to where the person was. */
-  function goToWaitingThread(): boolean {
-    const here = findThreadAnswered()
-    const waiting = Object.values(store.state.aiThreadSummaries).flatMap(thread =>
-      threadNeedsInput(thread) && thread.threadId !== here
-        ? thread.pending
-            .filter(({ kind }) => kind !== 'nextStep')
-            .map(({ createdAtMs: at }) => ({ at, id: thread.threadId }))
-        : [],
-    )
-    const sorted = waiting.toSorted((a, b) => a.at - b.at)
-    const first =
-      sorted.find(({ at, id }) => !isPassedRequest(id, at)) ??
-      (!here && isAnswering(sorted.map(({ id }) => id)) ? sorted[0] : undefined)
-    if (areShortcutsBlockedByModal()) return false
-    if (!first) {
-      // It may have been answered elsewhere a moment ago.
-      if (!takeWayBack(store) && !here)
-        useToastQueue().add({ id: 'no-request', title: 'No agent waits for you' })
-      return true
-    }
+  const lead = (threadId: string) => {
     noteOrigin()
-    const go = async () =>
-      focusOpenedRequest(store, first.id, await openThreadInSurface(store, first.id, 'rail'))
-    const isRead = isSeenAsking(first.id) && Date.now() - first.at > READING_MS
-    // The person may have waited for what the thread before them is about to ask.
-    return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
+    return focusRequestOf(store, threadId)
+  }
+  /** The next one in sight, or else back to where the person was. Out of sight it leads only who wants that. */
+  function goToWaitingThread(): boolean {
+    if (areShortcutsBlockedByModal()) return false
+    const here = findThreadAnswered()
+    const waiting = Object.values(store.state.aiThreadSummaries)
+      .filter(thread => threadNeedsInput(thread) && thread.threadId !== here)
+      .flatMap(({ pending, threadId: id }) =>
+        pending.filter(({ kind }) => kind !== 'nextStep').map(({ createdAtMs: at }) => ({ at, id })),
+      )
+      .toSorted((a, b) => a.at - b.at)
+    const next = waiting.find(({ at, id }) => isSeenAsking(id) && !isPassedRequest(id, at))
+    if (next) {
+      const isRead = Date.now() - next.at > READING_MS
+      const go = () => lead(next.id)
+      return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
+    }
+    if (takeWayBack(store)) return true
+    const hidden = waiting.find(({ id }) => !isSeenAsking(id))
+    if (hidden) tellOfHidden(hidden.id)
+    else if (!here) useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
+    return true
+  }
+  function tellOfHidden(threadId: string): void {
+    const go = openingAction(store, () => ignoreAnswersOnTheWay(() => lead(threadId)))
+    if (takeOffer()) {
+      useToastQueue().remove(NO_REQUEST)
+      go()
+      return
+    }
+    const title = startedThreadTitle(store.state.aiThreadSummaries[threadId])
+    const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
+    useToastQueue().add({
+      id: NO_REQUEST,
+      title: 'An agent waits elsewhere',
+      description: [title, keys && `Press ${keys} again to go there.`].filter(Boolean).join('\n'),
+      icon: 'i-lucide-message-circle-question-mark',
+      actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
+    })
   }
   /** To the thread that was in use last: beside the active pane, or else in another tab. */
   function goToPrompt(): boolean {
@@ -99,8 +120,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     ),
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
-      if (isRequestJustReached()) return true
-      // Pressed on a request it leads on.
+      if (staysAtRequest()) return true
+      // Pressed once more it leads on.
       if (findThreadAnswered()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
