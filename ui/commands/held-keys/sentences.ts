@@ -87,6 +87,7 @@ export function goesOnFromMenu(event: KeyboardEvent): boolean {
 const READ_MS = 1000
 
 interface Question {
+  /** Or the dialog that asks once more before it does what it was told: what is typed on is for what lies below both. */
   field: HTMLElement
   /** They wrote as it came, or have begun before they can have read it. */
   isKept: boolean
@@ -110,6 +111,17 @@ function endSending(): void {
   if (sent) Object.assign(sent, { field: null, rest: '' })
 }
 
+const findLayerAtWork = (above: Element) =>
+  [...document.querySelectorAll<HTMLElement>(LAYER)].findLast(
+    layer => layer !== above && isThere(layer) && layer.querySelector(AT_WORK),
+  )
+/** Who pressed the button that sends a dialog writes on as well. */
+function goOnBelow(layer: Element, field: Element): void {
+  if (sent?.field && sent.layer === layer) return
+  const later = sent?.layer === layer ? sent.later : ''
+  sent = { layer, field, text: '', rest: '', later, laterAt: -Infinity }
+}
+
 /**
  * A dialog that comes while somebody writes, or is about to, has the keyboard, but none of its buttons has: what they write on
  * is kept for their field, and until their hands rest no key says anything to the question.
@@ -117,10 +129,13 @@ function endSending(): void {
 export function noteOpening(event: Event): void {
   const dialog = event.target as HTMLElement
   const holder = findHolder() as HTMLElement
+  if (!dialog.matches(DIALOGS)) return
   const isKept = isWriting()
+  const asking = isKept ? null : findLayerAtWork(dialog)
+  if (asking) goOnBelow(asking, holder)
   // They asked for it from a menu or by a button beside the sentence.
-  const field = isKept || isEditableElement(holder) ? holder : left
-  if (!dialog.matches(DIALOGS) || !field) return
+  const field = asking ?? (isKept || isEditableElement(holder) ? holder : left)
+  if (!field) return
   questions.set(dialog, { field, isKept, text: '', at: performance.now() })
   if (!isKept) return
   event.preventDefault()
@@ -184,11 +199,7 @@ export function isForBelow(event: KeyboardEvent): boolean {
   const holder = findHolder()
   const layer = isEditableElement(holder) ? null : holder.closest(LAYER)
   const isAtWork = !!layer?.querySelector(AT_WORK)
-  // Who pressed the button for that writes on as well.
-  if (layer && isAtWork && !(sent?.field && sent.layer === layer)) {
-    const later = sent?.layer === layer ? sent.later : ''
-    sent = { layer, field: holder, text: '', rest: '', later, laterAt: -Infinity }
-  }
+  if (layer && isAtWork) goOnBelow(layer, holder)
   if (!sent?.field) return false
   const isBack = !isAtWork && sent.field.contains(holder)
   if (isBack ? at - sent.laterAt > PAUSE_MS : !isAtWork && !holder.contains(sent.field)) return false
@@ -222,6 +233,10 @@ export function returnsFrom(layer: Element): boolean {
   questions.delete(layer)
   if (!question?.isKept) return false
   const { field, text } = question
+  if (sent?.layer === field) {
+    sent.later += text
+    return false
+  }
   hold(text, holder => holder === field)
   if (!canHoldFocus(field)) return false
   field.focus({ preventScroll: true })
