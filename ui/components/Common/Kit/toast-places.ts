@@ -1,13 +1,5 @@
 import { tryOnMounted, useResizeObserver } from '@vueuse/core'
-import {
-  computed,
-  type ComputedRef,
-  onMounted,
-  onScopeDispose,
-  reactive,
-  shallowReactive,
-  shallowRef,
-} from 'vue'
+import { computed, type ComputedRef, onScopeDispose, reactive, shallowReactive, shallowRef } from 'vue'
 
 const GAP = 16
 /** Of most messages, which have one line. */
