@@ -542,6 +542,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next' },
   ],
+  'what is typed at a question by somebody who believes to be elsewhere can be copied': [
+    async () => {
+      focus('#beside')
+      add(QUESTION.replace('<div', '<div class="velmora-popup-overlay"'))
+      tell('Mount')
+      focus('#ok')
+      await wait(3000)
+      type('Say hello')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#beside')
+      await wait(6000)
+    },
+    { copy: 'Say hello' },
+  ],
   'what follows it right then stays behind it, also where a letter leads to the field': [
     async () => {
       add(DIALOG)

@@ -83,12 +83,16 @@ export function goesOnFromMenu(event: KeyboardEvent): boolean {
 
 // --- A dialog comes over it
 
+const CONFIRMATION = '.velmora-popup-overlay'
 /** So long it may take to see that a question has come. */
 const READ_MS = 1000
 
 interface Question {
-  /** Or the dialog that asks once more before it does what it was told: what is typed on is for what lies below both. */
-  field: HTMLElement
+  /**
+   * Or the dialog that asks once more before it does what it was told: what is typed on is for what lies below both. Null where
+   * nobody wrote: letters mean nothing to a question, so whoever types some believes to be elsewhere.
+   */
+  field: HTMLElement | null
   /** They wrote as it came, or have begun before they can have read it. */
   isKept: boolean
   text: string
@@ -135,7 +139,7 @@ export function noteOpening(event: Event): void {
   if (asking) goOnBelow(asking, holder)
   // They asked for it from a menu or by a button beside the sentence.
   const field = asking ?? (isKept || isEditableElement(holder) ? holder : left)
-  if (!field) return
+  if (!field && !dialog.matches(CONFIRMATION)) return
   questions.set(dialog, { field, isKept, text: '', at: performance.now() })
   if (!isKept) return
   event.preventDefault()
@@ -156,7 +160,12 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   if (!question) return false
   // What has a place of its own for the keyboard, such as a drawing or a field, has a use for letters.
   const isAtQuestion = (holder === dialog || holder.matches('button')) && !dialog.querySelector(FIELDS)
-  if (!question.isKept && isLetter(event) && at - question.at < READ_MS && isAtQuestion) {
+  if (
+    !question.isKept &&
+    isLetter(event) &&
+    isAtQuestion &&
+    (!question.field || at - question.at < READ_MS)
+  ) {
     question.text += words.takeTypedAhead()
     // By itself it may be an answer.
     if (key === ' ') question.text = key
@@ -233,12 +242,12 @@ export function returnsFrom(layer: Element): boolean {
   questions.delete(layer)
   if (!question?.isKept) return false
   const { field, text } = question
-  if (sent?.layer === field) {
+  if (field && sent?.layer === field) {
     sent.later += text
     return false
   }
-  hold(text, holder => holder === field)
-  if (!canHoldFocus(field)) return false
+  hold(text, field ? holder => holder === field : undefined)
+  if (!field || !canHoldFocus(field)) return false
   field.focus({ preventScroll: true })
   return true
 }
