@@ -522,6 +522,41 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next' },
   ],
+  'so is what is typed as it asks once more before it does so': [
+    async () => {
+      const question = '<div role="alertdialog" tabindex="-1"><button id="no"></button></div>'
+      add(`${DIALOG}<footer data-slot="footer"><button aria-busy="true"></button></footer>`)
+      find('[role="dialog"]').append(find('footer'))
+      add(question)
+      find('#A').blur()
+      tell('Mount', '[role="alertdialog"]')
+      focus('#no')
+      type('Next')
+      tell('Unmount', '[role="alertdialog"]')
+      remove('[role="alertdialog"]')
+      await wait(9000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#A')
+      await wait()
+    },
+    { A: 'Next' },
+  ],
+  'what is typed at a question by somebody who believes to be elsewhere can be copied': [
+    async () => {
+      focus('#beside')
+      add(QUESTION.replace('<div', '<div class="velmora-popup-overlay"'))
+      tell('Mount')
+      focus('#ok')
+      await wait(3000)
+      type('Say hello')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#beside')
+      await wait(6000)
+    },
+    { copy: 'Say hello' },
+  ],
   'what follows it right then stays behind it, also where a letter leads to the field': [
     async () => {
       add(DIALOG)

@@ -83,11 +83,16 @@ export function goesOnFromMenu(event: KeyboardEvent): boolean {
 
 // --- A dialog comes over it
 
+const CONFIRMATION = '.velmora-popup-overlay'
 /** So long it may take to see that a question has come. */
 const READ_MS = 1000
 
 interface Question {
-  field: HTMLElement
+  /**
+   * Or the dialog that asks once more before it does what it was told: what is typed on is for what lies below both. Null where
+   * nobody wrote: letters mean nothing to a question, so whoever types some believes to be elsewhere.
+   */
+  field: HTMLElement | null
   /** They wrote as it came, or have begun before they can have read it. */
   isKept: boolean
   text: string
@@ -110,6 +115,17 @@ function endSending(): void {
   if (sent) Object.assign(sent, { field: null, rest: '' })
 }
 
+const findLayerAtWork = (above: Element) =>
+  [...document.querySelectorAll<HTMLElement>(LAYER)].findLast(
+    layer => layer !== above && isThere(layer) && layer.querySelector(AT_WORK),
+  )
+/** Who pressed the button that sends a dialog writes on as well. */
+function goOnBelow(layer: Element, field: Element): void {
+  if (sent?.field && sent.layer === layer) return
+  const later = sent?.layer === layer ? sent.later : ''
+  sent = { layer, field, text: '', rest: '', later, laterAt: -Infinity }
+}
+
 /**
  * A dialog that comes while somebody writes, or is about to, has the keyboard, but none of its buttons has: what they write on
  * is kept for their field, and until their hands rest no key says anything to the question.
@@ -117,10 +133,13 @@ function endSending(): void {
 export function noteOpening(event: Event): void {
   const dialog = event.target as HTMLElement
   const holder = findHolder() as HTMLElement
+  if (!dialog.matches(DIALOGS)) return
   const isKept = isWriting()
+  const asking = isKept ? null : findLayerAtWork(dialog)
+  if (asking) goOnBelow(asking, holder)
   // They asked for it from a menu or by a button beside the sentence.
-  const field = isKept || isEditableElement(holder) ? holder : left
-  if (!dialog.matches(DIALOGS) || !field) return
+  const field = asking ?? (isKept || isEditableElement(holder) ? holder : left)
+  if (!field && !dialog.matches(CONFIRMATION)) return
   questions.set(dialog, { field, isKept, text: '', at: performance.now() })
   if (!isKept) return
   event.preventDefault()
@@ -141,7 +160,12 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   if (!question) return false
   // What has a place of its own for the keyboard, such as a drawing or a field, has a use for letters.
   const isAtQuestion = (holder === dialog || holder.matches('button')) && !dialog.querySelector(FIELDS)
-  if (!question.isKept && isLetter(event) && at - question.at < READ_MS && isAtQuestion) {
+  if (
+    !question.isKept &&
+    isLetter(event) &&
+    isAtQuestion &&
+    (!question.field || at - question.at < READ_MS)
+  ) {
     question.text += words.takeTypedAhead()
     // By itself it may be an answer.
     if (key === ' ') question.text = key
@@ -188,11 +212,7 @@ export function isForBelow(event: KeyboardEvent): boolean {
   const holder = findHolder()
   const layer = isEditableElement(holder) ? null : holder.closest(LAYER)
   const isAtWork = !!layer?.querySelector(AT_WORK)
-  // Who pressed the button for that writes on as well.
-  if (layer && isAtWork && !(sent?.field && sent.layer === layer)) {
-    const later = sent?.layer === layer ? sent.later : ''
-    sent = { layer, field: holder, text: '', rest: '', later, laterAt: -Infinity }
-  }
+  if (layer && isAtWork) goOnBelow(layer, holder)
   if (!sent?.field) return false
   const isBack = !isAtWork && sent.field.contains(holder)
   if (isBack ? at - sent.laterAt > PAUSE_MS : !isAtWork && !holder.contains(sent.field)) return false
@@ -233,8 +253,12 @@ export function returnsFrom(layer: Element): boolean {
   questions.delete(layer)
   if (!question?.isKept) return false
   const { field, text } = question
-  hold(text, holder => holder === field)
-  if (!canHoldFocus(field)) return false
+  if (field && sent?.layer === field) {
+    sent.later += text
+    return false
+  }
+  hold(text, field ? holder => holder === field : undefined)
+  if (!field || !canHoldFocus(field)) return false
   field.focus({ preventScroll: true })
   return true
 }

@@ -35,7 +35,7 @@ const isSliceEdit = (value: unknown): boolean =>
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
 /** Several fields that are sent together, with what was chosen beside them. */
-const FORMS: readonly unknown[] = ['automation-custom-script', 'pull-request-dialog']
+const FORMS: readonly unknown[] = ['automation-custom-script', 'dialog', 'pull-request-dialog']
 const isForm = (value: unknown): boolean =>
   isPlainRecord(value) &&
   Object.values(value).some(isText) &&

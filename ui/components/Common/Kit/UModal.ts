@@ -1,9 +1,10 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
-import { defineComponent, h, mergeProps, provide } from 'vue'
+import { defineComponent, h, inject, mergeProps, provide } from 'vue'
 import { turnFromQuestion } from '@/commands/held-keys/sentences.ts'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
+import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -64,11 +65,13 @@ export default defineComponent({
     const originals = new Map<Field, string>()
     const changes = new Set<() => boolean>()
     provide(changesInDialog, changes)
+    const isKeptWritten = inject(keptInDialog, null)
     const hasWords = () =>
+      isKeptWritten?.() ||
       [...changes].some(isChanged => isChanged()) ||
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
     const name = () => (typeof attrs.title === 'string' ? attrs.title : 'a dialog')
-    noteWordsAtRisk(() => (hasWords() ? name() : null))
+    noteWordsAtRisk(() => (!isKeptWritten && !props.dataKeepsWords && hasWords() ? name() : null))
     async function change(open: boolean): Promise<void> {
       const isMeant =
         open ||

@@ -1,6 +1,7 @@
 // Stands in for the kit's message in its toaster (vite.config.ts resolves the name to this file).
 import KitToast from '@nuxt/ui/components/Toast.vue'
 import { computed, defineComponent, h, mergeProps, shallowRef, useId } from 'vue'
+import { useToastPlace } from './toast-places.ts'
 
 /**
  * The kit takes every Escape for the messages, too, and with them goes what they offer, such as the way back from something
@@ -13,6 +14,7 @@ export default defineComponent({
   setup(_, { attrs, emit, expose }) {
     const toast = shallowRef<{ height: number } | null>(null)
     const id = useId()
+    const start = useToastPlace(() => document.querySelector<HTMLElement>(`[data-message="${id}"]`))
     let isForOthers = false
     const own = {
       ref: toast,
@@ -25,6 +27,6 @@ export default defineComponent({
       'onUpdate:open': (open: boolean) => isForOthers || emit('update:open', open),
     }
     expose({ height: computed(() => toast.value?.height ?? 0) })
-    return () => h(KitToast as object, mergeProps(attrs, own))
+    return () => h(KitToast as object, mergeProps(attrs, own, { style: { '--offset': start.value } }))
   },
 })

@@ -5,6 +5,10 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const OUTCOME_MS = 3000
 export type AsyncOutcome = 'success' | 'error'
+export interface ErrorHelp {
+  label: string
+  onClick: () => void
+}
 
 /** Runs one action at a time and shows for a moment how it ended; an action that gives false has not ended anything. */
 export function useAsyncButton(options: {
@@ -15,6 +19,8 @@ export function useAsyncButton(options: {
   errorTitle: () => string
   /** Names the error: it leaves once what it names succeeds, whichever button does it. */
   errorId: () => string
+  /** What may help with it. */
+  errorHelp?: (message: string) => ErrorHelp
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
   run: (action: () => unknown) => Promise<void>
@@ -58,12 +64,14 @@ export function useAsyncButton(options: {
     } catch (error) {
       show('error')
       const description = toErrorMessage(error)
+      const help = description === UNANSWERED ? undefined : options.errorHelp?.(description)
       toasts.add({
         id: options.errorId(),
         title: description === UNANSWERED ? 'No answer' : options.errorTitle(),
         description,
         icon: 'i-lucide-circle-alert',
         color: 'error',
+        ...(help && { actions: [{ ...help, color: 'neutral', variant: 'outline' }] }),
       })
     } finally {
       options.pending.value = false

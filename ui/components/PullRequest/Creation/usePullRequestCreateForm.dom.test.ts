@@ -56,6 +56,9 @@ test('what was begun on main stands in the request of the branch that was made f
   await open(null)
   await open('main')
   edit({ body: 'People ask how to build it.' })
+  await nextTick()
+  // The window may go before the dialog.
+  expect(page.state.paneDrafts.at(-1)?.value).toEqual({ body: 'People ask how to build it.' })
   await open(null)
   await open('readme')
   expect(fields).toMatchObject({ head: 'readme', body: 'People ask how to build it.' })

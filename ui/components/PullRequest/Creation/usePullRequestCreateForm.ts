@@ -85,11 +85,10 @@ export function usePullRequestCreateForm() {
     if (base && base !== fields.head) fields.base = base
   }
 
-  /** It stays until the dialog closes: the window may go first. */
-  let restoredHead: string | null = null
+  /** For which it was kept. */
+  let keptHead: string | null = null
   function keepUnsent(cwd: string): void {
-    if (restoredHead !== null) unsentFor(cwd, restoredHead).keep(null)
-    restoredHead = null
+    if (keptHead !== null) unsentFor(cwd, keptHead).keep(null)
     const { base, draft, head, title, body, reviewers } = fields
     const written = {
       ...(edited.title && title.trim() && { title }),
@@ -98,7 +97,9 @@ export function usePullRequestCreateForm() {
       ...(reviewers.length && { reviewers }),
       ...(draft && { draft }),
     }
-    if (Object.keys(written).length) unsentFor(cwd, head).keep(written)
+    if (!Object.keys(written).length) return
+    unsentFor(cwd, head).keep(written)
+    keptHead = head
   }
   /** Begun on the branch that can't go into itself: it was meant for the one that was made since. */
   function takeBegun(cwd: string, head: string): Partial<PullRequestCreateFields> | undefined {
@@ -111,9 +112,9 @@ export function usePullRequestCreateForm() {
   }
   function restoreUnsent(): void {
     const { cwd } = modal.value
-    if (!cwd || edited.title || edited.body || restoredHead === fields.head) return
-    restoredHead = fields.head
-    const written = unsentFor(cwd, restoredHead).read() ?? takeBegun(cwd, restoredHead)
+    if (!cwd || edited.title || edited.body || keptHead === fields.head) return
+    keptHead = fields.head
+    const written = unsentFor(cwd, keptHead).read() ?? takeBegun(cwd, keptHead)
     if (written) edit(written)
   }
 
@@ -121,6 +122,7 @@ export function usePullRequestCreateForm() {
     () => modal.value.cwd,
     async (cwd, before) => {
       if (before) keepUnsent(before)
+      keptHead = null
       Object.assign(fields, emptyFields())
       Object.assign(edited, { title: false, body: false, base: false })
       branches.value = []
@@ -138,6 +140,8 @@ export function usePullRequestCreateForm() {
     },
     { immediate: true },
   )
+  // The window may go first.
+  watch([fields, edited], () => modal.value.cwd && keepUnsent(modal.value.cwd))
   watch(
     defaults,
     next => {

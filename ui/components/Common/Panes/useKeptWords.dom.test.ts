@@ -1,0 +1,24 @@
+import { mount } from '@vue/test-utils'
+import { defineComponent, nextTick, type Ref, ref } from 'vue'
+import { expect, test } from 'vitest'
+import { outlivesWindow } from '@/model/workspace/pane-drafts.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
+import { useKeptWords } from './useKeptWords.ts'
+
+function open(sha: string): { message: Ref<string>; close: () => void } {
+  const message = ref('WIP')
+  const dialog = mount(defineComponent(() => (useKeptWords(() => ['tag', sha], { message }), () => null)))
+  return { message, close: () => dialog.unmount() }
+}
+
+test('only a window that goes with the dialog keeps its words, and only for the same subject', async () => {
+  // It is never closed, as when the program is killed.
+  open('a').message.value = 'The first that counts'
+  await nextTick()
+  expect(outlivesWindow(useSharedDrafts().get('', ['dialog', 'tag', 'a'])!)).toBe(true)
+  expect(open('b').message.value).toBe('WIP')
+  const second = open('a')
+  expect(second.message.value).toBe('The first that counts')
+  second.close()
+  expect(open('a').message.value).toBe('WIP')
+})
