@@ -20,7 +20,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'question' | 'onSelect'
 > {
   /** The item's own part of the id. */
   key: string
@@ -29,6 +29,8 @@ interface GitItem extends Pick<
   fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
+/** They change the project's own folder, and who is in a worktree easily means that one. */
+const EASILY_MISTAKEN = ['undo-last-commit', 'amend-last-commit', 'stash', 'stash-pop', 'stash-apply']
 
 function buildGitPaletteItem(
   { key, icon, fields, onlyFor, ...shown }: GitItem,
@@ -227,7 +229,15 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => openProjectCommitPane(store, project, envId),
     }
-    const own = listCommands(project, snapshot)
+    const question = worktree && {
+      title: `Change ${snapshot.summary.branch ?? 'the checkout'} in ${name}?`,
+      description: `You are in the worktree ${at ?? worktree.path}. This command works in the project's own folder.`,
+    }
+    const own = listCommands(project, snapshot).map(row =>
+      EASILY_MISTAKEN.includes(row.key) && question
+        ? { ...row, question: { ...question, confirmLabel: row.label } }
+        : row,
+    )
     // Who works in a worktree means that one rather than the project's own folder.
     const rows = [pane, ...(isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own])]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
