@@ -59,6 +59,8 @@ export interface GitDialogState extends GitDialogSlots {
     open: boolean
     projectId: string | null
     mode: 'history' | 'blame'
+    /** What it is opened with. */
+    query: string
     paths: string[]
     loading: boolean
   }
@@ -155,7 +157,7 @@ export function defaultGitAreaState(): GitAreaState {
       conflictEditor: defaultConflictEditor(),
       ...defaultDialogSlots(),
       conflictDraft: null,
-      pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
+      pathPalette: { open: false, projectId: null, mode: 'history', query: '', paths: [], loading: false },
       repoSnapshots: {},
       readFailures: {},
       worktrees: {},

@@ -28,7 +28,7 @@ export interface GitHistoryReads {
     ignoreWhitespace?: boolean,
   ) => Promise<GitBlame | null>
   listGitTrackedFiles: (cwd: string, query: string, limit?: number) => Promise<string[]>
-  openGitPathPalette: (projectId: string, mode: 'history' | 'blame') => void
+  openGitPathPalette: (projectId: string, mode: 'history' | 'blame', query?: string) => void
   closeGitPathPalette: () => void
   searchGitPathPalette: (query: string) => Promise<void>
 }
@@ -130,9 +130,9 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
       return isCurrent ? (git.blames[key] ?? null) : null
     },
     listGitTrackedFiles,
-    openGitPathPalette(projectId, mode) {
-      Object.assign(git.pathPalette, { open: true, projectId, mode, paths: [] })
-      void searchGitPathPalette('')
+    openGitPathPalette(projectId, mode, query = '') {
+      Object.assign(git.pathPalette, { open: true, projectId, mode, query, paths: [] })
+      void searchGitPathPalette(query)
     },
     closeGitPathPalette() {
       searches++
