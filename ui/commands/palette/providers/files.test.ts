@@ -10,6 +10,8 @@ const store = {
   getPaneBinding: () => null,
   getProjectForBinding: () => null,
   getProjectById: (id: string) => ({ id, name: id }),
+  getPaneEnvLocation: () => null,
+  getProjectEnvs: () => [],
   getGitRepoSnapshot: () => ({}),
 } as unknown as Velmora
 

@@ -10,6 +10,9 @@ export function buildFileSearch(store: Velmora, term: string): CommandPaletteGro
   const name = term.trim()
   const project = store.getProjectById(getPaletteProjectId(store))
   if (!project || !store.getGitRepoSnapshot(project.id) || !FILE_NAME.test(name)) return null
+  // The text there may be another one than in the project's own folder.
+  const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
+  const env = store.getProjectEnvs(project.id).find(({ id, worktree }) => worktree && id === place?.envId)
   return {
     id: 'files',
     label: 'Files',
@@ -17,11 +20,12 @@ export function buildFileSearch(store: Velmora, term: string): CommandPaletteGro
       {
         id: 'files:find',
         kind: 'git',
-        label: `Find “${name}” among the files of ${project.name}`,
+        label: `Find “${name}” among the files`,
+        suffix: env ? `${project.name} · ${env.label}` : project.name,
         description: 'Shows its text, and who wrote each line',
         icon: 'i-lucide-file-search',
         isLastResort: true,
-        onSelect: () => store.openGitPathPalette(project.id, 'blame', name),
+        onSelect: () => store.openGitPathPalette(project.id, 'blame', { cwd: env?.rootPath, query: name }),
       },
     ],
   }
