@@ -13,7 +13,7 @@ export interface PaletteContent {
   prioritizedProjectId: string | null
   /** Goes before everything that is found. */
   leadGroup?: CommandPaletteGroup | null
-  /** What to offer after what was found, or in place of it. */
+  /** What to offer after what was found, or in place of it; with a `searchOrder` below 0 before it. */
   searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => (CommandPaletteGroup | null)[]
 }
 export type PaletteRow =
@@ -82,11 +82,12 @@ export function useShownPalette(
       ) ?? []
     const whole = (group: CommandPaletteGroup | null | undefined) =>
       group ? [{ id: group.id, label: group.label, entries: group.items.map(asFound) }] : []
+    const isMeant = (group: CommandPaletteGroup | null) => !!group && (group.searchOrder ?? 0) < 0
     return [
-      ...whole(leadGroup),
+      ...[leadGroup, ...fallback.filter(isMeant)].flatMap(whole),
       { id: 'results', label: 'Results', entries: found.filter(({ item }) => !help.has(item)) },
       { id: 'help', label: 'Help', entries: found.filter(({ item }) => help.has(item)) },
-      ...fallback.flatMap(whole),
+      ...fallback.filter(group => !isMeant(group)).flatMap(whole),
     ]
   }
   const rows = computed(() => {

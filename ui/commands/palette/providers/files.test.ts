@@ -24,5 +24,5 @@ it.each([
   ['https://shop.test/cart.js', false],
   ['new terminal', false],
 ])('"%s" is called like a file: %s', (term, isOffered) => {
-  expect(!!buildFileSearch(store, term)).toBe(isOffered)
+  expect(!!buildFileSearch(store, term, [])).toBe(isOffered)
 })

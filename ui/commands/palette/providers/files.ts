@@ -1,12 +1,16 @@
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { CommandPaletteGroup } from '../palette-item.ts'
+import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 
 /** "cart.js", "src/cart": no address, and no number. */
 const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
 
 /** The palette lists no files: what is called like one leads to where they are found. */
-export function buildFileSearch(store: Velmora, term: string): CommandPaletteGroup | null {
+export function buildFileSearch(
+  store: Velmora,
+  term: string,
+  found: readonly CommandPaletteItem[],
+): CommandPaletteGroup | null {
   const name = term.trim()
   const project = store.getProjectById(getPaletteProjectId(store))
   if (!project || !store.getGitRepoSnapshot(project.id) || !FILE_NAME.test(name)) return null
@@ -16,6 +20,8 @@ export function buildFileSearch(store: Velmora, term: string): CommandPaletteGro
   return {
     id: 'files',
     label: 'Files',
+    // Before what only has some letters of it.
+    searchOrder: found.some(({ label }) => label.toLowerCase().includes(name.toLowerCase())) ? 0 : -1,
     items: [
       {
         id: 'files:find',
@@ -24,7 +30,6 @@ export function buildFileSearch(store: Velmora, term: string): CommandPaletteGro
         suffix: env ? `${project.name} · ${env.label}` : project.name,
         description: 'Shows its text, and who wrote each line',
         icon: 'i-lucide-file-search',
-        isLastResort: true,
         onSelect: () => store.openGitPathPalette(project.id, 'blame', { cwd: env?.rootPath, query: name }),
       },
     ],
