@@ -37,6 +37,7 @@ it.each([
   `sh -c 'printf %s "$1"' sh {{ v }}`,
   `eval printf %s {{ v }}`,
   `trap "printf %s '{{ v }}'" EXIT`,
+  `n=$(printf %s "{{ v }}" | tee text | wc -l); echo $((n + 1)); cat text`,
   `if true; then for text in {{ v }}; do printf %s "$text"; done; fi`,
 ])('%j prints a value as it is, also where it looks like commands', template => {
   const filled = fill(template, HOSTILE)
@@ -46,6 +47,7 @@ it.each([
 })
 it.each([
   ['echo $(( {{ v }} + 1 ))', '41', '42'],
+  ['n="{{ v }}"; echo $(( n + 1 ))', '41', '42'],
   [`echo a | sed -e 's/a/{{ v }}/'`, 'Say hello', 'Say hello'],
   [`echo hello | awk -F : "/{{ v }}/ { print }"`, 'hell', 'hello'],
   [`env sh -c "echo v{{ v }}"`, '1.2-beta', 'v1.2-beta'],

@@ -160,10 +160,18 @@ function fill(text: string, values: readonly CommandValue[]): string {
     forEachChild(node, child => putAll(child, place))
   }
 
+  /** Variables that calculations read: some shells run what stands in the brackets of their text. */
+  const counted = new Set<string>()
+  function findCounted(node: Node): void {
+    if (PLACES[node.type] === 'number')
+      for (const [name] of text.slice(node.pos, node.end).matchAll(/[a-z_]\w*/gi)) counted.add(name)
+    forEachChild(node, findCounted)
+  }
   function visit(node: Node, around: Place): void {
     const isNew = COMMANDS.includes(node.type) || node.type === 'CompoundList'
     // Quotes change nothing in a calculation.
-    const own = isNew ? 'bare' : around === 'number' ? around : (PLACES[node.type] ?? around)
+    const isCounted = node.type === 'Assignment' && counted.has(node.name ?? '')
+    const own = isNew ? 'bare' : around === 'number' || isCounted ? 'number' : (PLACES[node.type] ?? around)
     const place = node.type === 'Word' && own === 'bare' ? 'word' : own
     put(node, place)
     forEachChild(node, child => visit(child, place))
@@ -214,6 +222,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
   const script = parse(text)
   const [problem] = script.errors ?? []
   if (problem) throw new Error(`This command can’t be read: ${problem.message}`)
+  findCounted(script)
   forEachChild(script, child => visit(child, 'bare'))
 
   for (const { from, number, place, to } of marks)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { getPaletteProjectId } from './palette-store.ts'
+import { getPaletteProjectId, palette } from './palette-store.ts'
 
 /** Each pane is named after its project. */
 const storeWith = (inboxPaneId: string | null, isOpen: boolean) =>
@@ -15,8 +15,10 @@ const storeWith = (inboxPaneId: string | null, isOpen: boolean) =>
 
 test.each([
   { inbox: false, item: 'docs', expected: 'shop' },
-  { inbox: true, item: 'docs', expected: 'docs' },
+  { inbox: false, item: 'docs', row: 'notes', expected: 'notes' },
+  { inbox: true, item: 'docs', row: 'notes', expected: 'docs' },
   { inbox: true, item: null, expected: null },
-])('prefers what the person sees: $expected', ({ expected, inbox, item }) => {
+])('prefers what the person sees: $expected', ({ expected, inbox, item, row = null }) => {
+  Object.assign(palette, { open: true, rowProjectId: row })
   expect(getPaletteProjectId(storeWith(item, inbox))).toBe(expected)
 })

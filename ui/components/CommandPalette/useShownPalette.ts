@@ -13,8 +13,8 @@ export interface PaletteContent {
   prioritizedProjectId: string | null
   /** Goes before everything that is found. */
   leadGroup?: CommandPaletteGroup | null
-  /** What to offer after what was found, or in place of it. */
-  searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => CommandPaletteGroup | null
+  /** What to offer after what was found, or in place of it; with a `searchOrder` below 0 before it. */
+  searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => (CommandPaletteGroup | null)[]
 }
 export type PaletteRow =
   | { kind: 'heading'; id: string; label: string }
@@ -75,17 +75,19 @@ export function useShownPalette(
     const found = searchPaletteLists(searched.value, term.value, { projectId: prioritizedProjectId })
     if (levels.value.length) return [{ id: 'results', label: 'Results', entries: found }]
     const help = new Set(groups.value.find(({ id }) => id === 'help')?.items)
-    const fallback = searchFallback?.(
-      term.value,
-      found.map(({ item }) => item),
-    )
+    const fallback =
+      searchFallback?.(
+        term.value,
+        found.map(({ item }) => item),
+      ) ?? []
     const whole = (group: CommandPaletteGroup | null | undefined) =>
       group ? [{ id: group.id, label: group.label, entries: group.items.map(asFound) }] : []
+    const isMeant = (group: CommandPaletteGroup | null) => !!group && (group.searchOrder ?? 0) < 0
     return [
-      ...whole(leadGroup),
+      ...[leadGroup, ...fallback.filter(isMeant)].flatMap(whole),
       { id: 'results', label: 'Results', entries: found.filter(({ item }) => !help.has(item)) },
       { id: 'help', label: 'Help', entries: found.filter(({ item }) => help.has(item)) },
-      ...whole(fallback),
+      ...fallback.filter(group => !isMeant(group)).flatMap(whole),
     ]
   }
   const rows = computed(() => {

@@ -59,6 +59,10 @@ export interface GitDialogState extends GitDialogSlots {
     open: boolean
     projectId: string | null
     mode: 'history' | 'blame'
+    /** The worktree whose files are meant; null for the project's own folder. */
+    cwd: string | null
+    /** What it is opened with. */
+    query: string
     paths: string[]
     loading: boolean
   }
@@ -155,7 +159,15 @@ export function defaultGitAreaState(): GitAreaState {
       conflictEditor: defaultConflictEditor(),
       ...defaultDialogSlots(),
       conflictDraft: null,
-      pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
+      pathPalette: {
+        open: false,
+        projectId: null,
+        mode: 'history',
+        cwd: null,
+        query: '',
+        paths: [],
+        loading: false,
+      },
       repoSnapshots: {},
       readFailures: {},
       worktrees: {},

@@ -28,7 +28,11 @@ export interface GitHistoryReads {
     ignoreWhitespace?: boolean,
   ) => Promise<GitBlame | null>
   listGitTrackedFiles: (cwd: string, query: string, limit?: number) => Promise<string[]>
-  openGitPathPalette: (projectId: string, mode: 'history' | 'blame') => void
+  openGitPathPalette: (
+    projectId: string,
+    mode: 'history' | 'blame',
+    from?: { cwd?: string | null; query?: string },
+  ) => void
   closeGitPathPalette: () => void
   searchGitPathPalette: (query: string) => Promise<void>
 }
@@ -82,7 +86,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
   async function searchGitPathPalette(query: string): Promise<void> {
     const { pathPalette } = git
     const { projectId } = pathPalette
-    const cwd = projectId && captureScope(projectId)?.path
+    const cwd = projectId && (pathPalette.cwd ?? captureScope(projectId)?.path)
     if (!cwd) return
     const search = ++searches
     pathPalette.loading = true
@@ -130,9 +134,9 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
       return isCurrent ? (git.blames[key] ?? null) : null
     },
     listGitTrackedFiles,
-    openGitPathPalette(projectId, mode) {
-      Object.assign(git.pathPalette, { open: true, projectId, mode, paths: [] })
-      void searchGitPathPalette('')
+    openGitPathPalette(projectId, mode, { cwd = null, query = '' } = {}) {
+      Object.assign(git.pathPalette, { open: true, projectId, mode, cwd, query, paths: [] })
+      void searchGitPathPalette(query)
     },
     closeGitPathPalette() {
       searches++

@@ -8,6 +8,7 @@ import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import type { CommandPaletteItem } from '../palette-item.ts'
 
 /** A command for one repository. The first words are its own part of the id. */
 export interface GitCommandRow {
@@ -31,6 +32,7 @@ export interface GitCommandRow {
   path?: string
   /** The branch that it is for, where that isn't the one of the project's own folder. */
   at?: string
+  question?: CommandPaletteItem['question']
 }
 type Row = [
   key: string,

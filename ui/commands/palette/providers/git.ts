@@ -1,6 +1,7 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { LOCAL_ENV_ID, worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
@@ -19,7 +20,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'question' | 'onSelect'
 > {
   /** The item's own part of the id. */
   key: string
@@ -28,6 +29,8 @@ interface GitItem extends Pick<
   fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
+/** They change the project's own folder, and who is in a worktree easily means that one. */
+const EASILY_MISTAKEN = ['undo-last-commit', 'amend-last-commit', 'stash', 'stash-pop', 'stash-apply']
 
 function buildGitPaletteItem(
   { key, icon, fields, onlyFor, ...shown }: GitItem,
@@ -184,14 +187,19 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     // As its key does, it leads to where the person works on the project.
     const envId = envOf(project)
     const cwd = worktreePathOfEnvId(envId) ?? path
-    const at = store.getGitLinkedWorktrees(id).find(worktree => worktree.path === cwd)?.branch ?? undefined
-    // Before those of the project's own folder, which is not what somebody in a worktree means.
+    const worktree = store.getGitLinkedWorktrees(id).find(one => one.path === cwd)
+    const at = worktree?.branch ?? undefined
+    const branch = snapshot.branches?.find(one => one.kind === 'local' && one.shortName === at)
+    // An agent's branch that no remote has yet is published by who asks for just that one.
+    const isPrivate = !!worktree?.appManaged && (!branch || isBranchWithoutUpstream(branch))
     const ofWorktree: GitCommandRow[] = at
       ? [
           {
             key: 'push-worktree',
             label: 'Push repository',
-            description: `Push local commits from ${at}`,
+            description: isPrivate
+              ? `Publish ${at}, which no remote has yet`
+              : `Push local commits from ${at}`,
             icon: 'upload',
             words: 'git push remote upload',
             at,
@@ -221,7 +229,17 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => openProjectCommitPane(store, project, envId),
     }
-    const rows = [pane, ...ofWorktree, ...listCommands(project, snapshot)]
+    const question = worktree && {
+      title: `Change ${snapshot.summary.branch ?? 'the checkout'} in ${name}?`,
+      description: `You are in the worktree ${at ?? worktree.path}. This command works in the project's own folder.`,
+    }
+    const own = listCommands(project, snapshot).map(row =>
+      EASILY_MISTAKEN.includes(row.key) && question
+        ? { ...row, question: { ...question, confirmLabel: row.label } }
+        : row,
+    )
+    // Who works in a worktree means that one rather than the project's own folder.
+    const rows = [pane, ...(isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own])]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
   })
 }

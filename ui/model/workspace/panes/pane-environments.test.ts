@@ -1,7 +1,8 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { createGitBlameBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { expect, test } from 'vitest'
-import { retargetBindingToEnv, switchLeafEnv } from './pane-environments.ts'
+import { getShownEnvId, retargetBindingToEnv, switchLeafEnv } from './pane-environments.ts'
 
 const local = { id: 'local', rootPath: '/shop' }
 // A worktree may lie inside the project's own folder.
@@ -35,4 +36,13 @@ test('a pane finds again what it showed in an environment', () => {
   const back = switchLeafEnv(changed, fix.id, local, roots)
   expect(back).toEqual({ ...leaf, envBindings: { [fix.id]: changed.binding } })
   expect(switchLeafEnv(back, 'local', fix, roots).scriptId).toBe('s')
+})
+
+test("what was opened for a worktree's folder says so, wherever its tab is", () => {
+  const shown = (cwd: string) => {
+    const leaf = createBoundLeaf(createGitBlameBinding('p', cwd, 'Blame', 'cart.js'))
+    return getShownEnvId(leaf, { activeEnvByProject: null }, 'p', [local, fix])
+  }
+  expect(shown(fix.rootPath)).toBe(fix.id)
+  expect(shown(local.rootPath)).toBe('local')
 })

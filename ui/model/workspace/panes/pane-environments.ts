@@ -76,6 +76,14 @@ export const followsEnv = (binding: PaneBinding | null): boolean =>
   isTerminalBinding(binding) ||
   (binding !== null && FOLLOWING_GIT.has(binding.kind))
 
+/** Whose content a pane shows: what was opened for a worktree's folder shows that one, wherever its tab is. */
+export function getShownEnvId(...[leaf, tab, projectId, envs]: Parameters<typeof getPaneEnvId>): string {
+  const { binding } = leaf
+  const isOfFolder = binding && FOLLOWING_GIT.has(binding.kind) && 'cwd' in binding
+  const shown = isOfFolder && findEnvOfFolder(envs, binding.cwd)
+  return shown && !isLocalEnvId(shown.id) ? shown.id : getPaneEnvId(leaf, tab, projectId, envs)
+}
+
 /** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
 export function retargetBindingToEnv<B extends PaneBinding>(
   binding: B,

@@ -5,7 +5,12 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
-import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
+import {
+  getBindingEnvId,
+  getPaneEnvId,
+  getShownEnvId,
+  switchLeafEnv,
+} from '@/model/workspace/panes/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
@@ -143,7 +148,7 @@ export function createEnvSwitching(
     const projectId = leaf && context.getPaneProject(leaf)?.id
     if (!tab || !projectId || leaf.binding?.kind === 'ai') return
     const envs = getProjectEnvs(projectId)
-    const from = getPaneEnvId(leaf, tab, projectId, envs)
+    const from = getShownEnvId(leaf, tab, projectId, envs)
     const changed = change(leaf)
     const env = findEnv(envs, getPaneEnvId(changed, tab, projectId, envs))
     const next = env ? switchEnv(changed, from, env, envs) : changed

@@ -1,0 +1,37 @@
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
+import { getPaletteProjectId } from '../palette-store.ts'
+
+/** "cart.js", "src/cart": no address, and no number. */
+const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
+
+/** The palette lists no files: what is called like one leads to where they are found. */
+export function buildFileSearch(
+  store: Velmora,
+  term: string,
+  found: readonly CommandPaletteItem[],
+): CommandPaletteGroup | null {
+  const name = term.trim()
+  const project = store.getProjectById(getPaletteProjectId(store))
+  if (!project || !store.getGitRepoSnapshot(project.id) || !FILE_NAME.test(name)) return null
+  // The text there may be another one than in the project's own folder.
+  const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
+  const env = store.getProjectEnvs(project.id).find(({ id, worktree }) => worktree && id === place?.envId)
+  return {
+    id: 'files',
+    label: 'Files',
+    // Before what only has some letters of it.
+    searchOrder: found.some(({ label }) => label.toLowerCase().includes(name.toLowerCase())) ? 0 : -1,
+    items: [
+      {
+        id: 'files:find',
+        kind: 'git',
+        label: `Find “${name}” among the files`,
+        suffix: env ? `${project.name} · ${env.label}` : project.name,
+        description: 'Shows its text, and who wrote each line',
+        icon: 'i-lucide-file-search',
+        onSelect: () => store.openGitPathPalette(project.id, 'blame', { cwd: env?.rootPath, query: name }),
+      },
+    ],
+  }
+}

@@ -1,0 +1,48 @@
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { expect, it } from 'vitest'
+import { createApp } from 'vue'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+import { searchPaletteItems } from '../search-ranking.ts'
+
+it.each([
+  { upstream: 'origin/fix', first: 'fix' },
+  { upstream: null, first: 'main' },
+])(
+  'on an agent\'s branch that follows $upstream "push" means $first; undoing a commit asks where',
+  async given => {
+    const { first, upstream } = given
+    const backend = new FakeBackend()
+    backend.addProject('/shop')
+    const fix = { kind: 'local', shortName: 'fix', upstream, gone: false, current: false }
+    backend.answers.get_git_repo_snapshot = () => ({
+      summary: { branch: 'main', headSha: 'a', upstream: 'origin/main' },
+      recentCommits: [],
+      branches: [fix],
+    })
+    const worktree = {
+      path: '/w',
+      folder: '/w',
+      branch: 'fix',
+      displayName: null,
+      threadId: null,
+      appManaged: true,
+    }
+    backend.answers.list_git_worktrees = () => [worktree]
+    const store = await backend.openPage()
+    await store.init()
+    await store.refreshGitProject('id:/shop', { includeBranches: true })
+    await store.refreshProjectEnvs('id:/shop')
+    const { installToastQueue } = await import('@/platform/toast-queue.ts')
+    installToastQueue(createApp({}))
+    const { buildGitItems } = await import('./git.ts')
+    await store.openPane({
+      binding: createAiBinding('scripted', '/w', 'AI'),
+      placement: { mode: 'newTab' },
+    })
+    const items = buildGitItems({ store, kbds: () => [] })
+    const [item] = searchPaletteItems(items, 'push', { projectId: 'id:/shop' })
+    const undo = items.find(({ label }) => label.startsWith('Undo last commit'))
+    expect(undo?.question?.description).toContain('the worktree fix')
+    expect(item?.item).toMatchObject({ label: 'Push repository', suffix: `/shop · ${first}` })
+  },
+)
