@@ -5,9 +5,14 @@ import { type Ref, shallowRef } from 'vue'
 const REST_MS = 2500
 /** The same for a pointer that rests among the rows, unless the hand has gone to the keys since. */
 const POINTED_MS = 10_000
+/** Between two letters of a word. Whoever is in one goes nowhere yet. */
+const TYPING_MS = 250
 
-/** While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is meant for. */
-export function useHandAmongRows(): {
+/**
+ * While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is
+ * meant for. `onTypedOn` hears of each letter within a word.
+ */
+export function useHandAmongRows(onTypedOn = (): void => {}): {
   isSteady: Readonly<Ref<boolean>>
   handlers: { pointerenter: () => void; pointerleave: () => void }
 } {
@@ -15,14 +20,19 @@ export function useHandAmongRows(): {
   let isPointerThere = false
   let isPointing = false
   let usedAt = -Infinity
+  let typedAt = -Infinity
   function rest(): void {
     const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : REST_MS) - performance.now()
     if (left > 0) setTimeout(rest, Math.min(left, REST_MS))
     else isSteady.value = false
   }
-  function noteHand({ type }: Event): void {
+  function noteHand(event: Event): void {
     usedAt = performance.now()
-    isPointing = type !== 'keydown'
+    isPointing = event.type !== 'keydown'
+    if (event instanceof KeyboardEvent && event.key.length === 1) {
+      if (usedAt - typedAt < TYPING_MS) onTypedOn()
+      typedAt = usedAt
+    }
     if (isSteady.value) return
     isSteady.value = true
     setTimeout(rest, REST_MS)

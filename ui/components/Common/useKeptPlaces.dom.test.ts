@@ -43,6 +43,16 @@ test('rows stay where they are under a hand, also where it set out for the place
   vi.advanceTimersByTime(400)
   expect(moveHand()).toBe('b nc')
 
+  // Nobody goes anywhere within a word.
+  const type = () => {
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+    return shown()
+  }
+  expect(change('b', 'cn')).toBe('b nc')
+  expect(type()).toBe('b nc')
+  vi.advanceTimersByTime(120)
+  expect(type()).toBe('b cn')
+
   isInSight.value = false
   shown()
   isInSight.value = true

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, watch } from 'vue'
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
 import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.ts'
 import { useHandAmongRows } from './useHandAmongRows.ts'
@@ -21,8 +21,12 @@ export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
 ): { built: ComputedRef<T>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
-  const { handlers, isSteady } = useHandAmongRows()
+  /** Some items wait for their places. Who writes on and on would never see them. */
+  let isBehind = false
+  const renewals = shallowRef(0)
+  const { handlers, isSteady } = useHandAmongRows(() => isBehind && renewals.value++)
   let shown = new Map<string, Places>()
+  let renewed = 0
   watch(
     isSteady,
     areKept => {
@@ -34,7 +38,9 @@ export function useKeptPlaces<T>(
     { flush: 'sync' },
   )
   const built = computed(() => {
-    const areKept = isSteady.value
+    const areKept = isSteady.value && renewals.value === renewed
+    renewed = renewals.value
+    isBehind = false
     const last = shown
     shown = new Map()
     if (!isInSight()) return build(asTheyAre)
@@ -46,6 +52,7 @@ export function useKeptPlaces<T>(
       const isHeld = areKept && places && now - places.cameAt > READ_MS
       const order = isHeld ? keepOrder(items, idOf, places.ids, isKnown) : items
       const ids = order.map(idOf)
+      isBehind ||= !sameList(ids, items.map(idOf))
       const hasChanged = !places || !sameList(ids, places.ids)
       shown.set(list, {
         ids,
