@@ -7,6 +7,10 @@ const REST_MS = 2500
 const POINTED_MS = 10_000
 /** Between two letters of a word. Whoever is in one goes nowhere yet. */
 const TYPING_MS = 250
+/** What somebody asked for among the rows has happened by then. */
+const ACTING_MS = 2000
+/** They belong to the place where they were opened. */
+const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]'
 
 /**
  * While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is
@@ -14,13 +18,21 @@ const TYPING_MS = 250
  */
 export function useHandAmongRows(onTypedOn = (): void => {}): {
   isSteady: Readonly<Ref<boolean>>
-  handlers: { pointerenter: () => void; pointerleave: () => void }
+  /** Whether a row that goes now was most likely told to from here. */
+  isActing: () => boolean
+  handlers: Record<'pointerenter' | 'pointerleave' | 'pointerdownCapture' | 'keydownCapture', () => void>
 } {
   const isSteady = shallowRef(false)
   let isPointerThere = false
   let isPointing = false
   let usedAt = -Infinity
   let typedAt = -Infinity
+  let isHere = false
+  let actedAt = -Infinity
+  function act(): void {
+    isHere = true
+    actedAt = performance.now()
+  }
   function rest(): void {
     const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : REST_MS) - performance.now()
     if (left > 0) setTimeout(rest, Math.min(left, REST_MS))
@@ -29,6 +41,10 @@ export function useHandAmongRows(onTypedOn = (): void => {}): {
   function noteHand(event: Event): void {
     usedAt = performance.now()
     isPointing = event.type !== 'keydown'
+    if (event.type !== 'pointermove') {
+      isHere &&= event.target instanceof Element && event.target.closest(LAYERS) !== null
+      if (isHere) act()
+    }
     if (event instanceof KeyboardEvent && event.key.length === 1) {
       if (usedAt - typedAt < TYPING_MS) onTypedOn()
       typedAt = usedAt
@@ -40,7 +56,10 @@ export function useHandAmongRows(onTypedOn = (): void => {}): {
   useEventListener(['keydown', 'pointerdown', 'pointermove'], noteHand, { capture: true, passive: true })
   return {
     isSteady,
+    isActing: () => isHere && performance.now() - actedAt < ACTING_MS,
     handlers: {
+      pointerdownCapture: act,
+      keydownCapture: act,
       pointerenter: () => (isPointerThere = true),
       pointerleave: () => (isPointerThere = false),
     },

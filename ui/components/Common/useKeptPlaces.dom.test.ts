@@ -9,7 +9,7 @@ test('rows stay where they are under a hand, also where it set out for the place
   const lists = shallowRef<Record<string, string>>({ pinned: '', others: 'abc' })
   const isInSight = shallowRef(true)
   const scope = effectScope()
-  const { built } = scope.run(() =>
+  const { built, handlers } = scope.run(() =>
     useKeptPlaces(
       () => isInSight.value,
       keep => Object.entries(lists.value).map(([name, ids]) => keep(name, [...ids], id => id).join('')),
@@ -32,6 +32,9 @@ test('rows stay where they are under a hand, also where it set out for the place
   // What is new would move the others; what was there goes where one puts it.
   expect(change('', 'ncab')).toBe(' abc')
   expect(change('b', 'nca')).toBe('b ac')
+  // What goes leaves a gap only once the hand rests, unless it was told to go from here.
+  expect(change('b', 'nc')).toBe('b ac')
+  handlers.pointerdownCapture()
   expect(change('b', 'nc')).toBe('b c')
   vi.advanceTimersByTime(2600)
   expect(shown()).toBe('b nc')
@@ -42,6 +45,16 @@ test('rows stay where they are under a hand, also where it set out for the place
   expect(shown()).toBe('b nc')
   vi.advanceTimersByTime(400)
   expect(moveHand()).toBe('b nc')
+
+  vi.advanceTimersByTime(2600)
+  expect(change('b', 'c')).toBe('b c')
+  vi.advanceTimersByTime(200)
+  expect(moveHand()).toBe('b nc')
+  vi.advanceTimersByTime(2600)
+  expect(shown()).toBe('b c')
+  change('b', 'nc')
+  vi.advanceTimersByTime(400)
+  moveHand()
 
   // Nobody goes anywhere within a word.
   const type = () => {

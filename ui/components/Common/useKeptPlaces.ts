@@ -10,6 +10,9 @@ const SEEN_MS = 300
 
 interface Places {
   ids: readonly string[]
+  items: readonly unknown[]
+  /** What has gone with the last change. */
+  lost: readonly unknown[]
   changedAt: number
   /** How they stood before the last change. */
   before: readonly string[]
@@ -24,7 +27,7 @@ export function useKeptPlaces<T>(
   /** Some items wait for their places. Who writes on and on would never see them. */
   let isBehind = false
   const renewals = shallowRef(0)
-  const { handlers, isSteady } = useHandAmongRows(() => isBehind && renewals.value++)
+  const { handlers, isActing, isSteady } = useHandAmongRows(() => isBehind && renewals.value++)
   let shown = new Map<string, Places>()
   let renewed = 0
   watch(
@@ -47,21 +50,47 @@ export function useKeptPlaces<T>(
     const now = performance.now()
     let known: Set<string> | undefined
     const isKnown = (id: string) => (known ??= new Set([...last.values()].flatMap(({ ids }) => ids))).has(id)
-    return build((list, items, idOf) => {
-      const places = last.get(list)
-      const isHeld = areKept && places && now - places.cameAt > READ_MS
-      const order = isHeld ? keepOrder(items, idOf, places.ids, isKnown) : items
-      const ids = order.map(idOf)
-      isBehind ||= !sameList(ids, items.map(idOf))
-      const hasChanged = !places || !sameList(ids, places.ids)
-      shown.set(list, {
-        ids,
-        changedAt: hasChanged ? now : places.changedAt,
-        before: !places ? ids : hasChanged && now - places.changedAt > SEEN_MS ? places.ids : places.before,
-        cameAt: places?.cameAt ?? now,
+    /** What has gone stands there until then, too: without it the others would move up. */
+    function attempt(elsewhere: ReadonlySet<string>): T {
+      const there = new Set<string>()
+      const gone = new Set<string>()
+      shown = new Map()
+      const result = build((list, items, idOf) => {
+        const places = last.get(list)
+        const isHeld = areKept && places && now - places.cameAt > READ_MS
+        const present = new Set(items.map(idOf))
+        present.forEach(id => there.add(id))
+        const lost = [...(places?.items ?? []), ...(places?.lost ?? [])].filter(
+          item => !present.has(idOf(item as (typeof items)[number])),
+        ) as typeof items
+        const left = lost.filter(item => {
+          const id = idOf(item)
+          const isLeft = isHeld && !isActing() && places.ids.includes(id)
+          return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
+        })
+        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
+        const ids = order.map(idOf)
+        isBehind ||= !sameList(ids, items.map(idOf))
+        const hasChanged = !places || !sameList(ids, places.ids)
+        const before = !places
+          ? ids
+          : hasChanged && now - places.changedAt > SEEN_MS
+            ? places.ids
+            : places.before
+        shown.set(list, {
+          ids,
+          items: order,
+          lost: lost.filter(item => !left.includes(item) && before.includes(idOf(item))),
+          changedAt: hasChanged ? now : places.changedAt,
+          before,
+          cameAt: places?.cameAt ?? now,
+        })
+        return order
       })
-      return order
-    })
+      const moved = [...gone].filter(id => there.has(id))
+      return moved.length ? attempt(new Set([...elsewhere, ...moved])) : result
+    }
+    return attempt(new Set())
   })
   return { built, handlers }
 }
