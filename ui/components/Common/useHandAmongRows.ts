@@ -5,8 +5,6 @@ import { type Ref, shallowRef } from 'vue'
 const REST_MS = 2500
 /** The same for a pointer that rests among the rows, unless the hand has gone to the keys since. */
 const POINTED_MS = 10_000
-/** Between two letters of a word. Whoever is in one goes nowhere yet. */
-const TYPING_MS = 250
 /** What somebody asked for among the rows has happened by then. */
 const ACTING_MS = 2000
 /** They belong to the place where they were opened. */
@@ -14,9 +12,9 @@ const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]'
 
 /**
  * While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is
- * meant for. `onTypedOn` hears of each letter within a word.
+ * meant for.
  */
-export function useHandAmongRows(onTypedOn = (): void => {}): {
+export function useHandAmongRows(restMs = REST_MS): {
   isSteady: Readonly<Ref<boolean>>
   /** Whether a row that goes now was most likely told to from here. */
   isActing: () => boolean
@@ -26,7 +24,6 @@ export function useHandAmongRows(onTypedOn = (): void => {}): {
   let isPointerThere = false
   let isPointing = false
   let usedAt = -Infinity
-  let typedAt = -Infinity
   let isHere = false
   let actedAt = -Infinity
   function act(): void {
@@ -34,8 +31,8 @@ export function useHandAmongRows(onTypedOn = (): void => {}): {
     actedAt = performance.now()
   }
   function rest(): void {
-    const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : REST_MS) - performance.now()
-    if (left > 0) setTimeout(rest, Math.min(left, REST_MS))
+    const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : restMs) - performance.now()
+    if (left > 0) setTimeout(rest, left)
     else isSteady.value = false
   }
   function noteHand(event: Event): void {
@@ -45,13 +42,9 @@ export function useHandAmongRows(onTypedOn = (): void => {}): {
       isHere &&= event.target instanceof Element && event.target.closest(LAYERS) !== null
       if (isHere) act()
     }
-    if (event instanceof KeyboardEvent && event.key.length === 1) {
-      if (usedAt - typedAt < TYPING_MS) onTypedOn()
-      typedAt = usedAt
-    }
     if (isSteady.value) return
     isSteady.value = true
-    setTimeout(rest, REST_MS)
+    setTimeout(rest, restMs)
   }
   useEventListener(['keydown', 'pointerdown', 'pointermove'], noteHand, { capture: true, passive: true })
   return {

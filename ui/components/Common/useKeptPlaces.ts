@@ -1,8 +1,10 @@
-import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
 import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.ts'
 import { useHandAmongRows } from './useHandAmongRows.ts'
 
+/** Who does anything in the window may go next to a row that they remember. */
+const REST_MS = 10_000
 /** A list that has just come into sight is still being read. */
 const READ_MS = 1000
 /** A hand that sets out so soon after a change goes to where its eyes saw a row before. */
@@ -19,17 +21,13 @@ interface Places {
   cameAt: number
 }
 
-/** What sorts itself by time or state changes places while nobody is about to press it, and never from under a hand. */
+/** What sorts itself by time or state changes places only while nobody does anything in the window, or before they see it. */
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
 ): { built: ComputedRef<T>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
-  /** Some items wait for their places. Who writes on and on would never see them. */
-  let isBehind = false
-  const renewals = shallowRef(0)
-  const { handlers, isActing, isSteady } = useHandAmongRows(() => isBehind && renewals.value++)
+  const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
   let shown = new Map<string, Places>()
-  let renewed = 0
   watch(
     isSteady,
     areKept => {
@@ -41,9 +39,7 @@ export function useKeptPlaces<T>(
     { flush: 'sync' },
   )
   const built = computed(() => {
-    const areKept = isSteady.value && renewals.value === renewed
-    renewed = renewals.value
-    isBehind = false
+    const areKept = isSteady.value
     const last = shown
     shown = new Map()
     if (!isInSight()) return build(asTheyAre)
@@ -70,7 +66,6 @@ export function useKeptPlaces<T>(
         })
         const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
         const ids = order.map(idOf)
-        isBehind ||= !sameList(ids, items.map(idOf))
         const hasChanged = !places || !sameList(ids, places.ids)
         const before = !places
           ? ids
