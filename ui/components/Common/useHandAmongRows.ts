@@ -5,32 +5,54 @@ import { type Ref, shallowRef } from 'vue'
 const REST_MS = 2500
 /** The same for a pointer that rests among the rows, unless the hand has gone to the keys since. */
 const POINTED_MS = 10_000
+/** What somebody asked for among the rows has happened by then. */
+const ACTING_MS = 2000
+/** They belong to the place where they were opened. */
+const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]'
 
-/** While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is meant for. */
-export function useHandAmongRows(): {
+/**
+ * While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is
+ * meant for.
+ */
+export function useHandAmongRows(restMs = REST_MS): {
   isSteady: Readonly<Ref<boolean>>
-  handlers: { pointerenter: () => void; pointerleave: () => void }
+  /** Whether a row that goes now was most likely told to from here. */
+  isActing: () => boolean
+  handlers: Record<'pointerenter' | 'pointerleave' | 'pointerdownCapture' | 'keydownCapture', () => void>
 } {
   const isSteady = shallowRef(false)
   let isPointerThere = false
   let isPointing = false
   let usedAt = -Infinity
+  let isHere = false
+  let actedAt = -Infinity
+  function act(): void {
+    isHere = true
+    actedAt = performance.now()
+  }
   function rest(): void {
-    const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : REST_MS) - performance.now()
-    if (left > 0) setTimeout(rest, Math.min(left, REST_MS))
+    const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : restMs) - performance.now()
+    if (left > 0) setTimeout(rest, left)
     else isSteady.value = false
   }
-  function noteHand({ type }: Event): void {
+  function noteHand(event: Event): void {
     usedAt = performance.now()
-    isPointing = type !== 'keydown'
+    isPointing = event.type !== 'keydown'
+    if (event.type !== 'pointermove') {
+      isHere &&= event.target instanceof Element && event.target.closest(LAYERS) !== null
+      if (isHere) act()
+    }
     if (isSteady.value) return
     isSteady.value = true
-    setTimeout(rest, REST_MS)
+    setTimeout(rest, restMs)
   }
   useEventListener(['keydown', 'pointerdown', 'pointermove'], noteHand, { capture: true, passive: true })
   return {
     isSteady,
+    isActing: () => isHere && performance.now() - actedAt < ACTING_MS,
     handlers: {
+      pointerdownCapture: act,
+      keydownCapture: act,
       pointerenter: () => (isPointerThere = true),
       pointerleave: () => (isPointerThere = false),
     },

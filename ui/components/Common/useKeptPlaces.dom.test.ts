@@ -9,7 +9,7 @@ test('rows stay where they are under a hand, also where it set out for the place
   const lists = shallowRef<Record<string, string>>({ pinned: '', others: 'abc' })
   const isInSight = shallowRef(true)
   const scope = effectScope()
-  const { built } = scope.run(() =>
+  const { built, handlers } = scope.run(() =>
     useKeptPlaces(
       () => isInSight.value,
       keep => Object.entries(lists.value).map(([name, ids]) => keep(name, [...ids], id => id).join('')),
@@ -25,23 +25,32 @@ test('rows stay where they are under a hand, also where it set out for the place
     return shown()
   }
 
+  const rest = () => {
+    vi.advanceTimersByTime(10_100)
+    return shown()
+  }
+
   expect(shown()).toBe(' abc')
   vi.advanceTimersByTime(2000)
   moveHand()
   expect(change('', 'cab')).toBe(' abc')
-  // What is new would move the others; what was there goes where one puts it.
-  expect(change('', 'ncab')).toBe(' abc')
-  expect(change('b', 'nca')).toBe('b ac')
-  expect(change('b', 'nc')).toBe('b c')
-  vi.advanceTimersByTime(2600)
-  expect(shown()).toBe('b nc')
+  // What is new stands where it moves none of the others; what was there goes where one puts it.
+  expect(change('', 'ncab')).toBe(' abcn')
+  expect(change('b', 'nca')).toBe('b acn')
+  // What goes leaves a gap only once the hand rests, unless it was told to go from here.
+  expect(change('b', 'nc')).toBe('b acn')
+  handlers.pointerdownCapture()
+  expect(change('b', 'nc')).toBe('b cn')
+  expect(rest()).toBe('b nc')
 
-  vi.advanceTimersByTime(200)
-  expect(moveHand()).toBe('b c')
-  vi.advanceTimersByTime(2600)
-  expect(shown()).toBe('b nc')
+  // Who sets out right after a change goes to where a row was before.
   vi.advanceTimersByTime(400)
+  expect(change('b', 'c')).toBe('b c')
+  vi.advanceTimersByTime(200)
   expect(moveHand()).toBe('b nc')
+  expect(rest()).toBe('b c')
+  vi.advanceTimersByTime(400)
+  expect(moveHand()).toBe('b c')
 
   isInSight.value = false
   shown()

@@ -3,6 +3,8 @@ import { sameList } from '@/model/app/lists.ts'
 import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.ts'
 import { useHandAmongRows } from './useHandAmongRows.ts'
 
+/** Who does anything in the window may go next to a row that they remember. */
+const REST_MS = 10_000
 /** A list that has just come into sight is still being read. */
 const READ_MS = 1000
 /** A hand that sets out so soon after a change goes to where its eyes saw a row before. */
@@ -10,18 +12,21 @@ const SEEN_MS = 300
 
 interface Places {
   ids: readonly string[]
+  items: readonly unknown[]
+  /** What has gone with the last change. */
+  lost: readonly unknown[]
   changedAt: number
   /** How they stood before the last change. */
   before: readonly string[]
   cameAt: number
 }
 
-/** What sorts itself by time or state changes places while nobody is about to press it, and never from under a hand. */
+/** What sorts itself by time or state changes places only while nobody does anything in the window, or before they see it. */
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
 ): { built: ComputedRef<T>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
-  const { handlers, isSteady } = useHandAmongRows()
+  const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
   let shown = new Map<string, Places>()
   watch(
     isSteady,
@@ -41,20 +46,46 @@ export function useKeptPlaces<T>(
     const now = performance.now()
     let known: Set<string> | undefined
     const isKnown = (id: string) => (known ??= new Set([...last.values()].flatMap(({ ids }) => ids))).has(id)
-    return build((list, items, idOf) => {
-      const places = last.get(list)
-      const isHeld = areKept && places && now - places.cameAt > READ_MS
-      const order = isHeld ? keepOrder(items, idOf, places.ids, isKnown) : items
-      const ids = order.map(idOf)
-      const hasChanged = !places || !sameList(ids, places.ids)
-      shown.set(list, {
-        ids,
-        changedAt: hasChanged ? now : places.changedAt,
-        before: !places ? ids : hasChanged && now - places.changedAt > SEEN_MS ? places.ids : places.before,
-        cameAt: places?.cameAt ?? now,
+    /** What has gone stands there until then, too: without it the others would move up. */
+    function attempt(elsewhere: ReadonlySet<string>): T {
+      const there = new Set<string>()
+      const gone = new Set<string>()
+      shown = new Map()
+      const result = build((list, items, idOf) => {
+        const places = last.get(list)
+        const isHeld = areKept && places && now - places.cameAt > READ_MS
+        const present = new Set(items.map(idOf))
+        present.forEach(id => there.add(id))
+        const lost = [...(places?.items ?? []), ...(places?.lost ?? [])].filter(
+          item => !present.has(idOf(item as (typeof items)[number])),
+        ) as typeof items
+        const left = lost.filter(item => {
+          const id = idOf(item)
+          const isLeft = isHeld && !isActing() && places.ids.includes(id)
+          return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
+        })
+        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
+        const ids = order.map(idOf)
+        const hasChanged = !places || !sameList(ids, places.ids)
+        const before = !places
+          ? ids
+          : hasChanged && now - places.changedAt > SEEN_MS
+            ? places.ids
+            : places.before
+        shown.set(list, {
+          ids,
+          items: order,
+          lost: lost.filter(item => !left.includes(item) && before.includes(idOf(item))),
+          changedAt: hasChanged ? now : places.changedAt,
+          before,
+          cameAt: places?.cameAt ?? now,
+        })
+        return order
       })
-      return order
-    })
+      const moved = [...gone].filter(id => there.has(id))
+      return moved.length ? attempt(new Set([...elsewhere, ...moved])) : result
+    }
+    return attempt(new Set())
   })
   return { built, handlers }
 }

@@ -28,7 +28,7 @@ export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSe
     beforeRun()
     switch (action.type) {
       case 'route':
-        return routing.routeToSink(context, action.paneId)
+        return routing.routeToSink(context, action.paneId, { threadId: action.threadId })
       case 'routeNew':
         return routing.openNewAiThreadFor(context)
       case 'createTask':
@@ -39,7 +39,7 @@ export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSe
   }
   return {
     itemsFor(context) {
-      const candidates = routing.resolveCandidates(context)
+      const candidates = routing.resolveChoices(context)
       const groups = buildRouteSelectionMenu({
         candidates,
         defaultPaneId: routing.resolveDefaultSink(context)?.paneId ?? null,

@@ -4,7 +4,7 @@ export type KeepPlaces = <T>(list: string, items: readonly T[], idOf: (item: T) 
 export const asTheyAre: KeepPlaces = (_, items) => items
 
 /**
- * All stand as they did. What has only just come waits, as it would move the others;
+ * All stand as they did. What has only just come stands at the end, where it moves none of them;
  * what stood in another list before, as one that was pinned, comes to its place at once.
  */
 export function keepOrder<T>(
@@ -18,8 +18,9 @@ export function keepOrder<T>(
   const kept: T[] = stood.filter(id => found.has(id)).map(id => found.get(id) as T)
   items.forEach((item, index) => {
     const id = idOf(item)
-    if (before.has(id) || !isKnown(id)) return
-    kept.splice(index ? kept.indexOf(items[index - 1]!) + 1 : 0, 0, item)
+    if (before.has(id)) return
+    if (!isKnown(id)) kept.push(item)
+    else kept.splice(index ? kept.indexOf(items[index - 1]!) + 1 : 0, 0, item)
   })
   return kept
 }

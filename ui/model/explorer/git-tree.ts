@@ -96,8 +96,9 @@ export function buildGitTreeItems(
     ) as [string, string, string]
 
     const branches = snapshot.branches ?? []
+    // Who switches sees at once why they change places, and not when the hand has long gone on.
     const local = keep(
-      branchesId,
+      `${branchesId}:${branches.find(({ current }) => current)?.name}`,
       sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
       ({ name }) => name,
     )

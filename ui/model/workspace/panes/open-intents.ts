@@ -55,6 +55,10 @@ export interface RoutingCandidate extends RouteRank, PaneAddress {
   icon?: string
   routing: IntentRouting
 }
+export interface RoutingChoice extends RoutingCandidate {
+  /** One that the pane keeps behind another. */
+  threadId?: string
+}
 
 /** The pane that the person is in, then those that work at the same place, then those on screen. */
 export function compareRouteCandidates(

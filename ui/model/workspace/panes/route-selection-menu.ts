@@ -1,8 +1,8 @@
 import type { MenuEntry, MenuGroups } from '../../app/menu-entry.ts'
-import type { RoutingCandidate } from './open-intents.ts'
+import type { RoutingCandidate, RoutingChoice } from './open-intents.ts'
 
 export type RouteSelectionAction =
-  | { type: 'route'; paneId: string }
+  | { type: 'route'; paneId: string; threadId?: string }
   | { type: 'routeNew' }
   | { type: 'createTask' }
   | { type: 'copy' }
@@ -27,21 +27,22 @@ export function splitRouteCandidates<C extends Pick<RoutingCandidate, 'routing' 
 
 /** The places to which a selection can go. */
 export function buildRouteSelectionMenu(options: {
-  candidates: readonly RoutingCandidate[]
+  candidates: readonly RoutingChoice[]
   /** Where the keys would send it. */
   defaultPaneId: string | null
   canCreateTask: boolean
 }): MenuGroups<RouteSelectionAction> {
   const { candidates, canCreateTask, defaultPaneId } = options
   const { sameTab, otherTabs, tasks } = splitRouteCandidates(candidates)
-  const entry = (candidate: RoutingCandidate): MenuEntry<RouteSelectionAction> => ({
+  const entry = (candidate: RoutingChoice): MenuEntry<RouteSelectionAction> => ({
     // What lies over a pane has a tab of its own, and yet is here.
     label:
       candidate.isSameTab || candidate.isVisible ? candidate.label : `${candidate.label} (other workspace)`,
     description: candidate.detail,
     icon: candidate.icon ?? 'i-lucide-sparkles',
-    command: candidate.paneId === defaultPaneId ? 'sendSelectionToAiPrompt' : undefined,
-    action: { type: 'route', paneId: candidate.paneId },
+    command:
+      candidate.paneId === defaultPaneId && !candidate.threadId ? 'sendSelectionToAiPrompt' : undefined,
+    action: { type: 'route', paneId: candidate.paneId, threadId: candidate.threadId },
   })
   const others: MenuEntry<RouteSelectionAction>[] = [
     {

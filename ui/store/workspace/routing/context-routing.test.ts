@@ -118,3 +118,20 @@ test('threads of the same name are told apart by what is seen of them', () => {
     'b: AI thread',
   ])
 })
+
+test('each thread is offered once, also one that stands behind another', () => {
+  const { routing, store } = open({ one: ['a'], two: ['b'] })
+  const both = (id: string) => ({
+    ...leaf(id),
+    binding: { ...createAiBinding('a', '/p', '', 'left'), threadTabs: ['left', 'right'] },
+  })
+  Object.assign(store.state.tabs[0]!, { root: both('a') })
+  Object.assign(store.state.tabs[1]!, { root: both('b') })
+  const summary = (title: string) => ({ threadId: title, title, turnCount: 1 })
+  Object.assign(store.state, { aiThreadSummaries: { left: summary('Left'), right: summary('Right') } })
+  const choices = routing.resolveChoices(context()).map(({ paneId, threadId }) => [paneId, threadId])
+  expect(choices).toEqual([
+    ['a', undefined],
+    ['a', 'right'],
+  ])
+})

@@ -1,4 +1,5 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { paneThreadTabs, threadContextOf } from '@shared/ai/thread-tabs.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { findEnv } from '@shared/project-envs.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
@@ -8,10 +9,12 @@ import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
 import { distinctNames } from '@/model/workspace/distinct-names.ts'
+import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import {
   type OpenIntent,
   pickDefaultSink,
   type RoutingCandidate,
+  type RoutingChoice,
 } from '@/model/workspace/panes/open-intents.ts'
 import { describePlace } from '@/model/workspace/panes/pane-places.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
@@ -36,7 +39,10 @@ interface RouteOptions {
 export interface ContextRouting {
   /** What waits for the person to choose a pane. */
   readonly picker: { context: PaneContext | null; clearsSelection: boolean }
+  /** A thread that several panes show is there once. */
   resolveCandidates: (context: PaneContext) => RoutingCandidate[]
+  /** With the threads that those panes keep behind the one that they show. */
+  resolveChoices: (context: PaneContext) => RoutingChoice[]
   resolveDefaultSink: (context: PaneContext) => RoutingCandidate | null
   routeToSink: (context: PaneContext, paneId: string, options?: RouteOptions) => Promise<boolean>
   /** Sends it where it most likely belongs. */
@@ -110,8 +116,15 @@ export function createContextRouting(
     const draft = toPlainExcerpt(state.aiSessions[key]?.composer?.text ?? '', 24)
     return [env?.label ?? '', draft && `“${draft}”`, describePlace(root, paneId)]
   }
-  const resolveCandidates = (context: PaneContext) => {
-    const found = sinks.candidates(context, createRoutingEnvironment(store))
+  const bindingOf = ({ paneId, tabId }: RoutingCandidate) =>
+    findAiPaneNode(findTab(store.state, tabId) ?? { root: null }, paneId)?.binding
+  const rank = (context: PaneContext) => sinks.candidates(context, createRoutingEnvironment(store))
+  function resolveCandidates(context: PaneContext): RoutingCandidate[] {
+    const threads = new Set<string>()
+    const found = rank(context).filter(candidate => {
+      const threadId = bindingOf(candidate)?.threadId
+      return !threadId || (!threads.has(threadId) && threads.add(threadId))
+    })
     // Those of other tabs are offered apart.
     const isHere = ({ isSameTab, isVisible }: RoutingCandidate) => isSameTab || isVisible
     const names = [true, false].map(here =>
@@ -123,17 +136,32 @@ export function createContextRouting(
     )
     return found.map(one => ({ ...one, label: names[isHere(one) ? 0 : 1]!.get(one.paneId)! }))
   }
+  function resolveChoices(context: PaneContext): RoutingChoice[] {
+    const found = resolveCandidates(context)
+    const listed = new Set(found.map(candidate => bindingOf(candidate)?.threadId))
+    return found.flatMap(candidate => {
+      const binding = bindingOf(candidate)
+      const behind = (binding ? paneThreadTabs(binding) : []).flatMap(threadId => {
+        const label = startedThreadTitle(store.state.aiThreadSummaries[threadId])
+        if (!label || listed.has(threadId)) return []
+        listed.add(threadId)
+        return { ...candidate, label, detail: threadContextOf(binding!, threadId).cwd, threadId }
+      })
+      return [candidate, ...behind]
+    })
+  }
 
   const routing: ContextRouting = {
     picker,
     setRoutingError: fail,
     resolveCandidates,
+    resolveChoices,
     resolveDefaultSink(context) {
       const found = pickDefaultSink(resolveCandidates(context))
       return found.kind === 'target' ? found.target : null
     },
     async routeToSink(context, paneId, { clearSourceSelection = true, threadId } = {}) {
-      const find = () => resolveCandidates(context).find(found => found.paneId === paneId)
+      const find = () => rank(context).find(found => found.paneId === paneId)
       const behind = threadId && find()
       if (behind) {
         store.activateTab(behind.tabId)
