@@ -7,6 +7,7 @@ import {
   type TaskWorkflowPhase,
 } from '@shared/task-sizes.ts'
 import { taskWorkflowLimits } from '../task-settings.ts'
+import { taskStepLabels } from './step-labels.ts'
 
 export type TaskFieldKind =
   | 'boolean'
@@ -50,12 +51,6 @@ export interface TaskSettingsFieldGroup {
   label: string
   description: string
   fields: readonly TaskSettingsField[]
-}
-
-export const taskStepLabels: Readonly<Record<TaskWorkflowPhase, string>> = {
-  planning: 'Planning',
-  implementation: 'Implementation',
-  review: 'Review',
 }
 
 type Details = Omit<TaskSettingsField, 'id' | 'key' | 'label' | 'kind'>

@@ -9,8 +9,8 @@ import {
   taskSettingsSubtabOfFieldId,
   taskSizeFields,
   taskSizeShapeOptions,
-  taskStepLabels,
 } from './fields.ts'
+import { taskStepLabels } from './step-labels.ts'
 import { retireTaskSize } from './sizes.ts'
 
 function taskFieldsTracker(fields: readonly TaskSettingsField[]): SettingTracker {

@@ -3,7 +3,7 @@ import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/tas
 import type { AppState } from '@/model/app/app-state.ts'
 import { buildTaskWorkflowAutomation } from '@/model/tasks/workflow-cells.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { applyAppDataChange, changeAppData } from '../workspace/base/app-data.ts'
 
 /** Who carries out the steps of a project's tasks. */

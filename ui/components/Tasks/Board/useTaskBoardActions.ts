@@ -15,7 +15,7 @@ import {
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
 import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
-import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { assignTaskEnv, createTaskEnv } from '@/store/tasks/change-task-env.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'

@@ -9,7 +9,7 @@ import {
 } from '@shared/tasks/effective-settings.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
-import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import { agentStartIn, resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
