@@ -57,6 +57,10 @@ test('what is typed after a press into a request is meant for the prompt, also a
     return focusPrompt.mock.calls.length > 0
   }
   expect([request, ...request.children].map(place => isWritten(place))).toEqual([false, true, false])
+  const number = document.createElement('input')
+  number.type = 'number'
+  request.append(number)
+  expect([isWritten(number, '3'), isWritten(number, 'e')]).toEqual([false, true])
   request.dataset.byHand = ''
   expect([isWritten(request), isWritten(request, 'Enter')]).toEqual([true, true])
   const button = request.querySelector('button')!

@@ -13,6 +13,7 @@ const SETTLE_MS = 400
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const BUTTONS = 'button, [role="button"]'
+const NUMBER = '[role="spinbutton"], [type="number"]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
@@ -24,6 +25,8 @@ export interface ThreadKeys {
 /** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
 function isTextForPrompt(event: KeyboardEvent): boolean {
   const target = event.target as HTMLElement
+  // Who goes on with a message there hasn't noticed that the next question wants a number.
+  if (isOnRequest(event) && target.matches(NUMBER)) return !/[\d.,+-]/.test(event.key)
   if (!isOnRequest(event) || isEditableElement(target) || event.key === ' ') return false
   const request = target.closest<HTMLElement>(REQUEST)!
   // In a form they choose also for who has pressed there.
