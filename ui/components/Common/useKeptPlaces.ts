@@ -28,6 +28,7 @@ export function useKeptPlaces<T>(
 ): { built: ComputedRef<T>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
   const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
   let shown = new Map<string, Places>()
+  const known = new Set<string>()
   watch(
     isSteady,
     areKept => {
@@ -44,8 +45,7 @@ export function useKeptPlaces<T>(
     shown = new Map()
     if (!isInSight()) return build(asTheyAre)
     const now = performance.now()
-    let known: Set<string> | undefined
-    const isKnown = (id: string) => (known ??= new Set([...last.values()].flatMap(({ ids }) => ids))).has(id)
+    for (const { ids } of last.values()) for (const id of ids) known.add(id)
     /** What has gone stands there until then, too: without it the others would move up. */
     function attempt(elsewhere: ReadonlySet<string>): T {
       const there = new Set<string>()
@@ -64,7 +64,7 @@ export function useKeptPlaces<T>(
           const isLeft = isHeld && !isActing() && places.ids.includes(id)
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
-        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
+        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, known) : items
         const ids = order.map(idOf)
         const hasChanged = !places || !sameList(ids, places.ids)
         const before = !places
