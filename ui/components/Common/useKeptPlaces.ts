@@ -25,10 +25,16 @@ interface Places {
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
-): { built: ComputedRef<T>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
+): {
+  built: ComputedRef<T>
+  /** Such an item only keeps its place for the others. */
+  isGone: (item: object) => boolean
+  handlers: ReturnType<typeof useHandAmongRows>['handlers']
+} {
   const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
   let shown = new Map<string, Places>()
   const known = new Set<string>()
+  let goneItems = new WeakSet<object>()
   watch(
     isSteady,
     areKept => {
@@ -51,6 +57,7 @@ export function useKeptPlaces<T>(
       const there = new Set<string>()
       const gone = new Set<string>()
       shown = new Map()
+      goneItems = new WeakSet()
       const result = build((list, items, idOf) => {
         const places = last.get(list)
         const isHeld = areKept && places && now - places.cameAt > READ_MS
@@ -64,6 +71,7 @@ export function useKeptPlaces<T>(
           const isLeft = isHeld && !isActing() && places.ids.includes(id)
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
+        for (const item of left) goneItems.add(item as object)
         const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, known) : items
         const ids = order.map(idOf)
         const hasChanged = !places || !sameList(ids, places.ids)
@@ -87,5 +95,5 @@ export function useKeptPlaces<T>(
     }
     return attempt(new Set())
   })
-  return { built, handlers }
+  return { built, isGone: item => goneItems.has(item), handlers }
 }

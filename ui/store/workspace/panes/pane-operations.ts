@@ -213,7 +213,7 @@ export function createPaneOperations(
         tab.kind === 'workspace' &&
         listLayoutPanes(former).some(({ binding }) => binding)
       ) {
-        const closed = toClosedWorkspace(tab, titles[0] ?? tab.name)
+        const closed = toClosedWorkspace(tab, context.getTabLabel(tabId) ?? tab.name)
         state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, [closed])
       }
       changeLayout(tab, next)
