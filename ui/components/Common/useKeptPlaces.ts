@@ -28,13 +28,13 @@ export function useKeptPlaces<T>(
 ): {
   built: ComputedRef<T>
   /** Such an item only keeps its place for the others. */
-  isGone: (item: object) => boolean
+  isGone: (item: unknown) => boolean
   handlers: ReturnType<typeof useHandAmongRows>['handlers']
 } {
   const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
   let shown = new Map<string, Places>()
   const known = new Set<string>()
-  let goneItems = new WeakSet<object>()
+  let goneItems = new Set<unknown>()
   watch(
     isSteady,
     areKept => {
@@ -57,7 +57,7 @@ export function useKeptPlaces<T>(
       const there = new Set<string>()
       const gone = new Set<string>()
       shown = new Map()
-      goneItems = new WeakSet()
+      goneItems = new Set()
       const result = build((list, items, idOf) => {
         const places = last.get(list)
         const isHeld = areKept && places && now - places.cameAt > READ_MS
@@ -71,7 +71,7 @@ export function useKeptPlaces<T>(
           const isLeft = isHeld && !isActing() && places.ids.includes(id)
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
-        for (const item of left) goneItems.add(item as object)
+        for (const item of left) goneItems.add(item)
         const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, known) : items
         const ids = order.map(idOf)
         const hasChanged = !places || !sameList(ids, places.ids)
