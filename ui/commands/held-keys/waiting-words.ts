@@ -111,7 +111,8 @@ function takeWords(): string {
 function drop(): void {
   const { isSentence } = words
   const text = takeWords()
-  if (isSentence) tellLost(text)
+  // Two words are no command that nobody heard.
+  if (isSentence || /\S\s+\S/.test(text)) tellLost(text)
 }
 export function giveUp(): void {
   awaited = null

@@ -25,9 +25,16 @@ interface Places {
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
-): { built: ComputedRef<T>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
+): {
+  built: ComputedRef<T>
+  /** Such an item only keeps its place for the others. */
+  isGone: (item: unknown) => boolean
+  handlers: ReturnType<typeof useHandAmongRows>['handlers']
+} {
   const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
   let shown = new Map<string, Places>()
+  const known = new Set<string>()
+  let goneItems = new Set<unknown>()
   watch(
     isSteady,
     areKept => {
@@ -44,13 +51,13 @@ export function useKeptPlaces<T>(
     shown = new Map()
     if (!isInSight()) return build(asTheyAre)
     const now = performance.now()
-    let known: Set<string> | undefined
-    const isKnown = (id: string) => (known ??= new Set([...last.values()].flatMap(({ ids }) => ids))).has(id)
+    for (const { ids } of last.values()) for (const id of ids) known.add(id)
     /** What has gone stands there until then, too: without it the others would move up. */
     function attempt(elsewhere: ReadonlySet<string>): T {
       const there = new Set<string>()
       const gone = new Set<string>()
       shown = new Map()
+      goneItems = new Set()
       const result = build((list, items, idOf) => {
         const places = last.get(list)
         const isHeld = areKept && places && now - places.cameAt > READ_MS
@@ -64,7 +71,8 @@ export function useKeptPlaces<T>(
           const isLeft = isHeld && !isActing() && places.ids.includes(id)
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
-        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
+        for (const item of left) goneItems.add(item)
+        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, known) : items
         const ids = order.map(idOf)
         const hasChanged = !places || !sameList(ids, places.ids)
         const before = !places
@@ -87,5 +95,5 @@ export function useKeptPlaces<T>(
     }
     return attempt(new Set())
   })
-  return { built, handlers }
+  return { built, isGone: item => goneItems.has(item), handlers }
 }

@@ -5,13 +5,13 @@ export const asTheyAre: KeepPlaces = (_, items) => items
 
 /**
  * All stand as they did. What has only just come stands at the end, where it moves none of them;
- * what stood in another list before, as one that was pinned, comes to its place at once.
+ * what somebody brings back, or puts into another list, comes to its place at once.
  */
 export function keepOrder<T>(
   items: readonly T[],
   idOf: (item: T) => string,
   stood: readonly string[],
-  isKnown: (id: string) => boolean,
+  known: ReadonlySet<string>,
 ): readonly T[] {
   const found = new Map(items.map(item => [idOf(item), item]))
   const before = new Set(stood)
@@ -19,7 +19,7 @@ export function keepOrder<T>(
   items.forEach((item, index) => {
     const id = idOf(item)
     if (before.has(id)) return
-    if (!isKnown(id)) kept.push(item)
+    if (!known.has(id)) kept.push(item)
     else kept.splice(index ? kept.indexOf(items[index - 1]!) + 1 : 0, 0, item)
   })
   return kept

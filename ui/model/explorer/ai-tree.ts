@@ -52,7 +52,9 @@ export function buildAiTreeNodes(
       ),
     )
     const base = { project, projectId: project?.id ?? null }
-    const first = entries.filter(({ id }, index) => index < limit || isAtWork(id))
+    // A new one may stand at the end for now.
+    const newest = new Set(group.entries.slice(0, limit).map(({ id }) => id))
+    const first = entries.filter(({ id }, index) => index < limit || newest.has(id) || isAtWork(id))
     const isCut = groups.length > 1 && entries.length > first.length
     const isWhole = shownWhole.has(key)
     const children: AiTreeNode[] = (isCut && !isWhole ? first : entries).map(entry => ({

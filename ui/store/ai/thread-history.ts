@@ -207,15 +207,16 @@ export function createThreadHistory(
         if (answer !== true) return
       }
       const stillTrue = summary?.busy && !summary.pending.length ? ' Its agent works on.' : ''
+      // What is typed on at once is for what takes its place.
+      const reopen = archived ? store.closeArchivedAiThreads([threadId]) : null
       try {
         await archive(threadId, archived)
       } catch (error) {
+        reopen?.()
         console.warn('Failed to toggle AI session archived flag:', error)
         return fail(`Could not ${archived ? 'archive' : 'unarchive'} the thread`, error)
       }
-      if (!archived) return
-      const reopen = store.closeArchivedAiThreads([threadId])
-      if (!entry) return
+      if (!archived || !entry) return
       showUndoToast({
         title: 'Thread archived',
         description: `"${threadDisplayTitle(entry)}" was archived.${stillTrue}`,

@@ -194,6 +194,19 @@ test('what was opened in a cleared pane meanwhile stays when the toast has gone'
   expect([paneIds(), dropped]).toEqual([[pane], []])
 })
 
+test('a tab whose only pane was closed first comes back with it, before older ones', async () => {
+  await openShell()
+  const older = active().id
+  store.newWorkspace()
+  const pane = await openShell()
+  const { id } = active()
+  await store.closeTab(older)
+  store.closeTabPane(id, pane)
+  await store.closeTab(id)
+  store.reopenLastClosedWorkspace()
+  expect([active().id, paneIds()]).toEqual([id, [pane]])
+})
+
 test('the name of a dashboard that could not be saved stays for another try', async () => {
   await openShell()
   const { upsert_dashboard: save } = backend.answers
@@ -419,7 +432,14 @@ test('a thread that comes back from the archive is shown again, unless its pane 
   reopen()
   expect(shown()).toBe('t1')
 
-  const reopenLate = store.closeArchivedAiThreads(['t1'])!
+  const reopenBesideWords = store.closeArchivedAiThreads(['t1'])!
+  const begun = shown()!
+  store.state.aiSessions[`ai:${begun}`] = { turns: [], composer: { text: 'half a thought' } } as never
+  reopenBesideWords()
+  expect(paneThreadTabs(store.getPaneBinding(paneId) as AiBinding)).toEqual(['t1', begun])
+  expect(shown()).toBe('t1')
+
+  const reopenLate = store.closeArchivedAiThreads(['t1', begun])!
   store.newAiThreadInPane(tabId, paneId)
   const later = shown()
   reopenLate()

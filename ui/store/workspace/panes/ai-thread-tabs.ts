@@ -320,8 +320,12 @@ export function createAiThreadTabs(
           const now = tab && findAiPaneNode(tab, paneId)?.binding
           const isSame =
             now?.threadId === next.threadId && String(paneThreadTabs(now)) === String(paneThreadTabs(next))
-          const isFresh = !paneThreadTabs(former).includes(next.threadId!)
-          return tab && isSame && !(isFresh && isInUse(next.threadId!)) ? [{ tab, paneId, former, next }] : []
+          if (!tab || !isSame) return []
+          // Who has begun to write there finds it beside the other.
+          const begun = [next.threadId!].filter(id => !paneThreadTabs(former).includes(id) && isInUse(id))
+          const threads = [...paneThreadTabs(former), ...begun]
+          const back = begun.length && switchPaneThread(former, former.threadId!, findSession, threads)
+          return [{ tab, paneId, former: back || former, next }]
         })
         if (!untouched.length) return
         commitHistoryMutation(() => {

@@ -22,6 +22,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import { pushClosedWorkspaces, toClosedWorkspace } from '@/model/workspace/tabs/closed-workspaces.ts'
 import {
   findPaneNode,
   findTab,
@@ -205,6 +206,16 @@ export function createPaneOperations(
         context.getTabLabel(tabId),
         ...listLayoutPanes(former).map(({ binding }) => binding && 'label' in binding && binding.label),
       ]
+      // Once the empty tab is closed as well, it comes back with what it showed.
+      if (
+        !next &&
+        undoToast &&
+        tab.kind === 'workspace' &&
+        listLayoutPanes(former).some(({ binding }) => binding)
+      ) {
+        const closed = toClosedWorkspace(tab, context.getTabLabel(tabId) ?? tab.name)
+        state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, [closed])
+      }
       changeLayout(tab, next)
       // An empty tab isn't called after what it once showed.
       if (!tab.root && tab.kind === 'workspace' && titles.includes(tab.name))

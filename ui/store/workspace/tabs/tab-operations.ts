@@ -107,7 +107,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const { id, templateEdit } = tab
       formerPlaces.set(id, { order, paneId: getPreferredPaneId(state, tab), templateEdit })
     }
-    const closed = tabs.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
+    // An empty one stands there already, with what it showed before.
+    const filled = tabs.filter(({ root }) => root)
+    const closed = filled.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
     state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
   }
   async function closeTabsBatch(tabIds: readonly string[]): Promise<void> {
@@ -123,7 +125,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const filled = closing.filter(({ root }) => root)
     const labels = filled.map(({ id }) => `“${context.getTabLabel(id)}”`)
     const step = commitHistoryMutation(() => {
-      recordClosedWorkspaces(filled)
+      recordClosedWorkspaces(closing)
       takeOut(closing.map(({ id }) => id))
     })
     const gone = removed()
