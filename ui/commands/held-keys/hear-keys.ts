@@ -110,7 +110,10 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
     }),
   )
+  /** Closed, but still there: as it goes it would take the keyboard from where they are by now. */
+  let leftBefore: Element | null = null
   function leave(dialog: Element | null = null): void {
+    leftBefore = dialog
     ;(document.activeElement as HTMLElement | null)?.blur()
     if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()
   }
@@ -162,7 +165,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   const options = { capture: true }
   function close(event: Event): void {
     const layer = event.target as Element
-    if (sentences.returnsFrom(layer)) event.preventDefault()
+    const hasGoneOn = layer === leftBefore && !isPageLevelTarget(document.activeElement)
+    if (sentences.returnsFrom(layer) || hasGoneOn) event.preventDefault()
     pressNextCommand(layer)
   }
   useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)

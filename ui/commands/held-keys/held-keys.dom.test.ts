@@ -602,6 +602,28 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', D: 'NameN', heard: 'D Enter' },
   ],
+  'and what had led there takes the keyboard back neither then nor as it goes': [
+    () => {
+      click('#beside')
+      add(DIALOG)
+      focus('#D')
+      find('[role="dialog"]').dataset.state = 'closed'
+      type('Ne')
+      if (tell('Unmount')) focus('#beside')
+      type('xt\n')
+    },
+    { A: 'Next', heard: 'A Enter' },
+  ],
+  'letters that still wait for a field stand before those that lead to it': [
+    () => {
+      click('#beside')
+      focus('#a')
+      type('ed')
+      focus('#beside')
+      type('it')
+    },
+    { A: 'edit' },
+  ],
   'a name that is refused has nothing of it, and what was typed on still goes below': [
     async () => {
       add(DIALOG)
