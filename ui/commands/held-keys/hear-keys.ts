@@ -11,6 +11,7 @@ import {
   DIALOGS,
   findHolder,
   giveUp,
+  isCommand,
   isForAwaited,
   isKeyboardExpected,
   isLetter,
@@ -119,7 +120,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   }
   /** What was closed has the keyboard for another moment, and nothing that is typed means it. */
   function leavesClosed(event: KeyboardEvent): boolean {
-    const dialog = isLetter(event) && !isKeyboardExpected() && findHolder().closest(CLOSED)
+    const isMeantElsewhere = (isLetter(event) || isCommand(event)) && !isKeyboardExpected()
+    const dialog = isMeantElsewhere && findHolder().closest(CLOSED)
     if (dialog) leave(dialog)
     return !!dialog
   }
@@ -138,7 +140,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       return
     }
     sentences.noteSending(event)
-    if (hasLeft && !isPageLevelTarget(document.activeElement)) passKeyOn(event)
+    if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {

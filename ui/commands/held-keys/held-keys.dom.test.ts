@@ -614,6 +614,18 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'A Enter' },
   ],
+  'a command given while a dialog closes is heard where the keyboard goes': [
+    () => {
+      add(QUESTION)
+      focus('#ok')
+      find('[role="dialog"]').dataset.state = 'closed'
+      find('#A').addEventListener('keydown', event => event.ctrlKey && focus('#B'), { once: true })
+      press('2', true)
+      if (tell('Unmount')) focus('#A')
+      type('fix')
+    },
+    { B: 'fix' },
+  ],
   'letters that still wait for a field stand before those that lead to it': [
     () => {
       click('#beside')
