@@ -5,6 +5,7 @@ import { noteTurning } from '@/platform/hand.ts'
 const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
+const { turnFromQuestion } = await import('./sentences.ts')
 const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
 
 type Field = HTMLElement & { value?: string }
@@ -623,6 +624,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       press('2', true)
       if (tell('Unmount')) focus('#A')
       type('fix')
+    },
+    { B: 'fix' },
+  ],
+  'what is typed after a press on a tab that met a question is for what the tab leads to': [
+    async () => {
+      add('<div data-workspace-tab-id="b"></div>')
+      find('[data-workspace-tab-id]').onclick = () => setTimeout(() => focus('#B'), 100)
+      add(QUESTION)
+      tell('Mount')
+      turnFromQuestion(find('[role="dialog"]'), find('[data-workspace-tab-id]'))
+      type('fix')
+      await wait(5000)
+      if (tell('Unmount')) focus('#A')
+      remove('[role="dialog"]')
+      await wait()
     },
     { B: 'fix' },
   ],
