@@ -162,7 +162,10 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   const options = { capture: true }
   function close(event: Event): void {
     const layer = event.target as Element
-    if (sentences.returnsFrom(layer)) event.preventDefault()
+    const holder = findHolder()
+    // Whoever has gone on to a field before it was gone stays there.
+    const isWrittenOn = isEditableElement(holder) && !layer.contains(holder)
+    if (sentences.returnsFrom(layer) || isWrittenOn) event.preventDefault()
     pressNextCommand(layer)
   }
   useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)

@@ -501,6 +501,18 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'who writes below it before the dialog is gone goes on there, and not on the button that led to it': [
+    async () => {
+      click('#beside')
+      add(DIALOG)
+      focus('#D')
+      find('[role="dialog"]').dataset.state = 'closed'
+      type('N')
+      if (tell('Unmount')) focus('#beside')
+      type('ext')
+    },
+    { A: 'Next' },
+  ],
   'so is what is typed after a press on its button, which may give the keyboard to the dialog': [
     async () => {
       add(

@@ -62,6 +62,8 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
   if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false
   left.focus({ preventScroll: true })
+  // The letters before this one may still be waiting.
+  words.give()
   return words.insert(key)
 }
 /** A single word looks for an entry of a menu; with the next one the menu closes, and all that was typed in it is for the sentence. */
