@@ -111,10 +111,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
     }),
   )
-  /** Closed, but still there: as it goes it would take the keyboard from where they are by now. */
-  let leftBefore: Element | null = null
   function leave(dialog: Element | null = null): void {
-    leftBefore = dialog
     ;(document.activeElement as HTMLElement | null)?.blur()
     if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()
   }
@@ -167,8 +164,10 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   const options = { capture: true }
   function close(event: Event): void {
     const layer = event.target as Element
-    const hasGoneOn = layer === leftBefore && !isPageLevelTarget(document.activeElement)
-    if (sentences.returnsFrom(layer) || hasGoneOn) event.preventDefault()
+    const holder = findHolder()
+    // Whoever has gone on to a field before it was gone stays there.
+    const isWrittenOn = isEditableElement(holder) && !layer.contains(holder)
+    if (sentences.returnsFrom(layer) || isWrittenOn) event.preventDefault()
     pressNextCommand(layer)
   }
   useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)

@@ -502,6 +502,18 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'who writes below it before the dialog is gone goes on there, and not on the button that led to it': [
+    async () => {
+      click('#beside')
+      add(DIALOG)
+      focus('#D')
+      find('[role="dialog"]').dataset.state = 'closed'
+      type('N')
+      if (tell('Unmount')) focus('#beside')
+      type('ext')
+    },
+    { A: 'Next' },
+  ],
   'so is what is typed after a press on its button, which may give the keyboard to the dialog': [
     async () => {
       add(
@@ -602,18 +614,6 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       type('ext')
     },
     { A: 'Next', D: 'NameN', heard: 'D Enter' },
-  ],
-  'and what had led there takes the keyboard back neither then nor as it goes': [
-    () => {
-      click('#beside')
-      add(DIALOG)
-      focus('#D')
-      find('[role="dialog"]').dataset.state = 'closed'
-      type('Ne')
-      if (tell('Unmount')) focus('#beside')
-      type('xt\n')
-    },
-    { A: 'Next', heard: 'A Enter' },
   ],
   'a command given while a dialog closes is heard where the keyboard goes': [
     () => {

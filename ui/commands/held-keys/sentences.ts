@@ -62,7 +62,7 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
   if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false
   left.focus({ preventScroll: true })
-  // What was typed before that is still on its way there.
+  // The letters before this one may still be waiting.
   words.give()
   return words.insert(key)
 }
