@@ -221,7 +221,7 @@ it('tells once that what starts by itself fails, and anew after it went well', a
     await vi.waitFor(() => {
       const runs = run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
       expect(runs.map(({ status }) => status === 'running')).toEqual(Array(count).fill(false))
-    }, 10_000)
+    })
   }
   await vi.waitFor(() => expect(told).toEqual(Array(2).fill(['a', '“Backup” failed'])))
 })
@@ -241,7 +241,7 @@ it('ends a run whose step doesn’t end when it is told to', async () => {
     7000,
   )
   service = own
-}, 10_000)
+})
 
 it.each([
   ['begun by the first run', null],

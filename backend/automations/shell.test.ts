@@ -71,7 +71,7 @@ describe.each([
     expect(await late).toBe('The command took longer than 300 ms.')
     expect(exitCode).toBe(null)
     await vi.waitFor(() => expect(isAlive(stderr)).toBe(false))
-  }, 10_000)
+  })
 
   it.concurrent('leaves alone what earlier commands left behind, and gives up on what can’t be reached', async () => {
     const { stdout: left } = await run('sleep 30 >/dev/null 2>&1 & echo $!')
@@ -80,7 +80,7 @@ describe.each([
     expect(performance.now() - started).toBeLessThan(4000)
     expect(isAlive(left)).toBe(true)
     process.kill(Number(left))
-  }, 10_000)
+  })
 })
 
 it('runs many at a time, each with its own output', async () => {

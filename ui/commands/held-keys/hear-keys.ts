@@ -11,6 +11,7 @@ import {
   DIALOGS,
   findHolder,
   giveUp,
+  isCommand,
   isForAwaited,
   isKeyboardExpected,
   isLetter,
@@ -116,7 +117,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   }
   /** What was closed has the keyboard for another moment, and nothing that is typed means it. */
   function leavesClosed(event: KeyboardEvent): boolean {
-    const dialog = isLetter(event) && !isKeyboardExpected() && findHolder().closest(CLOSED)
+    const isMeantElsewhere = (isLetter(event) || isCommand(event)) && !isKeyboardExpected()
+    const dialog = isMeantElsewhere && findHolder().closest(CLOSED)
     if (dialog) leave(dialog)
     return !!dialog
   }
@@ -135,7 +137,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       return
     }
     sentences.noteSending(event)
-    if (hasLeft && !isPageLevelTarget(document.activeElement)) passKeyOn(event)
+    if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {
@@ -162,7 +164,10 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   const options = { capture: true }
   function close(event: Event): void {
     const layer = event.target as Element
-    if (sentences.returnsFrom(layer)) event.preventDefault()
+    const holder = findHolder()
+    // Whoever has gone on to a field before it was gone stays there.
+    const isWrittenOn = isEditableElement(holder) && !layer.contains(holder)
+    if (sentences.returnsFrom(layer) || isWrittenOn) event.preventDefault()
     pressNextCommand(layer)
   }
   useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)

@@ -5,6 +5,7 @@ import { noteTurning } from '@/platform/hand.ts'
 const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
+const { turnFromQuestion } = await import('./sentences.ts')
 const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
 
 type Field = HTMLElement & { value?: string }
@@ -501,6 +502,18 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'who writes below it before the dialog is gone goes on there, and not on the button that led to it': [
+    async () => {
+      click('#beside')
+      add(DIALOG)
+      focus('#D')
+      find('[role="dialog"]').dataset.state = 'closed'
+      type('N')
+      if (tell('Unmount')) focus('#beside')
+      type('ext')
+    },
+    { A: 'Next' },
+  ],
   'so is what is typed after a press on its button, which may give the keyboard to the dialog': [
     async () => {
       add(
@@ -601,6 +614,43 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       type('ext')
     },
     { A: 'Next', D: 'NameN', heard: 'D Enter' },
+  ],
+  'a command given while a dialog closes is heard where the keyboard goes': [
+    () => {
+      add(QUESTION)
+      focus('#ok')
+      find('[role="dialog"]').dataset.state = 'closed'
+      find('#A').addEventListener('keydown', event => event.ctrlKey && focus('#B'), { once: true })
+      press('2', true)
+      if (tell('Unmount')) focus('#A')
+      type('fix')
+    },
+    { B: 'fix' },
+  ],
+  'what is typed after a press on a tab that met a question is for what the tab leads to': [
+    async () => {
+      add('<div data-workspace-tab-id="b"></div>')
+      find('[data-workspace-tab-id]').onclick = () => setTimeout(() => focus('#B'), 100)
+      add(QUESTION)
+      tell('Mount')
+      turnFromQuestion(find('[role="dialog"]'), find('[data-workspace-tab-id]'))
+      type('fix')
+      await wait(5000)
+      if (tell('Unmount')) focus('#A')
+      remove('[role="dialog"]')
+      await wait()
+    },
+    { B: 'fix' },
+  ],
+  'letters that still wait for a field stand before those that lead to it': [
+    () => {
+      click('#beside')
+      focus('#a')
+      type('ed')
+      focus('#beside')
+      type('it')
+    },
+    { A: 'edit' },
   ],
   'a name that is refused has nothing of it, and what was typed on still goes below': [
     async () => {

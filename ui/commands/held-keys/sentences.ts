@@ -62,6 +62,8 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
   if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false
   left.focus({ preventScroll: true })
+  // The letters before this one may still be waiting.
+  words.give()
   return words.insert(key)
 }
 /** A single word looks for an entry of a menu; with the next one the menu closes, and all that was typed in it is for the sentence. */
@@ -145,9 +147,11 @@ export function noteOpening(event: Event): void {
   event.preventDefault()
   dialog.focus()
 }
-/** Who pressed elsewhere as the question came, and hasn't read it, believes to be there. */
-export function turnFromQuestion(dialog: HTMLElement, place: Element): void {
-  const field = findFields(place)[0] as HTMLElement | undefined
+/** Of the window, of a stack of panes, and of the threads in one. */
+export const TABS = '[data-workspace-tab-id], [data-pane-id][role="tab"], [data-thread-id][data-active]'
+/** Who pressed elsewhere as the question came, and hasn't read it, believes to be there; behind a tab once that is open. */
+export function turnFromQuestion(dialog: HTMLElement, place: HTMLElement): void {
+  const field = place.matches(TABS) ? place : (findFields(place)[0] as HTMLElement | undefined)
   if (!field || questions.get(dialog)?.text) return
   questions.set(dialog, { field, isKept: true, text: '', at: -Infinity })
   dialog.focus()
@@ -256,6 +260,12 @@ export function returnsFrom(layer: Element): boolean {
   if (field && sent?.layer === field) {
     sent.later += text
     return false
+  }
+  if (field?.matches(TABS)) {
+    if (text) noteTurning()
+    if (text && isThere(field)) field.click()
+    hold(text)
+    return text !== ''
   }
   hold(text, field ? holder => holder === field : undefined)
   if (!field || !canHoldFocus(field)) return false

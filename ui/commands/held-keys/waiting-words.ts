@@ -162,7 +162,7 @@ export function passKeyOn(event: KeyboardEvent): void {
   if (!document.activeElement?.dispatchEvent(again)) event.preventDefault()
 }
 /** Writes what waits into the field that has the keyboard, if it is for that. */
-function give(): void {
+export function give(): void {
   const holder = findHolder()
   const { place } = words
   if (!words.text || !isEditableElement(holder) || !place.contains(holder)) return

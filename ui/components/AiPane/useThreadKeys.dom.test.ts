@@ -69,10 +69,11 @@ test('what is typed after a press into a request is meant for the prompt, also a
   expect(isWritten(button)).toBe(false)
 })
 
-test('letters that are typed on a diff or button of the answers are meant for the prompt', () => {
+test('letters that are typed on a diff or button of the answers, or on what waits, are meant for the prompt', () => {
   const focusPrompt = vi.fn<() => void>()
   const thread = openThread(
-    '<div data-ai-transcript><div tabindex="0"></div><button></button><input></div>',
+    `<div data-ai-transcript><div tabindex="0"></div><button></button><input></div>
+    <div class="ai-thread-asks"><button></button></div>`,
     focusPrompt,
   )
   const isWritten = (place: Element) => {
@@ -80,11 +81,7 @@ test('letters that are typed on a diff or button of the answers are meant for th
     place.dispatchEvent(new KeyboardEvent('keydown', { key: '2', bubbles: true }))
     return focusPrompt.mock.calls.length > 0
   }
-  expect([...thread.querySelector('[data-ai-transcript]')!.children].map(isWritten)).toEqual([
-    true,
-    true,
-    false,
-  ])
+  expect([...thread.querySelectorAll('#thread > div > *')].map(isWritten)).toEqual([true, true, false, true])
 })
 
 test('a number that was sent from the prompt answers, also after a press into the request', () => {

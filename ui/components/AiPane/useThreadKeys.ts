@@ -14,6 +14,7 @@ const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const BUTTONS = 'button, [role="button"]'
 const NUMBER = '[role="spinbutton"], [type="number"]'
+const READ = '[data-ai-transcript], .ai-thread-asks'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
@@ -81,11 +82,11 @@ export function useThreadKeys(options: {
   /** There Escape leads out, and what is written stays in hand. */
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
-  /** Also a diff or button there has no use for letters. */
-  function isInAnswers({ key, target }: KeyboardEvent): boolean {
-    const place = target as HTMLElement
-    if (!transcript()?.contains(place) || isEditableElement(place)) return false
-    return key !== ' ' || !place.closest(BUTTONS)
+  /** Also a diff or button there has no use for letters, nor has what waits to be sent. */
+  function isInAnswers(event: KeyboardEvent): boolean {
+    const place = event.target as HTMLElement
+    if (!place.closest(READ) || isEditableElement(place) || isOnRequest(event)) return false
+    return event.key !== ' ' || !place.closest(BUTTONS)
   }
 
   /** Tab goes on from what is in sight: before that lies the whole conversation. */

@@ -105,8 +105,12 @@ export function createLinkedWorktrees(
         // somebody writes there.
         if (!kept) closeDeletedGitWorktreeTabs(worktreePath, { staysInFront: true })
         const { repoSnapshot } = reply
-        await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
-        if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)
+        const refreshed = reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
+        if (kept) {
+          await refreshed
+          await reads.refreshGitLinkedWorktree(projectId, worktreePath)
+          // The page in front closes by this answer: seconds later somebody would be at work in what takes its place.
+        } else void refreshed.catch(error => fail(error, { silent: true }))
         return { kept, keptFor: reply.kept }
       } catch (error) {
         fail(error, { silent: true })

@@ -2,7 +2,7 @@
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { defineComponent, h, inject, mergeProps, provide } from 'vue'
-import { turnFromQuestion } from '@/commands/held-keys/sentences.ts'
+import { TABS, turnFromQuestion } from '@/commands/held-keys/sentences.ts'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
@@ -27,19 +27,21 @@ function beginInField(event: Event): void {
   field.focus()
 }
 
+const PLACES = `[data-pane-id], ${TABS}`
 /** What lies under a dialog hears no press. */
-function findPaneAt({ clientX, clientY }: PointerEvent): HTMLElement | undefined {
-  const isUnder = (pane: Element) => {
-    const { bottom, left, right, top } = pane.getBoundingClientRect()
+function findPlaceAt({ clientX, clientY }: PointerEvent): HTMLElement | undefined {
+  const isUnder = (place: Element) => {
+    const { bottom, left, right, top } = place.getBoundingClientRect()
     const isAcross = clientX >= left && clientX < right
-    return isAcross && clientY >= top && clientY < bottom && pane.checkVisibility()
+    return isAcross && clientY >= top && clientY < bottom && place.checkVisibility()
   }
-  const panes = [...document.querySelectorAll<HTMLElement>('[data-pane-id]')]
-  return panes.findLast(isUnder)
+  return [...document.querySelectorAll<HTMLElement>(PLACES)].findLast(isUnder)
 }
 /** Who presses beside a dialog to be rid of it goes on where they pressed. */
-function turnToPaneAt(press: PointerEvent): void {
-  const { paneId } = findPaneAt(press)?.dataset ?? {}
+function turnToPlaceAt(press: PointerEvent): void {
+  const place = findPlaceAt(press)
+  if (place?.matches(TABS)) return place.click()
+  const { paneId } = place?.dataset ?? {}
   if (!paneId) return
   const { focusPane, state } = useVelmora()
   const tab = state.tabs.find(({ id }) => id === state.activeTabId)
@@ -84,7 +86,7 @@ export default defineComponent({
           confirmColor: 'error',
         }))
       if (isMeant !== true) return
-      if (pressedBeside && !open) turnToPaneAt(pressedBeside)
+      if (pressedBeside && !open) turnToPlaceAt(pressedBeside)
       pressedBeside = null
       emit('update:open', open)
     }
@@ -120,8 +122,8 @@ export default defineComponent({
         // The keyboard stays where it is, too. By touch that is told only after it was lifted.
         if (press.pointerType !== 'touch')
           addEventListener('mousedown', press => press.preventDefault(), { capture: true, once: true })
-        const pane = isUnread && findPaneAt(press)
-        if (pane) turnFromQuestion(dialog!, pane)
+        const place = isUnread && findPlaceAt(press)
+        if (place) turnFromQuestion(dialog!, place)
       },
     }
     return () =>
