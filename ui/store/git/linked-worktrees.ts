@@ -109,8 +109,9 @@ export function createLinkedWorktrees(
         if (kept) {
           await refreshed
           await reads.refreshGitLinkedWorktree(projectId, worktreePath)
-          // The page in front closes by this answer: seconds later somebody would be at work in what takes its place.
-        } else void refreshed.catch(error => fail(error, { silent: true }))
+        }
+        // The page in front closes by this answer: seconds later somebody would be at work in what takes its place.
+        else void refreshed.catch(error => fail(error, { silent: true }))
         return { kept, keptFor: reply.kept }
       } catch (error) {
         fail(error, { silent: true })
