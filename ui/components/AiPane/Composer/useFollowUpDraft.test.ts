@@ -49,7 +49,7 @@ function openPrompt({
   vi.advanceTimersByTime(shownForMs)
   return {
     now,
-    meaning: draft.meaning,
+    ...draft,
     pass: async (ms: number) => {
       await nextTick()
       vi.advanceTimersByTime(ms)
@@ -194,9 +194,27 @@ test('a half-written answer is one, too, when its thread is shown again, and non
   await first.pass(2000)
   await first.write()
   const thread = threadWith(['half', 'two'])
-  const { ask, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
+  const { ask, expectKept, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
+  expectKept(first.answers())
   await write()
   expect(meaning.value).toBe('answer')
   await ask('two')
   expect(meaning.value).toBe('other')
+  await ask('half')
+  expect(meaning.value).toBe('answer')
+})
+
+test('a draft that was to wait does so when its thread is shown again, however late it comes', async () => {
+  const { expectKept, meaning, write } = openPrompt({ shown: 'one', thread: threadWith(['one']) })
+  expectKept(undefined)
+  await write()
+  expect(meaning.value).toBe('other')
+})
+
+test('a message that was taken back from behind a request waits there again when it is written anew', async () => {
+  const { ask, come, meaning } = openPrompt({ shown: 'one', thread: threadWith(['one'], waiting()) })
+  await come(threadWith(['one']), 'one')
+  expect(meaning.value).toBe('next')
+  await ask('two')
+  expect(meaning.value).toBe('answer')
 })
