@@ -31,6 +31,8 @@ const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean 
  * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
  */
 const READ_MS = 1500
+/** For how long somebody has had each request before their eyes, wherever that was. */
+const seenMs = new Map<string, number>()
 
 /** Whether what is written answers the agent: settled by its first letter, and said beside the prompt from then on. */
 export function useFollowUpDraft(options: {
@@ -76,13 +78,36 @@ export function useFollowUpDraft(options: {
   /** What was written before or elsewhere keeps the meaning that it had there. */
   let kept: { answers: string | undefined } | null = null
   const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
-  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? whenRead())))
+  /** The request has been seen for long enough. */
+  const isRead = ref(false)
+  /** What is written into the empty prompt now. */
+  const meaningOfEmpty = (): DraftMeaning => (shown() && !isRead.value ? 'other' : whenRead())
+  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? meaningOfEmpty())))
 
-  let seenSinceMs = Date.now()
-  const seeAnew = () => (seenSinceMs = Date.now())
-  watch([isVisible, useWindowFocus()], seeAnew)
+  const hasWindowFocus = useWindowFocus()
+  /** Who takes words back to write others, which were to wait, has read nothing new yet. */
+  const emptied = ref(0)
+  watch(
+    () =>
+      [
+        shown() && `${session()?.threadId} ${shown()}`,
+        isVisible() && hasWindowFocus.value,
+        emptied.value,
+      ] as const,
+    ([request, isSeen, count], last, onCleanup) => {
+      const before = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
+      isRead.value = before >= READ_MS
+      if (!request || !isSeen || isRead.value) return
+      const since = Date.now()
+      const timer = setTimeout(() => (isRead.value = true), READ_MS - before)
+      onCleanup(() => {
+        clearTimeout(timer)
+        seenMs.set(request, before + Date.now() - since)
+      })
+    },
+    { immediate: true },
+  )
   watch(shown, now => {
-    seeAnew()
     // It was written for what stood there before.
     if (now && begun.value) begun.value = ofShown()
   })
@@ -91,11 +116,10 @@ export function useFollowUpDraft(options: {
     if (options.isAnswered()) return 'next'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
-    return isBeside || Date.now() - seenSinceMs < READ_MS ? 'other' : whenRead()
+    return isBeside ? 'other' : meaningOfEmpty()
   }
   function follow(has: boolean): void {
-    // Who takes the words back to write others has read nothing new yet.
-    if (!has && begun.value === 'other' && !isOnItsWay.value) seeAnew()
+    if (!has && begun.value === 'other' && !isOnItsWay.value) emptied.value++
     const request = shown()
     answers = has ? kept?.answers : undefined
     begun.value = has ? (kept && request ? ofShown() : meaningOfNew()) : null
