@@ -135,9 +135,10 @@ const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane)/
 const NEW_THREAD = 'newAiThreadInActivePane'
 const isToPane = (id: string) => id.startsWith('focusPane')
+const TO_REQUEST = 'focusAiPendingInput'
 /** In a terminal the key for the prompt clears the screen. */
 const isToThread = (id: string, { target }: Event) =>
-  id === 'focusAiPendingInput' || (id === 'focusAiPrompt' && !isInTerminalPane(target))
+  id === TO_REQUEST || (id === 'focusAiPrompt' && !isInTerminalPane(target))
 const isInTerminalPane = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-terminal-surface]') !== null
 
@@ -226,9 +227,11 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   if (mayLeadBackToPanes(event.target))
     found.push(...findShortcutActionsForEvent(event, bindings, ['paneNavigation'], gates).filter(isToPane))
   // Wherever somebody works, an agent says that it waits and which key leads there. They tell it more from anywhere, too.
-  if (!scopes.includes('aiPane') && !areShortcutsBlockedByModal()) {
+  if (!scopes.includes('aiPane')) {
     const toThreads = findShortcutActionsForEvent(event, bindings, ['aiPane'], gates)
-    found.push(...toThreads.filter(id => isToThread(id, event)))
+    // From a dialog no key leads there, but who presses the one that answers hears of it.
+    const isCovered = areShortcutsBlockedByModal()
+    found.push(...toThreads.filter(id => (isCovered ? id === TO_REQUEST : isToThread(id, event))))
   }
   // Who chose a key for a command means that one, also where another one has had the key from the start. A field keeps its own.
   const isChosen = (id: string) => !!settings.keyboardShortcuts[id]

@@ -182,6 +182,8 @@ export function takeOffer(): boolean {
   offeredAt = isOffered ? -Infinity : performance.now()
   return isOffered
 }
+/** For a key that leads nowhere from here: an answer in the same breath is no text for what has the keyboard. */
+export const dropNextAnswer = (): void => void (offeredAt = performance.now())
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
   if (!altKey && !ctrlKey && !metaKey) {
     // An answer in the same breath was meant for what isn't here.

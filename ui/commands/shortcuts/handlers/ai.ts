@@ -24,6 +24,7 @@ import {
 } from '../ai-pane-handles.ts'
 import {
   findThreadAnswered,
+  dropNextAnswer,
   focusOpenedRequest,
   ignoreAnswersOnTheWay,
   isPassedRequest,
@@ -98,6 +99,16 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
     })
   }
+  function tellCovered(): boolean {
+    dropNextAnswer()
+    const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
+    useToastQueue().add({
+      id: NO_REQUEST,
+      title: 'Agents wait until this is closed',
+      description: `${keys} leads to none of them from here.`,
+    })
+    return true
+  }
   /** To the thread that was in use last: beside the active pane, or else in another tab. */
   function goToPrompt(): boolean {
     const here = target.getShortcutTargetTab()
@@ -121,6 +132,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
       if (staysAtRequest()) return true
+      const isInThread = !!document.activeElement?.closest('[data-ai-thread-surface]')
+      if (areShortcutsBlockedByModal() && !isInThread) return tellCovered()
       // Pressed once more it leads on.
       if (findThreadAnswered()) return goToWaitingThread()
       if (findController()?.focusAiPendingInput()) return true

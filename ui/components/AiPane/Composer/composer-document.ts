@@ -16,10 +16,13 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 export interface ComposerDocument {
   version: 1
   content: JSONContent
+  /** The request of the agent that it answers. */
+  answers?: string
 }
-export const composerDocument = ({ state }: Pick<Editor, 'state'>): ComposerDocument => ({
+export const composerDocument = ({ state }: Pick<Editor, 'state'>, answers?: string): ComposerDocument => ({
   version: 1,
   content: state.doc.toJSON() as JSONContent,
+  ...(answers && { answers }),
 })
 export const composerText = ({ state }: Pick<Editor, 'state'>): string =>
   getText(state.doc, {

@@ -28,7 +28,7 @@ function comes(text: string, revision = 1): void {
   const view = createSessionView(createAiSession('scripted', '/code/shop', 'New thread', 't1'))
   store.handleAiSessionViewChanged({ threadId: 't1', view: { ...view, revision, composer } })
 }
-async function openPrompt() {
+async function openPrompt(answers?: string) {
   const { useComposerDraftSync } = await import('./useComposerDraftSync.ts')
   const editor = new Editor({ extensions: [Document, Paragraph, Text, UndoRedo] })
   const scope = effectScope()
@@ -39,6 +39,8 @@ async function openPrompt() {
       session: () => store.state.aiSessions[KEY],
       editor: () => editor,
       onEdited: () => {},
+      answers: () => answers,
+      onKept: kept => (answers = kept),
     }),
   )!
   ends.push(
@@ -46,7 +48,8 @@ async function openPrompt() {
     () => editor.destroy(),
   )
   const type = (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text)
-  return { ...sync, editor, type, close: () => scope.stop(), text: () => composerText(editor) }
+  const close = () => scope.stop()
+  return { ...sync, editor, type, close, text: () => composerText(editor), answers: () => answers }
 }
 
 test('a thread that is open in two places has one prompt, and what was written last stands in it', async () => {
@@ -64,6 +67,16 @@ test('a thread that is open in two places has one prompt, and what was written l
   await nextTick()
   expect(other.text()).toBe('first and second and third')
   await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('first and second and third')
+})
+
+test('a draft comes back with the request that it answers', async () => {
+  comes('')
+  const one = await openPrompt('request')
+  one.type('no, ')
+  one.close()
+  const other = await openPrompt()
+  await other.whenRestored
+  expect([other.text(), other.answers()]).toEqual(['no, ', 'request'])
 })
 
 test('who writes on while words from elsewhere come keeps those and their own, and the caret in them', async () => {

@@ -6,6 +6,7 @@ import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { joinDocuments, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import {
+  type ComposerDocument,
   applyComposerContent,
   applyOtherChange,
   composerDocument,
@@ -23,10 +24,6 @@ const RESTORE_LIMIT_MS = 3000
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
 const isSameDraft = (one: Draft, other: Draft | null) =>
   one.text === other?.text && JSON.stringify(one.document) === JSON.stringify(other.document)
-const readDraft = (editor: Pick<Editor, 'state'>): Draft => ({
-  text: composerText(editor),
-  document: composerDocument(editor),
-})
 
 /**
  * Keeps what is being written with its thread, and brings it back when the thread is shown again. Wherever else the thread is
@@ -38,12 +35,20 @@ export function useComposerDraftSync(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   onEdited: () => void
+  /** The request that is answered by what stands in the prompt. */
+  answers: () => string | undefined
+  /** Before what was written earlier or elsewhere is put in. */
+  onKept: (answers: string | undefined) => void
 }): {
   syncComposerDraft: () => void
   /** What was written before is there, or there was nothing. */
   whenRestored: Promise<void>
 } {
   const store = useVelmora()
+  const readDraft = (editor: Pick<Editor, 'state'>): Draft => ({
+    text: composerText(editor),
+    document: composerDocument(editor, options.answers()),
+  })
   let save: (() => void) | null = null
   /** What the thread and this prompt had in common last. */
   let shared: Draft | null = null
@@ -129,6 +134,7 @@ export function useComposerDraftSync(options: {
       if (!editor || !composer) return
       if (isSameDraft(composer, shared) || composer !== options.session()?.composer) return settle()
       const kept = savedComposerDocument(editor, composer)
+      if (composer.text.trim()) options.onKept((composer.document as ComposerDocument | null)?.answers)
       if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept, isWrittenIn)
       // What was typed before the thread came stands only here.
       else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode))

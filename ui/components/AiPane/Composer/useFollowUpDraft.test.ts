@@ -1,13 +1,18 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { effectScope, nextTick, reactive, shallowRef } from 'vue'
+import { effectScope, nextTick, reactive, ref, shallowRef } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { useFollowUpDraft } from './useFollowUpDraft.ts'
 
+vi.mock(import('@vueuse/core'), async original => ({
+  ...(await original()),
+  useWindowFocus: () => ref(true),
+}))
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
 
 const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
   ({
+    threadId: expect.getState().currentTestName,
     pendingPermissions: ids.map(requestId => ({ requestId, createdAtMs: Date.now() })),
     pendingQuestions: [],
     queuedPrompts: [],
@@ -49,7 +54,7 @@ function openPrompt({
   vi.advanceTimersByTime(shownForMs)
   return {
     now,
-    meaning: draft.meaning,
+    ...draft,
     pass: async (ms: number) => {
       await nextTick()
       vi.advanceTimersByTime(ms)
@@ -174,16 +179,23 @@ test('what is written while an answer is on its way is none to the same request,
   expect(meaning.value).toBe('next')
 })
 
-test('who comes to a thread that has been asking for long has read it only after a while', async () => {
+test('a request has been read once it was seen for a while in all, and the empty prompt says what is written there', async () => {
   const asking = threadWith(['one'])
   vi.advanceTimersByTime(180_000)
   const { come, meaning, now, pass, write } = openPrompt()
   await come(asking, 'one')
-  await pass(20_000)
+  await pass(1000)
   now.isVisible = false
   await pass(20_000)
   now.isVisible = true
   await pass(300)
+  expect(meaning.value).toBe('other')
+  now.isVisible = false
+  await pass(20_000)
+  const again = openPrompt({ shown: 'one', shownForMs: 300, thread: asking })
+  expect(again.meaning.value).toBe('answer')
+  await again.write()
+  expect(again.meaning.value).toBe('answer')
   await write()
   expect(meaning.value).toBe('other')
 })
@@ -194,9 +206,28 @@ test('a half-written answer is one, too, when its thread is shown again, and non
   await first.pass(2000)
   await first.write()
   const thread = threadWith(['half', 'two'])
-  const { ask, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
+  const { ask, expectKept, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
+  expectKept(first.answers())
   await write()
   expect(meaning.value).toBe('answer')
   await ask('two')
   expect(meaning.value).toBe('other')
+  await ask('half')
+  expect(meaning.value).toBe('answer')
+})
+
+test('a draft that was to wait does so when its thread is shown again, however late it comes', async () => {
+  const { expectKept, meaning, write } = openPrompt({ shown: 'one', thread: threadWith(['one']) })
+  expectKept(undefined)
+  await write()
+  expect(meaning.value).toBe('other')
+})
+
+test('a message that was taken back from behind a request waits there again when it is written anew', async () => {
+  const { ask, come, meaning, pass } = openPrompt({ shown: 'one', thread: threadWith(['one'], waiting()) })
+  await come(threadWith(['one']), 'one')
+  expect(meaning.value).toBe('next')
+  await ask('two')
+  await pass(2000)
+  expect(meaning.value).toBe('answer')
 })

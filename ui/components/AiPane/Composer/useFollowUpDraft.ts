@@ -14,6 +14,10 @@ export interface FollowUpDraft {
   meaning: ComputedRef<DraftMeaning>
   /** To be asked for what is being sent. */
   take: () => DraftMeaning
+  /** The request that is answered by what stands in the prompt. */
+  answers: () => string | undefined
+  /** A draft is coming back, or from elsewhere, with what it answers. */
+  expectKept: (answers: string | undefined) => void
   /** It was to wait for a request that has just been answered, and doesn't go ahead of what waits already. */
   isBehind: () => boolean
 }
@@ -27,8 +31,8 @@ const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean 
  * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
  */
 const READ_MS = 1500
-/** The requests that have a half-written answer: it is one, too, when its thread is left and shown again. */
-const halfAnswered = new Set<string>()
+/** For how long somebody has had each request before their eyes, wherever that was. */
+const seenMs = new Map<string, number>()
 
 /** Whether what is written answers the agent: settled by its first letter, and said beside the prompt from then on. */
 export function useFollowUpDraft(options: {
@@ -54,42 +58,85 @@ export function useFollowUpDraft(options: {
   )
   /** It was allowed already, and asks once more as its file had changed: a hand that went on has its answer behind it. */
   const isAskedAgain = () => !!session()?.pendingPermissions.some(({ changedFile }) => changedFile)
-  const whenRead = (): DraftMeaning =>
-    isOnItsWay.value || isAskedAgain() || session()?.queuedPrompts.some(isHeardLater) ? 'next' : 'answer'
+  /** Who takes a message back that waits behind a request writes it anew. */
+  const takenBackAt = ref<string>()
+  watch(
+    () => [session()?.queuedPrompts.filter(isHeardLater).length ?? 0, session()?.turns.length ?? 0] as const,
+    ([waiting, turns], before) => {
+      if (waiting < before[0] && turns === before[1]) takenBackAt.value = shown()
+    },
+  )
+  const isBehindOther = () =>
+    isOnItsWay.value ||
+    isAskedAgain() ||
+    (!!takenBackAt.value && takenBackAt.value === shown()) ||
+    session()?.queuedPrompts.some(isHeardLater)
+  const whenRead = (): DraftMeaning => (isBehindOther() ? 'next' : 'answer')
   const begun = ref<DraftMeaning | null>(null)
   let isBegunAtRequest = false
-  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? whenRead())))
+  let answers: string | undefined
+  /** What was written before or elsewhere keeps the meaning that it had there. */
+  let kept: { answers: string | undefined } | null = null
+  const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
+  /** The request has been seen for long enough. */
+  const isRead = ref(false)
+  /** What is written into the empty prompt now. */
+  const meaningOfEmpty = (): DraftMeaning => (shown() && !isRead.value ? 'other' : whenRead())
+  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? meaningOfEmpty())))
 
-  let seenSinceMs = Date.now()
-  const seeAnew = () => (seenSinceMs = Date.now())
-  watch([isVisible, useWindowFocus()], seeAnew)
+  const hasWindowFocus = useWindowFocus()
+  /** Who takes words back to write others, which were to wait, has read nothing new yet. */
+  const emptied = ref(0)
+  watch(
+    () =>
+      [
+        shown() && `${session()?.threadId} ${shown()}`,
+        isVisible() && hasWindowFocus.value,
+        emptied.value,
+      ] as const,
+    ([request, isSeen, count], last, onCleanup) => {
+      const before = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
+      isRead.value = before >= READ_MS
+      if (!request || !isSeen || isRead.value) return
+      const since = Date.now()
+      const timer = setTimeout(() => (isRead.value = true), READ_MS - before)
+      onCleanup(() => {
+        clearTimeout(timer)
+        seenMs.set(request, before + Date.now() - since)
+      })
+    },
+    { immediate: true },
+  )
   watch(shown, now => {
-    seeAnew()
     // It was written for what stood there before.
-    if (now && begun.value) begun.value = halfAnswered.has(now) ? 'answer' : 'other'
+    if (now && begun.value) begun.value = ofShown()
   })
 
   function meaningOfNew(): DraftMeaning {
     if (options.isAnswered()) return 'next'
-    if (halfAnswered.has(shown() ?? '')) return 'answer'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
-    return isBeside || Date.now() - seenSinceMs < READ_MS ? 'other' : whenRead()
+    return isBeside ? 'other' : meaningOfEmpty()
   }
   function follow(has: boolean): void {
-    // Who takes the words back to write others has read nothing new yet.
-    if (!has && begun.value === 'other' && !isOnItsWay.value) seeAnew()
-    const isEmptied = !has && begun.value !== null
-    begun.value = has ? meaningOfNew() : null
+    if (!has && begun.value === 'other' && !isOnItsWay.value) emptied.value++
     const request = shown()
+    answers = has ? kept?.answers : undefined
+    begun.value = has ? (kept && request ? ofShown() : meaningOfNew()) : null
+    if (!kept && begun.value === 'answer') answers = request
+    kept = null
     isBegunAtRequest = has && !!request
-    // A prompt that is shown again is empty until its draft is back.
-    if (request && (has || isEmptied)) halfAnswered[begun.value === 'answer' ? 'add' : 'delete'](request)
   }
   watch(hasContent, follow, { immediate: true })
   watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))
   return {
     meaning,
+    answers: () => answers,
+    expectKept(answered) {
+      if (!hasContent()) return void (kept = { answers: answered })
+      answers = answered
+      if (shown()) begun.value = ofShown()
+    },
     take() {
       const taken = meaning.value
       if (shown() ? taken !== 'answer' : options.isAtWork()) isOnItsWay.value = true
