@@ -22,6 +22,8 @@ export interface Place {
   from?: { paneId: string | null }
   /** Nothing came, and the person goes on in the field that they had left for the command: its Enter counts there, too. */
   isBack?: boolean
+  /** It may as well never come, and other keys than letters mean what is there. */
+  isUnsure?: boolean
   patience?: number
 }
 
@@ -131,6 +133,7 @@ function endWaiting(): void {
 const areLate = (ms: number) => performance.now() - words.at > ms
 /** What was typed before there was a field, for those who have another use for it. */
 export function takeTypedAhead(): string {
+  if (words.place.isUnsure) return ''
   const isLate = areLate(PATIENCE_MS)
   const text = takeWords()
   return isLate ? '' : text.replaceAll('\n', '')
@@ -168,7 +171,8 @@ function give(): void {
   const [text = '', ...next] = takeWords().split('\n')
   const isCommandLine = place.isPane === true && holder.closest(SHELLS) !== null
   const hearsEnter = isCommandLine || place.isBack || holder.matches(SEARCH)
-  if (!next.length || !hearsEnter) return void insert(text + next.join(''))
+  if (!next.length || !hearsEnter)
+    return void insert([text, ...next].join(holder.matches('textarea') ? '\n' : ''))
   insert(text)
   // What follows a search is for what opens then.
   Object.assign(words, { text: next.join('\n'), place: isCommandLine ? place : NEXT })
@@ -266,6 +270,16 @@ export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => v
   }
   return expectKeyboard({ contains, needsField: isWrittenIn })
 }
+/** What was typed while the window opened is for whatever has the keyboard first. */
+export function keepFirstKeys(): void {
+  for (const key of window.sidecar?.takeFirstKeys?.() ?? []) keep(key)
+}
+/** For a field that was there when the window closed. */
+export function expectField(contains: Place['contains']): { isOver: () => boolean; callOff: () => void } {
+  const place = { contains, needsField: true, isUnsure: true, patience: START_PATIENCE_MS }
+  const callOff = expectKeyboard(place)
+  return { isOver: () => awaited !== place, callOff }
+}
 /** For what comes beside that which the person reads, with a field that may take a while. */
 export const expectFieldIn = (selector: string): (() => void) =>
   expectKeyboard({ contains: holder => holder.closest(selector) !== null, needsField: true })
@@ -343,7 +357,7 @@ export function isForAwaited(event: KeyboardEvent): boolean {
     const front = holder.closest(IN_FRONT)
     const isCalledOff = place.isWanted?.() === false || (front !== null && front !== frontBefore)
     // With other keys the person goes on where they are.
-    if (isCalledOff || (place.from && !isText)) {
+    if (isCalledOff || ((place.from || place.isUnsure) && !isText)) {
       giveUp()
       return false
     }
