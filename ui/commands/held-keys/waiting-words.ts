@@ -72,6 +72,9 @@ const words = {
   isSentence: false,
 }
 let offerCopy = (_: string): void => {}
+/** Until then the panes may still be on their way. */
+let startEndsAt = -Infinity
+const isStarting = () => performance.now() < startEndsAt
 let settling: ReturnType<typeof setTimeout> | undefined
 let waiting: ReturnType<typeof setTimeout> | undefined
 
@@ -111,7 +114,7 @@ function takeWords(): string {
   return text
 }
 function drop(): void {
-  const { isSentence } = words
+  const isSentence = words.isSentence || words.place.isUnsure
   const text = takeWords()
   if (isSentence) tellLost(text)
 }
@@ -123,14 +126,14 @@ export function giveUp(): void {
 /** Anew with each key: the rest of a line without its beginning could be another command. */
 function wait(ms = PATIENCE_MS): void {
   clearTimeout(waiting)
-  waiting = setTimeout(giveUp, ms)
+  waiting = setTimeout(giveUp, words.text && isStarting() ? START_PATIENCE_MS : ms)
 }
 function endWaiting(): void {
   awaited = null
   clearTimeout(waiting)
   if (words.isSentence) wait()
 }
-const areLate = (ms: number) => performance.now() - words.at > ms
+const areLate = (ms: number) => !isStarting() && performance.now() - words.at > ms
 /** What was typed before there was a field, for those who have another use for it. */
 export function takeTypedAhead(): string {
   if (words.place.isUnsure) return ''
@@ -172,7 +175,7 @@ function give(): void {
   const isCommandLine = place.isPane === true && holder.closest(SHELLS) !== null
   const hearsEnter = isCommandLine || place.isBack || holder.matches(SEARCH)
   if (!next.length || !hearsEnter)
-    return void insert([text, ...next].join(holder.matches('textarea') ? '\n' : ''))
+    return void insert([text, ...next].join(place.isUnsure && holder.matches('textarea') ? '\n' : ''))
   insert(text)
   // What follows a search is for what opens then.
   Object.assign(words, { text: next.join('\n'), place: isCommandLine ? place : NEXT })
@@ -272,7 +275,9 @@ export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => v
 }
 /** What was typed while the window opened is for whatever has the keyboard first. */
 export function keepFirstKeys(): void {
-  for (const key of window.sidecar?.takeFirstKeys?.() ?? []) keep(key)
+  const keys = window.sidecar?.takeFirstKeys?.()
+  if (keys) startEndsAt = performance.now() + START_PATIENCE_MS
+  keys?.forEach(keep)
 }
 /** For a field that was there when the window closed. */
 export function expectField(contains: Place['contains']): { isOver: () => boolean; callOff: () => void } {
