@@ -64,6 +64,20 @@ async function readClipboardImage(): Promise<PixelImage | null> {
   return null
 }
 
+/** People write on while the window still opens. */
+function hearFirstKeys(): () => string[] {
+  const keys: string[] = []
+  const hear = ({ altKey, ctrlKey, key, metaKey }: KeyboardEvent) => {
+    const isText = key.length === 1 || key === 'Enter' || key === 'Backspace'
+    if (isText && !altKey && !ctrlKey && !metaKey) keys.push(key)
+  }
+  addEventListener('keydown', hear, { capture: true })
+  return () => {
+    removeEventListener('keydown', hear, { capture: true })
+    return keys.splice(0)
+  }
+}
+
 export function buildPageBridge(transport: PageTransport, settings: BridgeSettings): SidecarBridge {
   const ask =
     <C extends keyof BridgeRequests>(channel: C) =>
@@ -141,6 +155,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
         if (target !== undefined) tell('notification:click', target)
       })
     },
+    takeFirstKeys: hearFirstKeys(),
     files: { getPathForFile: transport.filePath },
     screenshot: {
       setGlobalShortcut: ask('screenshot:setGlobalShortcut'),

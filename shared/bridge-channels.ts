@@ -154,6 +154,8 @@ export interface SidecarBridge {
     target?: unknown,
     options?: { urgency?: NotificationUrgency },
   ): Promise<void>
+  /** The names of the keys that were typed before the page could hear any; it hears them itself from now on. */
+  takeFirstKeys?(): string[]
   readonly files: {
     /** The path of a dropped or picked file; null for files made in memory. */
     getPathForFile(file: File): Promise<string | null>

@@ -40,7 +40,7 @@ const isInUse = (field: Element | null): field is Element =>
 
 /** Somebody asks for something by other means than a key. */
 export function noteTurning(): void {
-  writtenIn = talkedIn = null
+  writtenIn = talkedIn = isKeptFor = null
   writtenAt = -Infinity
 }
 function hearKey(event: KeyboardEvent): void {
@@ -126,7 +126,18 @@ export function keepTalking(): () => void {
   return () => void setTimeout(end, SETTLE_MS)
 }
 
+/** Whom the keyboard is kept for until they are there. */
+let isKeptFor: ((taker: Element) => boolean) | null = null
+/** Nothing else takes it by itself until that is called which this gives, or somebody turns to something. */
+export function keepFree(isFor: (taker: Element) => boolean): () => void {
+  isKeptFor = isFor
+  return () => {
+    if (isKeptFor === isFor) isKeptFor = null
+  }
+}
+
 function mayTakeKeyboard(taker: Element): boolean {
+  if (isKeptFor && !taker.closest(LAYERS)) return isKeptFor(taker)
   const field = [writtenIn, talkedIn].find(isInUse)
   const place = field?.closest(PLACES)
   if (!field || !place || place.contains(taker) || taker.closest(LAYERS)) return true

@@ -4,6 +4,7 @@ import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isTooSoonToAnswer } from '../shortcuts/focus-opened-request.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
+import { goOnInLeftField } from './field-left.ts'
 import { isForNextCommand, pressNextCommand } from './next-command.ts'
 import * as sentences from './sentences.ts'
 import {
@@ -15,6 +16,7 @@ import {
   isForAwaited,
   isKeyboardExpected,
   isLetter,
+  keepFirstKeys,
   keepOn,
   keepTypedNowhere,
   MENUS,
@@ -111,6 +113,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
     }),
   )
+  keepFirstKeys()
+  goOnInLeftField(returnAtOnce)
   function leave(dialog: Element | null = null): void {
     ;(document.activeElement as HTMLElement | null)?.blur()
     if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()

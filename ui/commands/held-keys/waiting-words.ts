@@ -22,6 +22,8 @@ export interface Place {
   from?: { paneId: string | null }
   /** Nothing came, and the person goes on in the field that they had left for the command: its Enter counts there, too. */
   isBack?: boolean
+  /** It may as well never come, and other keys than letters mean what is there. */
+  isUnsure?: boolean
   patience?: number
 }
 
@@ -70,6 +72,9 @@ const words = {
   isSentence: false,
 }
 let offerCopy = (_: string): void => {}
+/** Until then the panes may still be on their way. */
+let startEndsAt = -Infinity
+const isStarting = () => performance.now() < startEndsAt
 let settling: ReturnType<typeof setTimeout> | undefined
 let waiting: ReturnType<typeof setTimeout> | undefined
 
@@ -109,7 +114,7 @@ function takeWords(): string {
   return text
 }
 function drop(): void {
-  const { isSentence } = words
+  const isSentence = words.isSentence || words.place.isUnsure
   const text = takeWords()
   // Two words are no command that nobody heard.
   if (isSentence || /\S\s+\S/.test(text)) tellLost(text)
@@ -122,16 +127,17 @@ export function giveUp(): void {
 /** Anew with each key: the rest of a line without its beginning could be another command. */
 function wait(ms = PATIENCE_MS): void {
   clearTimeout(waiting)
-  waiting = setTimeout(giveUp, ms)
+  waiting = setTimeout(giveUp, words.text && isStarting() ? START_PATIENCE_MS : ms)
 }
 function endWaiting(): void {
   awaited = null
   clearTimeout(waiting)
   if (words.isSentence) wait()
 }
-const areLate = (ms: number) => performance.now() - words.at > ms
+const areLate = (ms: number) => !isStarting() && performance.now() - words.at > ms
 /** What was typed before there was a field, for those who have another use for it. */
 export function takeTypedAhead(): string {
+  if (words.place.isUnsure) return ''
   const isLate = areLate(PATIENCE_MS)
   const text = takeWords()
   return isLate ? '' : text.replaceAll('\n', '')
@@ -169,7 +175,8 @@ export function give(): void {
   const [text = '', ...next] = takeWords().split('\n')
   const isCommandLine = place.isPane === true && holder.closest(SHELLS) !== null
   const hearsEnter = isCommandLine || place.isBack || holder.matches(SEARCH)
-  if (!next.length || !hearsEnter) return void insert(text + next.join(''))
+  if (!next.length || !hearsEnter)
+    return void insert([text, ...next].join(place.isUnsure && holder.matches('textarea') ? '\n' : ''))
   insert(text)
   // What follows a search is for what opens then.
   Object.assign(words, { text: next.join('\n'), place: isCommandLine ? place : NEXT })
@@ -267,6 +274,18 @@ export function expectDialog({ isWrittenIn }: { isWrittenIn: boolean }): () => v
   }
   return expectKeyboard({ contains, needsField: isWrittenIn })
 }
+/** What was typed while the window opened is for whatever has the keyboard first. */
+export function keepFirstKeys(): void {
+  const keys = window.sidecar?.takeFirstKeys?.()
+  if (keys) startEndsAt = performance.now() + START_PATIENCE_MS
+  keys?.forEach(keep)
+}
+/** For a field that was there when the window closed. */
+export function expectField(contains: Place['contains']): { isOver: () => boolean; callOff: () => void } {
+  const place = { contains, needsField: true, isUnsure: true, patience: START_PATIENCE_MS }
+  const callOff = expectKeyboard(place)
+  return { isOver: () => awaited !== place, callOff }
+}
 /** For what comes beside that which the person reads, with a field that may take a while. */
 export const expectFieldIn = (selector: string): (() => void) =>
   expectKeyboard({ contains: holder => holder.closest(selector) !== null, needsField: true })
@@ -344,7 +363,7 @@ export function isForAwaited(event: KeyboardEvent): boolean {
     const front = holder.closest(IN_FRONT)
     const isCalledOff = place.isWanted?.() === false || (front !== null && front !== frontBefore)
     // With other keys the person goes on where they are.
-    if (isCalledOff || (place.from && !isText)) {
+    if (isCalledOff || ((place.from || place.isUnsure) && !isText)) {
       giveUp()
       return false
     }

@@ -69,8 +69,25 @@ export interface AskUserForm {
 const isCheckbox = (target: EventTarget | null) =>
   target instanceof Element && target.getAttribute('role') === 'checkbox'
 
-/** By request, the question at which the person is: who looks into another thread comes back to it. */
+/** By request, the question at which the person is: who looks into another thread, or closes the window, comes back to it. */
 const places = new Map<string, string>()
+const PLACE = 'velmora:question-place'
+function findPlace(requestId = ''): string | undefined {
+  const known = places.get(requestId)
+  if (known) return known
+  try {
+    const [id, place] = JSON.parse(localStorage.getItem(PLACE) ?? '[]') as string[]
+    return id === requestId ? place : undefined
+  } catch {
+    return undefined
+  }
+}
+function keepPlace(requestIds: readonly string[], place: string): void {
+  for (const id of requestIds) places.set(id, place)
+  try {
+    localStorage.setItem(PLACE, JSON.stringify([requestIds[0], place]))
+  } catch {}
+}
 
 export function useAskUserForm(
   requests: () => readonly PendingQuestion[],
@@ -105,7 +122,7 @@ export function useAskUserForm(
   const rowKey = (one: AskUserRow | null) => (one ? questionAnswerKey(requestIdOf(one), one.question) : null)
   const isLast = computed(() => step.value >= rows.value.length - 1)
 
-  const place = places.get(idsOfRequests()[0] ?? '')
+  const place = findPlace(idsOfRequests()[0])
   wanted.value = Math.max(
     0,
     rows.value.findIndex(one => rowKey(one) === place),
@@ -121,7 +138,7 @@ export function useAskUserForm(
     key => {
       current = key
       filter.value = ''
-      if (key) for (const id of idsOfRequests()) places.set(id, key)
+      if (key) keepPlace(idsOfRequests(), key)
     },
     { flush: 'sync' },
   )

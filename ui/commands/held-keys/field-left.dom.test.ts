@@ -1,0 +1,50 @@
+import { effectScope, reactive, ref } from 'vue'
+import { expect, test, vi } from 'vitest'
+
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: vi.fn() }) }))
+
+const PANE = '<div data-pane-id="a"><input aria-label="Title"><textarea aria-label="Text"></textarea></div>'
+const store = {
+  state: reactive({ paneFocusRequest: null }),
+  activePaneId: ref('a'),
+  railComposerFocusPending: ref(false),
+  visiblePaneIds: ref(new Set(['a'])),
+}
+const find = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector)!
+
+test('what is typed while the window opens follows the words in the field that was left, whatever is there first', async () => {
+  document.execCommand = (_, __, text = '') => {
+    const field = document.activeElement as HTMLTextAreaElement
+    field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+    return true
+  }
+  const open = async () => {
+    vi.resetModules()
+    const { useHeldKeys } = await import('./hear-keys.ts')
+    effectScope().run(() => useHeldKeys(store as never, () => {}))
+  }
+  await open()
+  document.body.innerHTML = PANE
+  const text = find<HTMLTextAreaElement>('textarea')
+  text.value = 'from the !'
+  text.focus()
+  text.setSelectionRange(9, 9)
+  window.dispatchEvent(new Event('pagehide'))
+
+  document.body.innerHTML = ''
+  await open()
+  const type = (key: string) =>
+    document.activeElement!.dispatchEvent(
+      new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
+    )
+  type('m')
+  document.body.innerHTML = PANE
+  find('input').focus()
+  type('i')
+  // Its words come last.
+  await new Promise(done => setTimeout(done, 100))
+  expect(document.activeElement).toBe(document.body)
+  find<HTMLTextAreaElement>('textarea').value = 'from the !'
+  await vi.waitFor(() => expect(find<HTMLTextAreaElement>('textarea').value).toBe('from the mi!'))
+  expect(document.activeElement).toBe(find('textarea'))
+})
