@@ -54,13 +54,14 @@ test.each([
 test.each([
   ['for #dis', true],
   ['for #Disc', true],
-  // A number, a colour, and nothing yet: Enter sends what stands there.
-  ['for #2', false],
+  ['for #2', true],
+  // Another's number, a colour, and nothing yet: Enter sends what stands there.
+  ['for #12', false],
   ['in #fff', false],
   ['in #c0de', false],
   ['a #', false],
 ])('after %j Enter takes the task: %j', async (text, isTaken) => {
-  const task = { title: 'Round totals, discount codes' } as Task
+  const task = { number: 2, title: 'Round totals, discount codes' } as Task
   let picked = 0
   const scope = effectScope()
   const { extension, menu } = scope.run(() =>

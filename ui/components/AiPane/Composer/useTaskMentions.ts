@@ -29,9 +29,10 @@ export function rankTaskMentions(tasks: readonly Task[], query: string, limit = 
   return searchPaletteItems(items, query, { limit }).map(({ item }) => byId.get(item.id)!)
 }
 
-/** Who writes a word of a task's title means the task. “#12” may be anything's number, and “#fff” a colour. */
-export function meansTask({ title }: Task, query: string): boolean {
+/** Who writes a task's number or a word of its title means the task. “#fff” may be a colour. */
+export function meansTask({ number, title }: Task, query: string): boolean {
   const word = query.toLowerCase()
+  if (query === String(number)) return true
   return (
     /\p{L}/u.test(query) &&
     title
@@ -99,7 +100,7 @@ export function useTaskMentions(options: {
     label: 'Tasks',
     isSmall: true,
     requiresNavigation: true,
-    isSearching: () => loading.size > 0 && /\p{L}/u.test(suggestions.query.value ?? ''),
+    isSearching: () => loading.size > 0 && /[\p{L}\d]/u.test(suggestions.query.value ?? ''),
     emptyText(query) {
       if (!projects.value.length) return ''
       if (projects.value.some(({ id }) => loading.has(id))) return 'Loading tasks…'
