@@ -615,6 +615,24 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', D: 'NameN', heard: 'D Enter' },
   ],
+  'a key to another tab that met a question leads there once that is answered, with what was typed behind it':
+    [
+      async () => {
+        add(QUESTION)
+        tell('Mount')
+        focus('#ok')
+        press('2', true)
+        type('fix it')
+        await wait(3000)
+        press('Enter')
+        tell('Unmount')
+        remove('[role="dialog"]')
+        focus('#A')
+        find('#A').addEventListener('keydown', event => event.ctrlKey && focus('#B'), { once: true })
+        await wait()
+      },
+      { B: 'fix it', heard: 'ok Enter' },
+    ],
   'a command given while a dialog closes is heard where the keyboard goes': [
     () => {
       add(QUESTION)

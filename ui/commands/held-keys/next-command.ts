@@ -1,5 +1,7 @@
 import { PAUSE_MS } from '@/platform/hand.ts'
-import { findSendingDialog } from './sentences.ts'
+import { findShortcutActionsForEvent } from '../shortcuts/key-events.ts'
+import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'
+import { findQuestion, findSendingDialog } from './sentences.ts'
 import {
   edit,
   findHolder,
@@ -12,7 +14,16 @@ import {
 } from './waiting-words.ts'
 
 // A dialog stands until what it asked for is done, and who knows what comes next doesn't wait for it: the key that opens that is
-// pressed again as soon as the dialog has gone, and what was typed since is for what it opens.
+// pressed again as soon as the dialog has gone, and what was typed since is for what it opens. So is that which was typed behind
+// a key to another tab or pane as a question came in its way.
+
+const LEADS = /^(?:focusAiPrompt|focusPane|goToWorkspaceTab|(?:next|previous)WorkspaceTab|openGitCommitPane)/
+const leadsElsewhere = (event: KeyboardEvent) =>
+  findShortcutActionsForEvent(event, useShortcutBindings().value, [
+    'workspace',
+    'paneNavigation',
+    'aiPane',
+  ]).some(id => LEADS.test(id))
 
 /** What was typed for the place below is written there first. */
 const AFTER_WORDS_MS = 60
@@ -26,12 +37,15 @@ function callOff(): void {
 }
 export function isForNextCommand(event: KeyboardEvent): boolean {
   const { key, timeStamp: at } = event
-  const dialog = findSendingDialog()
-  if (dialog && isCommand(event)) {
+  const sending = findSendingDialog()
+  const dialog = sending ?? findQuestion()
+  if (dialog && isCommand(event) && (sending || leadsElsewhere(event))) {
     if (!event.repeat) next = { press: event, dialog, text: '', at }
     return true
   }
   if (!next) return false
+  // They have read the question, and answer it.
+  if (dialog && !sending && key === 'Enter' && at - next.at > PAUSE_MS) return false
   // It was refused, and they correct what stands there; or they went on by hand.
   const isBack = !dialog && next.dialog.isConnected && next.dialog.contains(findHolder())
   const isText = isLetter(event) || key === 'Backspace' || key === 'Enter'

@@ -147,6 +147,11 @@ export function noteOpening(event: Event): void {
   event.preventDefault()
   dialog.focus()
 }
+/** A question without a field of its own, which somebody may not have expected. */
+export function findQuestion(): Element | null {
+  const dialog = findHolder().closest(DIALOGS)
+  return dialog && questions.has(dialog) && !dialog.querySelector(FIELDS) ? dialog : null
+}
 /** Of the window, of a stack of panes, and of the threads in one. */
 export const TABS = '[data-workspace-tab-id], [data-pane-id][role="tab"], [data-thread-id][data-active]'
 /** Who pressed elsewhere as the question came, and hasn't read it, believes to be there; behind a tab once that is open. */
