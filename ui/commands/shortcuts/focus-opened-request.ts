@@ -9,8 +9,10 @@ import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 const ATTEMPTS = 60
 const PAUSE_MS = 50
-/** Nobody has read sooner what they hadn't seen before: a hand that answers then means another request. */
-export const READING_MS = 1500
+/** Nobody has read sooner what they hadn't seen before. */
+export const READING_MS = 600
+/** Who answers so soon after they were told that the request is elsewhere hasn't read that. */
+const TELLING_MS = 1500
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -187,7 +189,7 @@ export const dropNextAnswer = (): void => void (offeredAt = performance.now())
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
   if (!altKey && !ctrlKey && !metaKey) {
     // An answer in the same breath was meant for what isn't here.
-    const isForOffered = performance.now() - offeredAt < READING_MS && /^\d$|^Enter$/.test(key)
+    const isForOffered = performance.now() - offeredAt < TELLING_MS && /^\d$|^Enter$/.test(key)
     offeredAt = -Infinity
     if (isForOffered) return true
   }

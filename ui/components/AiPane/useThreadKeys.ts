@@ -28,12 +28,13 @@ function isTextForPrompt(event: KeyboardEvent): boolean {
   const target = event.target as HTMLElement
   // Who goes on with a message there hasn't noticed that the next question wants a number.
   if (isOnRequest(event) && target.matches(NUMBER)) return !/[\d.,+-]/.test(event.key)
-  if (!isOnRequest(event) || isEditableElement(target) || event.key === ' ') return false
+  if (!isOnRequest(event) || isEditableElement(target)) return false
   const request = target.closest<HTMLElement>(REQUEST)!
   // In a form they choose also for who has pressed there.
   const isForm = request.querySelector('[data-ask-user-footer]') !== null
   const isForAnswers =
     target.matches(`${REQUEST}, ${BUTTONS}`) && (takesAnswers(request) || (isForm && target !== request))
+  if (event.key === ' ' && (isForAnswers || target.matches(BUTTONS))) return false
   return !isForAnswers || !/\d/.test(event.key)
 }
 
