@@ -11,6 +11,7 @@ import {
   awaitedSince,
   DIALOGS,
   findHolder,
+  give,
   giveUp,
   isCommand,
   isForAwaited,
@@ -145,6 +146,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   })
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {
+    // The key may have led to the field only now, and what was typed before it stands before it.
+    if (isLetter(event)) give()
     noteLetter(event)
     if (isLetter(event) || event.key === 'Enter') keepTypedNowhere(event)
   })

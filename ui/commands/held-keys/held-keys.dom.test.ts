@@ -633,6 +633,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       },
       { B: 'fix it', heard: 'ok Enter' },
     ],
+  'a letter that leads to the field itself stands behind those that waited for it': [
+    async () => {
+      add(DIALOG)
+      focus('#D')
+      type('Name\ned')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#answer')
+      find('#answer').addEventListener('keydown', () => focus('#A'), { once: true })
+      await wait(700)
+      type('it')
+      await wait()
+    },
+    { A: 'edit', heard: 'D Enter' },
+  ],
   'a command given while a dialog closes is heard where the keyboard goes': [
     () => {
       add(QUESTION)

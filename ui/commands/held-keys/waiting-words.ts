@@ -377,7 +377,8 @@ export function isForAwaited(event: KeyboardEvent): boolean {
 /** The pane that was last asked to take the keyboard, and what had it then. */
 let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
 /** Whether a key has led to the pane: who came by a press reads, and goes on by hand. */
-export const isReachedByKey = (paneId: string): boolean => asked?.paneId === paneId && asked.isByKey
+export const isReachedByKey = (paneId: string): boolean =>
+  asked?.paneId === paneId && asked.isByKey && !words.text
 /**
  * Whether a pane, or what it shows, that is there only now may take the keyboard: not from a field, menu or dialog to
  * which somebody has gone since the pane was asked for.
