@@ -220,8 +220,11 @@ export class Thread {
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
     if (!chosen || !isSent) return
-    // With no turn to steer it is a prompt as any other that waited.
-    if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
+    // With no turn to steer it is a prompt as any other that waited, and what an agent asked that is gone is over.
+    if (!this.working) {
+      this.dropPendingInput()
+      this.begin(chosen, { queueKind: 'queue', recordHistory: false })
+    }
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
   }

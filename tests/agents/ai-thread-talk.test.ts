@@ -118,6 +118,21 @@ test('what was and is said behind a request waits for its answer over a restart,
   ])
 })
 
+test('what was asked before a restart is over once something that waits behind it is sent at once', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('edit NOTES.md')
+  await thread.until(view => view.pendingPermissions.length > 0)
+  const { queuedPromptId } = await thread.send('say instead')
+  await backend.end('SIGKILL')
+  backend = await start()
+  const again = await ThreadClient.open(backend, { cwd: project, threadId })
+  const action = { kind: 'steer', id: queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
+  const view = await again.until(({ status, turns }) => turns.length === 4 && status === 'ready')
+  expect([textOfTurn(view), view.pendingPermissions]).toEqual(['instead', []])
+})
+
 test('what somebody wants otherwise in a plan is among what they have said', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')
