@@ -16,7 +16,7 @@ import type { AppState } from './app-state.ts'
 
 const SIDE_PANE_WIDTH = [160, 420] as const
 
-/** Nothing is left of a clone that the end of the program broke off. */
+/** Nothing is left of a clone that the end of the program broke off, but for what was opened beside it meanwhile. */
 function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activeTabId' | 'projectSpaces'> {
   const { activeTabId, pendingProjects, projectSpaces, tabs } = state
   if (!pendingProjects.length) return state
@@ -25,7 +25,7 @@ function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activ
   for (let pending = find(active); pending; pending = find(active))
     [active, shown] = [pending.previousSpace, pending.previousTabId]
   return {
-    tabs: tabs.filter(({ spaceProjectId }) => !find(spaceProjectId)),
+    tabs: tabs.filter(({ root, spaceProjectId }) => root || !find(spaceProjectId)),
     activeTabId: shown,
     projectSpaces: { ...projectSpaces, active },
   }

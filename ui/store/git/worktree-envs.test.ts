@@ -268,6 +268,13 @@ test('the changes of a worktree open beside those of another checkout, not in th
   expect(await open(fix)).toBe('/trees/fix')
   await store.closeTab(store.state.activeTabId)
   expect(store.state.activeTabId).toBe(tabId)
+  // The worktree is merged: two tabs would show the same changes.
+  await open(fix)
+  const before = store.state.tabs.length
+  await open()
+  worktrees = []
+  await store.refreshProjectEnvs(project().id)
+  expect([store.state.tabs.length, place()]).toEqual([before - 1, ['/shop']])
 })
 
 test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {

@@ -1,5 +1,6 @@
 import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
-import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { findLeaf, listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
@@ -81,6 +82,31 @@ export function createEnvSwitching(
       ? switchLeafEnv(switchLeafEnv(leaf, from, local, roots), local.id, env, roots)
       : switchLeafEnv(leaf, from, env, roots)
   }
+  /** The folder for whose changes a tab is there. */
+  const changesOf = ({ dashboardId, root }: WorkspaceTab) =>
+    !dashboardId && root?.kind === 'terminal' && root.binding?.kind === 'gitCommit' ? root.binding.cwd : null
+  /** Come home from a worktree, such a tab may be a second one with the project's own changes. */
+  function closeTwins(cameHome: readonly WorkspaceTab[]): void {
+    const twins = new Set<string>()
+    const isShown = (folder: string | null, besides: string) =>
+      state.tabs.some(
+        ({ id, root }) =>
+          id !== besides &&
+          !twins.has(id) &&
+          listLayoutPanes(root).some(
+            ({ binding }) => binding?.kind === 'gitCommit' && binding.cwd === folder,
+          ),
+      )
+    for (const tab of cameHome)
+      if (tab.id !== state.activeTabId && isShown(changesOf(tab), tab.id)) twins.add(tab.id)
+    if (!twins.size) return
+    const isTwin = ({ id }: WorkspaceTab) => twins.has(id)
+    context.removeForGood(isTwin, () => {
+      state.tabs = state.tabs.filter(tab => !isTwin(tab))
+      for (const id of twins) delete state.focusedPaneByTab[id]
+      context.syncActiveTabAfterRemoval('', 0)
+    })
+  }
   const isGone = (envs: readonly WorktreeEnv[], id: string | null | undefined): id is string =>
     !isLocalEnvId(id) && !findEnv(envs, id)
 
@@ -97,6 +123,7 @@ export function createEnvSwitching(
       return own ? own.id === projectId : gone.has(getBindingEnvId(binding))
     }
     const folders = [...gone].flatMap(id => worktreePathOfEnvId(id) ?? [])
+    const away = state.tabs.filter(tab => folders.some(folder => isPathInside(changesOf(tab) ?? '', folder)))
     for (const tab of allTabs(state)) {
       const active = tab.activeEnvByProject?.[projectId]
       if (isGone(envs, active)) {
@@ -126,6 +153,7 @@ export function createEnvSwitching(
         return { ...home, envBindings: kept.length ? Object.fromEntries(kept) : null }
       })
     }
+    closeTwins(away)
     for (const envId of gone)
       invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
   }

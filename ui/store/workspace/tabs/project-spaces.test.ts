@@ -237,4 +237,9 @@ test('a project that is being cloned has a space, which becomes its own or goes 
   await nextTick()
   expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
   expect(state.pendingProjects).toEqual([])
+
+  // Who works there while the clone goes on finds it again after the window was closed.
+  store.createPendingProject('large', 'https://example.com/large.git')
+  await store.newTerminalInActiveTab()
+  expect(buildUiState(state).workspace.tabs.map(({ id }) => id)).toContain(state.activeTabId)
 })
