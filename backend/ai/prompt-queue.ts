@@ -1,3 +1,4 @@
+import { goesBeforeNext } from '@shared/ai/held-prompts.ts'
 import { newQueuedPromptId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
@@ -71,20 +72,15 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
     .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
 }
 
-/** Why a prompt that waited wasn't sent. */
-export const FAILED = 'The turn before it failed.'
-export const ENDED = 'Orvo ended before it was sent.'
-export const STOPPED = 'You stopped the agent before it was sent.'
-
 /** What waited behind a turn that failed isn't sent by itself: the person decides. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({ ...prompt, dispatchError: prompt.dispatchError ?? why }))
 
-/** Whoever sends something again goes on with what waited; but what they had stopped, or may not pay for, only by a press. */
+/** Whoever sends something again goes on with what waited. */
 export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
   queue.map(prompt => {
-    const { dispatchError, ...rest } = prompt
-    return dispatchError === FAILED || dispatchError === ENDED ? rest : prompt
+    const { dispatchError: _, ...rest } = prompt
+    return goesBeforeNext(prompt) ? rest : prompt
   })
 
 /**

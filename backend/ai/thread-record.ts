@@ -1,10 +1,11 @@
+import { ENDED } from '@shared/ai/held-prompts.ts'
 import { clearStreamingFields, cutTurn, noteUnread } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
-import { ENDED, holdBack } from './prompt-queue.ts'
+import { holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 

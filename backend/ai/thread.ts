@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
+import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload, RefusedRequest } from '@shared/ai/prompt-records.ts'
@@ -29,17 +30,7 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import {
-  changeQueue,
-  ENDED,
-  enqueue,
-  FAILED,
-  holdBack,
-  joinSteers,
-  letGoOn,
-  STOPPED,
-  toQueuedPrompt,
-} from './prompt-queue.ts'
+import { changeQueue, enqueue, holdBack, joinSteers, letGoOn, toQueuedPrompt } from './prompt-queue.ts'
 import { findOvertakenFile } from './overtaken-edit.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
@@ -170,7 +161,8 @@ export class Thread {
     const isHeld = !this.working && from.author !== undefined && this.spentBudget !== null
     // It was written for a turn that has failed meanwhile, and waits as those that came before that.
     const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
-    if (!from.author && !from.source && !isLate) this.letQueueGoOn()
+    // What waited while the thread is being cleared goes with it.
+    if (!from.author && !from.source && !isLate && !this.isClosing) this.letQueueGoOn()
     // What was held back by a failure or a restart was said before: it goes first, unless this answers what the agent asks.
     const isNext = !this.working && !hasPendingInput(this.view) && !from.author && !isLate
     const follows = isNext && this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
@@ -183,7 +175,8 @@ export class Thread {
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = request.queuePolicy === 'interrupt' && !isLate
     const dispatchError = isHeld ? BUDGET_SPENT : FAILED
-    if (follows) prompt.kind = 'queue'
+    // After Stop there is nothing more to steer.
+    if (follows || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
     this.addToQueue(isHeld || isLate ? { ...prompt, dispatchError } : prompt, interrupts && !follows)
     if (follows) this.continueQueue()
     else if (interrupts) this.cutTurn('steer')
@@ -227,8 +220,11 @@ export class Thread {
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
     if (!chosen || !isSent) return
-    // With no turn to steer it is a prompt as any other that waited.
-    if (!this.working) this.begin(chosen, { queueKind: 'queue', recordHistory: false })
+    // With no turn to steer it is a prompt as any other that waited, and what an agent asked that is gone is over.
+    if (!this.working) {
+      this.dropPendingInput()
+      this.begin(chosen, { queueKind: 'queue', recordHistory: false })
+    }
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
   }

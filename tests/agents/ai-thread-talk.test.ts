@@ -1,3 +1,4 @@
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -115,6 +116,21 @@ test('what was and is said behind a request waits for its answer over a restart,
     expect.stringContaining('later'),
     'last',
   ])
+})
+
+test('what was asked before a restart is over once something that waits behind it is sent at once', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('edit NOTES.md')
+  await thread.until(view => view.pendingPermissions.length > 0)
+  const { queuedPromptId } = await thread.send('say instead')
+  await backend.end('SIGKILL')
+  backend = await start()
+  const again = await ThreadClient.open(backend, { cwd: project, threadId })
+  const action = { kind: 'steer', id: queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
+  const view = await again.until(({ status, turns }) => turns.length === 4 && status === 'ready')
+  expect([textOfTurn(view), view.pendingPermissions]).toEqual(['instead', []])
 })
 
 test('what somebody wants otherwise in a plan is among what they have said', async () => {
@@ -277,21 +293,30 @@ test('settings reach the agent at once, or with the next turn while it works', a
   expect(textOfTurn(await thread.idle())).toBe('You said: hello')
 })
 
-test('Stop holds back what waits, and nothing that is written after it', async () => {
+test('Stop holds back what waits until something else is said, which follows it', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
-  await thread.send('long')
-  await thread.until(view => textOfTurn(view).length > 5)
-  await thread.send('say held', { queuePolicy: 'queue' })
-  await backend.invoke('stop_ai_session_thread', { threadId })
-  await thread.send('say after', { queuePolicy: 'queue' })
-  const view = await thread.until(
-    ({ queuedPrompts, status, turns }) =>
-      turns.length === 4 && queuedPrompts.length === 1 && status === 'ready',
-  )
-  expect(textOfTurn(view)).toContain('after')
+  const stop = async () => {
+    await thread.send('long')
+    await thread.until(view => textOfTurn(view).length > 5)
+    await thread.send('say held', { queuePolicy: 'queue' })
+    await backend.invoke('stop_ai_session_thread', { threadId })
+  }
+  await stop()
   const dispatchError = 'You stopped the agent before it was sent.'
-  expect(view.queuedPrompts).toMatchObject([{ text: 'say held', dispatchError }])
+  const stopped = await thread.until(({ status }) => status === 'ready')
+  expect(stopped.queuedPrompts).toMatchObject([{ text: 'say held', dispatchError }])
+  await thread.send('say after')
+  const isAllSaid = (count: number) => (view: AiSessionView) =>
+    view.turns.length === count && !view.queuedPrompts.length && view.status === 'ready'
+  const said = await thread.until(isAllSaid(6))
+  expect([textOfTurn(said, 3), textOfTurn(said, 5)]).toEqual(['held', 'after'])
+
+  // The turn is still being ended.
+  await stop()
+  await thread.send('say after', { queuePolicy: 'steer' })
+  const view = await thread.until(isAllSaid(12))
+  expect([textOfTurn(view, 9), textOfTurn(view, 11)]).toEqual(['held', 'after'])
 })
 
 test('a cleared thread begins a new epoch, a deleted one is gone', async () => {

@@ -139,7 +139,7 @@ test('a new person is kept out of nothing', async () => {
 
 test('nothing in any view keeps people out, in light, dark and contrast themes', async () => {
   writeFileSync(join(seeded.app, 'package.json'), '{ "scripts": { "dev": "echo ready; sleep 600" } }')
-  mkdirSync(join(seeded.app, 'docs'))
+  mkdirSync(join(seeded.app, 'docs'), { recursive: true })
   writeFileSync(join(seeded.app, 'docs', 'new.md'), 'new\n')
   const added = await invoke<{ projects: { id: string }[] }>('add_project', { path: seeded.app })
   const projectId = added.projects[0]!.id

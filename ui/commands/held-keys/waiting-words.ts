@@ -379,6 +379,8 @@ let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
 /** Whether a key has led to the pane: who came by a press reads, and goes on by hand. */
 export const isReachedByKey = (paneId: string): boolean =>
   asked?.paneId === paneId && asked.isByKey && !words.text
+/** The pane has the keyboard again: the key only closed what lay over it, and has led to nothing there. */
+export const noteReturn = (): void => void (asked &&= { ...asked, isByKey: false })
 /**
  * Whether a pane, or what it shows, that is there only now may take the keyboard: not from a field, menu or dialog to
  * which somebody has gone since the pane was asked for.

@@ -28,12 +28,6 @@ export const aiPaneShortcutActions = [
 export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], () => boolean>
 export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
 
-/** The panes whose threads were in use, the last one first. */
-export let usedThreadPanes: readonly string[] = []
-export function noteThreadUse(paneId: string): void {
-  usedThreadPanes = [paneId, ...usedThreadPanes.filter(id => id !== paneId)].slice(0, 20)
-}
-
 /** In place of a pane's id, for the thread that stands beside the panes. */
 export const AI_RAIL_KEY = 'rail'
 export function isAiRailThreadFocused(): boolean {

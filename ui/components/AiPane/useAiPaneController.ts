@@ -2,7 +2,6 @@ import { watch } from 'vue'
 import {
   AI_RAIL_KEY,
   type AiPaneController,
-  noteThreadUse,
   useAiPaneRegistry,
 } from '@/commands/shortcuts/ai-pane-handles.ts'
 import {
@@ -10,6 +9,7 @@ import {
   lastRevertableChangeMessage,
 } from '@/model/ai/transcript/message-pickers.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { noteThreadUse } from '@/store/ai/used-threads.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { copyText } from '@/platform/clipboard.ts'

@@ -45,6 +45,8 @@ const EDGE_PX = 8
 const GRAVE = '[data-grave]'
 /** Or that a button goes along with the hand, and says what it does there. */
 const BY_HAND = '[data-by-hand]'
+/** A list that knows where its rows stood leads a press to the one that was meant. */
+const LEADS = '[data-leads-presses]'
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 /** What they lie over is still there when they have gone. */
 const BACKDROP = '[data-slot="overlay"]'
@@ -162,7 +164,7 @@ export function usePressGuard(): void {
     // Nobody asks for such a question: it may follow the one that was just answered.
     if (isGrave && comeInPlaceOf(control, changes.since(UNREAD_MS)) !== null) return true
     // Who presses once more works down a list.
-    if (isOnceMore(press)) return false
+    if (isOnceMore(press) || control.closest(LEADS)) return false
     if (control === under && at - slidAt < UNSEEN_MS) return true
     if (control.matches(BY_HAND)) return false
     const records = changes.since(UNSEEN_MS, isOwn)

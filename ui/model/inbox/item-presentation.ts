@@ -43,10 +43,10 @@ export const INBOX_KIND_LOOKS: Readonly<Record<InboxItemKind, Looks>> = {
 }
 
 const TILES: Readonly<Record<InboxTone, string>> = {
-  warning: 'bg-warning/10 text-warning',
-  info: 'bg-info/10 text-info',
-  error: 'bg-error/10 text-error',
-  success: 'bg-success/10 text-success',
+  warning: 'bg-warning/10 text-warning-strong',
+  info: 'bg-info/10 text-info-strong',
+  error: 'bg-error/10 text-error-strong',
+  success: 'bg-success/10 text-success-strong',
   neutral: 'bg-elevated text-muted',
 }
 export interface InboxPresentation {

@@ -9,6 +9,7 @@ import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
+import { usedThreadPanes } from '@/store/ai/used-threads.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
@@ -20,7 +21,6 @@ import {
   isAiRailThreadFocused,
   isSeenAsking,
   useAiPaneRegistry,
-  usedThreadPanes,
 } from '../ai-pane-handles.ts'
 import {
   findThreadAnswered,

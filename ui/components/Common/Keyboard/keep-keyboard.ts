@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { isKeyboardExpected, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
+import { isKeyboardExpected, noteReturn, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
 import { findLeftSentence } from '@/commands/held-keys/sentences.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
@@ -92,7 +92,10 @@ export function useKeepKeyboard(): void {
     refuge = { place, gap }
     const isOff = meant.isConnected && meant.checkVisibility()
     const { paneId } = place.dataset
-    if (paneId && !isOff) return requestPaneFocus(paneId)
+    if (paneId && !isOff) {
+      requestPaneFocus(paneId)
+      return noteReturn()
+    }
     place.focus({ preventScroll: true })
     if (!isOff) return
     awaited = meant

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import { isInPane } from '@/commands/held-keys/waiting-words.ts'
+import { isInPane, noteReturn } from '@/commands/held-keys/waiting-words.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
@@ -11,11 +11,12 @@ import { onGuestFocus } from './guest-focus.ts'
 
 /** What lies over the workspace for a while; a pane there is a place to work like any other. */
 const LAYERS =
-  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], .velmora-toast-overlay'
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], .velmora-toast-overlay'
 /** The inbox lies there like a page. */
 const OPEN_DIALOGS =
   ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
 export const RAIL = '[data-shortcut-scope="aiRailPane"]'
+const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 
 const BUTTONS = 'button, a, [role="button"]'
 /** Who writes there only pressed a button on the way. */
@@ -30,10 +31,11 @@ const CLOSED_MENU = '[aria-haspopup="menu"][aria-expanded="false"]'
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
   if (place.isContentEditable && place.closest(RAIL)) return true
+  // What an agent asks is answered by its buttons.
+  if (place.closest(REQUEST)) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
   if (pane?.dataset.paneId !== paneId || place === pane || place.closest(PANE_HEADER)) return false
-  // An editor is asked by its pane, as it keeps the place of the caret.
-  if (place.isContentEditable || place.matches(ADDS_TO_TEXT)) return false
+  if (place.matches(ADDS_TO_TEXT)) return false
   return !(place.matches(BUTTONS) && pane.querySelector(WRITING))
 }
 
@@ -53,7 +55,7 @@ function noteLeaving(): void {
   placeAtLeaving = findPlace()
 }
 /** They turned to no pane since, not even to the one that was in use. */
-const isUnmoved = () => findLatest().every((latest, index) => latest === atLeaving[index])
+const isUnmoved = () => findLatest().every((latest, index) => !latest || latest === atLeaving[index])
 let isWatching = false
 
 function watchPlaces(): void {
@@ -109,9 +111,13 @@ export function useReturnAtOnce(): () => void {
     if (isTaken && !isIdleOpener(holder) && !holder.matches(CLOSED_MENU)) return
     if (returnToDialog()) return
     const place = findPlace()
-    if (place && canHoldFocus(place) && (!paneId || (isUnmoved() && isPlaceToWork(place, paneId))))
+    const isBack = isUnmoved()
+    if (place && canHoldFocus(place) && (!paneId || (isBack && isPlaceToWork(place, paneId))))
       place.focus({ preventScroll: true })
-    else if (paneId) requestPaneFocus(paneId)
+    else if (paneId) {
+      requestPaneFocus(paneId)
+      if (isBack) noteReturn()
+    }
     // A tab without panes has its own place for the keyboard.
     else
       [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]

@@ -101,9 +101,13 @@ export type DefaultTarget<C> =
   | { kind: 'target'; target: C }
   | { kind: 'ambiguous'; candidates: C[] }
 
-/** Where something goes when nobody was asked: only to a pane of the tab that the person looks at, and to no doubtful one. */
-export function pickDefaultSink<C extends RouteRank & { routing: IntentRouting }>(
+/**
+ * Where something goes when nobody was asked: only to a pane of the tab that the person looks at. Of several it is the one
+ * that they used last: a key that asks only at times is a surprise both times.
+ */
+export function pickDefaultSink<C extends PaneAddress & RouteRank & { routing: IntentRouting }>(
   ranked: readonly C[],
+  usedPanes: readonly string[],
 ): DefaultTarget<C> {
   const candidates = ranked.filter(({ routing }) => routing !== 'explicit')
   if (!candidates.length) return { kind: 'none' }
@@ -111,8 +115,11 @@ export function pickDefaultSink<C extends RouteRank & { routing: IntentRouting }
   const visible = sameTab.filter(({ isVisible }) => isVisible)
   const group = visible.length ? visible : sameTab
   const sameEnv = group.filter(({ isSameEnv }) => isSameEnv)
+  const near = sameEnv.length ? sameEnv : group
+  const last = usedPanes.find(id => near.some(({ paneId }) => paneId === id))
   const target =
     candidates.find(({ isFocusedPane }) => isFocusedPane) ??
-    (group.length === 1 ? group[0] : sameEnv.length === 1 ? sameEnv[0] : undefined)
+    near.find(({ paneId }) => paneId === last) ??
+    near[0]
   return target ? { kind: 'target', target } : { kind: 'ambiguous', candidates }
 }

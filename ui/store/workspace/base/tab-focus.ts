@@ -87,7 +87,9 @@ export function createTabFocus(
       transientPaneId = paneId
       // What lies over a pane makes that the one in use.
       const host = listOverlayReturnChain(state, { tabId, paneId }).at(-1)!
-      if (!isTransientTabId(host.tabId)) state.focusedPaneByTab[host.tabId] = host.paneId
+      if (isTransientTabId(host.tabId)) return
+      state.focusedPaneByTab[host.tabId] = host.paneId
+      selectTab(host.tabId, options)
       return
     }
     state.focusedTransientTabId = null

@@ -102,7 +102,6 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       const { tabId: below } = listOverlayReturnChain(state, { tabId, paneId: '' }).at(-1)!
       if (isGlanceTabId(below)) inner.returnToGlance(below)
       else if (!isTransientTabId(below)) leaveGlances()
-      if (below !== tabId) inner.activateTab(below, options)
       inner.activateTab(tabId, options)
     },
     focusPane(tabId, paneId, options) {

@@ -84,9 +84,13 @@ test('a task lies over the board that is in front, follows it and goes with it',
   expect(store.state.paneFocusRequest?.paneId).toBe(first!.paneId)
 
   const empty = store.newWorkspace().tabId
-  store.activateTab(first!.tabId)
-  expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, first!.tabId])
-  store.activateTab(empty)
+  const { tabId, paneId } = first!
+  // It is seen only where its board is.
+  for (const goThere of [() => store.activateTab(tabId), () => store.focusPane(tabId, paneId)]) {
+    goThere()
+    expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, tabId])
+    store.activateTab(empty)
+  }
   const second = await store.openTaskPane('p', 't2')
   expect(second).toMatchObject({ via: 'created' })
   const tab = second!.tabId

@@ -21,6 +21,7 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { isWriting } from '@/platform/hand.ts'
+import { usedThreadPanes } from '../../ai/used-threads.ts'
 import { useVelmora } from '../../useVelmora.ts'
 import { useContextProviders } from './context-providers.ts'
 import { type ContextSinks, useContextSinks } from './context-sinks.ts'
@@ -34,6 +35,8 @@ interface RouteOptions {
   threadId?: string
   /** What was selected stays so when this is false. */
   clearSourceSelection?: boolean
+  /** Words that were written for the agent already. */
+  promptText?: string
 }
 
 export interface ContextRouting {
@@ -56,7 +59,7 @@ export interface ContextRouting {
     payload: { contexts: PaneContext[]; promptText?: string },
     open: () => Promise<PaneAddress | null>,
   ) => Promise<PaneAddress | null>
-  openNewAiThreadFor: (context: PaneContext) => Promise<void>
+  openNewAiThreadFor: (context: PaneContext, promptText?: string) => Promise<void>
   /** Tells why something didn't get to an agent. */
   setRoutingError: (message: string) => void
   openSinkPicker: (context: PaneContext, clearsSelection?: boolean) => void
@@ -157,10 +160,10 @@ export function createContextRouting(
     resolveCandidates,
     resolveChoices,
     resolveDefaultSink(context) {
-      const found = pickDefaultSink(resolveCandidates(context))
+      const found = pickDefaultSink(resolveCandidates(context), usedThreadPanes)
       return found.kind === 'target' ? found.target : null
     },
-    async routeToSink(context, paneId, { clearSourceSelection = true, threadId } = {}) {
+    async routeToSink(context, paneId, { clearSourceSelection = true, promptText, threadId } = {}) {
       const find = () => rank(context).find(found => found.paneId === paneId)
       const behind = threadId && find()
       if (behind) {
@@ -177,7 +180,7 @@ export function createContextRouting(
       }
       const { handlerId, label, tabId } = candidate
       const onDeclined = () => fail(refusal(label))
-      const intent: OpenIntent = { kind: 'context', contexts: [context] }
+      const intent: OpenIntent = { kind: 'context', contexts: [context], promptText }
       if (!(await registry.deliver({ paneId, handlerId }, intent, { onDeclined }))) {
         onDeclined()
         return false
@@ -190,7 +193,7 @@ export function createContextRouting(
       return true
     },
     async routeContext(context, { targetPaneId, clearSourceSelection = true } = {}) {
-      const found = targetPaneId ? null : pickDefaultSink(resolveCandidates(context))
+      const found = targetPaneId ? null : pickDefaultSink(resolveCandidates(context), usedThreadPanes)
       if (found?.kind === 'none') {
         await routing.openNewAiThreadFor(context)
         return 'opening'
@@ -220,9 +223,11 @@ export function createContextRouting(
         return null
       }
     },
-    async openNewAiThreadFor(context) {
+    async openNewAiThreadFor(context, promptText) {
       const { paneId, tabId } = context.origin
-      await routing.openAiPaneWith({ contexts: [context] }, () => store.newAiPaneForPane(tabId, paneId))
+      await routing.openAiPaneWith({ contexts: [context], promptText }, () =>
+        store.newAiPaneForPane(tabId, paneId),
+      )
     },
     openSinkPicker(context, clearsSelection = true) {
       Object.assign(picker, { context, clearsSelection })

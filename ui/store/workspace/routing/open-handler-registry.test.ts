@@ -68,6 +68,7 @@ test.each<[string, OpenHandler[], string | null, string]>([
   ['the pane that the person is in', [handler('a'), handler('b')], 'b', 'b'],
   ['the only one in the tab', [handler('a', 'other'), handler('b')], null, 'b'],
   ['the only one at the same place', [handler('a'), handler('b', 'tab', { env: () => at('x') })], null, 'b'],
+  ['the one that was used last', [handler('a'), handler('b'), handler('used')], null, 'used'],
   ['none that is somewhere else', [handler('a', 'other')], null, 'ambiguous'],
   ['none that wants to be chosen', [handler('a', 'tab', { routing: 'explicit' })], null, 'none'],
 ])('without a choice it goes to %s', (_, handlers, focusedPaneId, expected) => {
@@ -76,6 +77,9 @@ test.each<[string, OpenHandler[], string | null, string]>([
   const task: OpenIntent = { kind: 'openTask', projectId: 'p', taskId: 't', source: null }
   const from = { ...task, source: { tabId: 'tab', paneId: 'source', env: at('x') } }
   for (const each of handlers) Object.assign(each, { kinds: ['openTask'] })
-  const found = pickDefaultSink(registry.candidates(from, { activeTabId: 'tab', focusedPaneId }))
+  const found = pickDefaultSink(registry.candidates(from, { activeTabId: 'tab', focusedPaneId }), [
+    'gone',
+    'used',
+  ])
   expect(found.kind === 'target' ? found.target.paneId : found.kind).toBe(expected)
 })

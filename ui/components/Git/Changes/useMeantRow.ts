@@ -1,0 +1,89 @@
+import { useEventListener } from '@vueuse/core'
+import { type Ref, watch } from 'vue'
+
+/** So long a hand still goes for what its eyes saw before. */
+const UNSEEN_MS = 500
+/** Who goes down a list at this speed doesn't look again between two presses. */
+const RUN_MS = 700
+/** So far it moves while it presses. */
+const TREMBLE_PX = 4
+
+interface PlacedRow<T> {
+  item: T
+  top: number
+}
+interface Layout<T> {
+  rows: readonly PlacedRow<T>[]
+  scrollTop: number
+}
+
+/**
+ * Each file that is staged moves those below it while the hand is on its way to the next one. Leads that press to the row which
+ * stood there as it set out.
+ */
+export function useMeantRow<T>(options: {
+  list: Readonly<Ref<HTMLElement | null>>
+  rows: () => readonly PlacedRow<T>[]
+  rowHeight: () => number
+  /** What moves the rows by itself. */
+  changes: () => unknown
+  keyOf: (item: T) => string
+  /** `command`: of the button that the row has there. */
+  lead: (key: string, command: string | undefined) => void
+}): void {
+  const { keyOf, list } = options
+  let shown = options.rows()
+  let former: (Layout<T> & { until: number })[] = []
+  watch(options.changes, () => {
+    const now = performance.now()
+    const layout = { until: now + UNSEEN_MS, rows: shown, scrollTop: list.value?.scrollTop ?? 0 }
+    former = [...former.filter(({ until }) => until > now), layout]
+  })
+  watch(options.rows, rows => (shown = rows), { flush: 'post' })
+  // What one scrolls oneself is no surprise.
+  useEventListener(list, 'wheel', () => (former = []), { passive: true })
+
+  function keyAt({ rows, scrollTop }: Layout<T>, y: number): string | undefined {
+    const offset = y - list.value!.getBoundingClientRect().top + scrollTop
+    const row = rows.findLast(({ top }) => top <= offset)
+    return row && offset < row.top + options.rowHeight() ? keyOf(row.item) : undefined
+  }
+  /** The rows have theirs below each other, but only the one under the pointer shows them. */
+  let column: { left: number; right: number; command: string | undefined } | null = null
+  let press: { x: number; y: number; target: Element; isLed: boolean } | null = null
+  let meant: string | undefined
+  useEventListener(
+    list,
+    'pointerdown',
+    ({ clientX: x, clientY: y, target, timeStamp }) => {
+      const found = keyAt({ rows: shown, scrollTop: list.value!.scrollTop }, y)
+      const before = former.find(({ until }) => until > timeStamp)
+      const seen = before ? keyAt(before, y) : found
+      // Who presses on at one place takes what comes there.
+      meant = seen === meant ? found : seen
+      press = { x, y, target: target as Element, isLed: meant !== found }
+      if (before && press.isLed) before.until = timeStamp + RUN_MS
+      const button = press.target.closest<HTMLElement>('[role="treeitem"] button')
+      if (!button) return
+      const { left, right } = button.getBoundingClientRect()
+      column = { left, right, command: button.dataset.tipCommand }
+    },
+    { capture: true },
+  )
+  useEventListener(
+    list,
+    ['click', 'contextmenu'],
+    event => {
+      const { button, clientX: x, clientY: y, detail, target } = event
+      const isHere =
+        (detail > 0 || button === 2) && press && Math.hypot(press.x - x, press.y - y) <= TREMBLE_PX
+      // Its row may also have gone from under the finger before that was lifted.
+      if (!isHere || !meant || (!press!.isLed && press!.target.contains(target as Element))) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (event.type === 'click')
+        options.lead(meant, column && x >= column.left && x <= column.right ? column.command : undefined)
+    },
+    { capture: true },
+  )
+}

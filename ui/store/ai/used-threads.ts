@@ -1,0 +1,5 @@
+/** The panes whose threads were in use, the last one first. */
+export let usedThreadPanes: readonly string[] = []
+export function noteThreadUse(paneId: string): void {
+  usedThreadPanes = [paneId, ...usedThreadPanes.filter(id => id !== paneId)].slice(0, 20)
+}
