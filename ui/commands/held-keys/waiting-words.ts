@@ -2,6 +2,7 @@ import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { FIELDS, isAtKeys, isWriting, PAUSE_MS } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 
 // A hand doesn't wait for what it has asked for, nor for what it wrote in to come back. Here stand the words that nobody could
@@ -376,9 +377,12 @@ export function isForAwaited(event: KeyboardEvent): boolean {
 
 /** The pane that was last asked to take the keyboard, and what had it then. */
 let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
-/** Whether a key has led to the pane: who came by a press reads, and goes on by hand. */
+/**
+ * Whether a key has led to the pane: who came by a press reads, and goes on by hand. Nor did anybody go there when it is only
+ * what is left after a tab has closed.
+ */
 export const isReachedByKey = (paneId: string): boolean =>
-  asked?.paneId === paneId && asked.isByKey && !words.text
+  asked?.paneId === paneId && asked.isByKey && isAtKeys() && shownPane.value?.paneId === paneId && !words.text
 /** The pane has the keyboard again: the key only closed what lay over it, and has led to nothing there. */
 export const noteReturn = (): void => void (asked &&= { ...asked, isByKey: false })
 /**
