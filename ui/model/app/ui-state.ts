@@ -48,7 +48,7 @@ export function buildUiState(
       projectSpaces,
       aiRail: state.aiRail,
       gitCommitMessageDrafts: state.git.commitMessageDrafts,
-      gitConflictDraft: state.git.conflictDraft,
+      gitConflictDraft: state.git.conflictDrafts,
       recentlyClosedWorkspaces: state.recentlyClosedWorkspaces,
       paneDrafts: state.paneDrafts,
       taskDrafts: storeTaskDrafts(state.tasks),
@@ -75,8 +75,11 @@ export function restoreUiState(
   state.envSidePane = restoreSidePane(workspace.envSidePane)
   state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
-  const { before, cwd, path, text } = textMap(workspace.gitConflictDraft)
-  state.git.conflictDraft = cwd && path && before && text !== undefined ? { before, cwd, path, text } : null
+  // Once there was a single one.
+  state.git.conflictDrafts = [workspace.gitConflictDraft].flat().flatMap(draft => {
+    const { before, cwd, path, text } = textMap(draft)
+    return cwd && path && before && text !== undefined ? { before, cwd, path, text } : []
+  })
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
   state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
   Object.assign(state.tasks, restoreTaskDrafts(workspace.taskDrafts, projectIds))

@@ -123,7 +123,7 @@ export interface GitAreaState {
     pendingCommitMessageRestores: ByKey<string>
     /** Unsent commit messages by project. */
     commitMessageDrafts: ByKey<string>
-    conflictDraft: ConflictDraft | null
+    conflictDrafts: ConflictDraft[]
     /** The clone that runs, if one does, and why the last one failed. */
     clonePicker: CloneForgesState & {
       cloning: boolean
@@ -158,7 +158,7 @@ export function defaultGitAreaState(): GitAreaState {
       branchNameDialog: defaultBranchNameDialog(),
       conflictEditor: defaultConflictEditor(),
       ...defaultDialogSlots(),
-      conflictDraft: null,
+      conflictDrafts: [],
       pathPalette: {
         open: false,
         projectId: null,

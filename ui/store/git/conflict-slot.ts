@@ -1,6 +1,6 @@
 import type { GitConflictFile, GitConflictResolution } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
-import { defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
+import { type ConflictDraft, defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -8,10 +8,17 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
+/** Those of a merge that was given up are never asked for again. */
+const MAX_DRAFTS = 10
+
 /** The one conflict that is being settled. */
 export interface GitConflictSlot {
   openGitConflictEditor: (projectId: string, cwd: string, path: string) => Promise<void>
   closeGitConflictEditor: () => void
+  /** What was made of the file comes back with it. */
+  setGitConflictEditorAside: () => void
+  /** `before`: the text that this was made of; null forgets it. */
+  keepGitConflictDraft: (draft: Pick<ConflictDraft, 'before' | 'text'> | null) => void
   /** Null when it has no conflict. With `silent` a failure goes to the caller. */
   loadGitConflictFile: (
     cwd: string,
@@ -26,9 +33,17 @@ export function createGitConflictSlot(
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
 ): GitConflictSlot {
   const { git } = state
+  const setGitConflictEditorAside = () => void Object.assign(git.conflictEditor, defaultConflictEditor())
+  const keepGitConflictDraft: GitConflictSlot['keepGitConflictDraft'] = draft => {
+    const { cwd, path } = git.conflictEditor
+    if (!cwd || !path) return
+    const others = git.conflictDrafts.filter(other => other.cwd !== cwd || other.path !== path)
+    if (draft || others.length < git.conflictDrafts.length)
+      git.conflictDrafts = draft ? [...others.slice(1 - MAX_DRAFTS), { cwd, path, ...draft }] : others
+  }
   function closeGitConflictEditor(): void {
-    Object.assign(git.conflictEditor, defaultConflictEditor())
-    git.conflictDraft = null
+    keepGitConflictDraft(null)
+    setGitConflictEditorAside()
   }
 
   async function loadGitConflictFile(
@@ -75,6 +90,8 @@ export function createGitConflictSlot(
       Object.assign(conflictEditor, { file: file && markRaw(file), loading: false })
     },
     closeGitConflictEditor,
+    setGitConflictEditorAside,
+    keepGitConflictDraft,
     loadGitConflictFile,
     async resolveGitConflictFile(resolution) {
       const { conflictEditor } = git
