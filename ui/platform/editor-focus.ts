@@ -43,3 +43,11 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
   (element.tabIndex >= 0 || element.hasAttribute('tabindex') || element.isContentEditable) &&
   !element.matches(':disabled') &&
   isInSight(element)
+
+/** Once it has gone elsewhere. By then the keyboard may be in an editor, which writes where the page's selection is. */
+export function unmarkText(): void {
+  const selection = getSelection()
+  const node = selection?.anchorNode
+  const place = node instanceof Element ? node : node?.parentElement
+  if (!place?.closest('[contenteditable="true"]')) selection?.removeAllRanges()
+}

@@ -4,6 +4,7 @@ import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isTooSoonToAnswer } from '../shortcuts/focus-opened-request.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
+import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
 import { goOnInLeftField } from './field-left.ts'
 import { isForNextCommand, pressNextCommand } from './next-command.ts'
 import * as sentences from './sentences.ts'
@@ -88,6 +89,7 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
 
 /** Asked in this order whether a key ends there: it is kept for later, or means nothing any more. */
 const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
+  isPerhapsSentence,
   isTooSoonToAnswer,
   isSecondHalf,
   sentences.isForCutOffSentence,
@@ -161,6 +163,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   // Who goes on by hand begins anew there.
   listen('pointerdown', event => {
     writtenAt = -Infinity
+    noteHand()
     sentences.endCutOffSentence()
     giveUp()
     sentences.notePress(event)

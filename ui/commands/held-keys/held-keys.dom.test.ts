@@ -83,6 +83,8 @@ afterEach(async () => {
 const DIALOG =
   '<div role="dialog" tabindex="-1" data-dismissable-layer><button id="ok"></button><input id="D" /></div>'
 const QUESTION = '<div role="dialog" tabindex="-1" data-dismissable-layer><button id="ok"></button></div>'
+const REQUEST = `<div data-ai-thread-surface><b id="asks" tabindex="0" data-shortcut-scope="aiPendingInput"></b>
+  <div data-shortcut-scope="aiPanePrompt"><input id="P" role="textbox" /></div></div>`
 const MENU = '<div role="menu" data-state="open" tabindex="-1"></div>'
 
 /** What is done, and what stands in the fields in the end; `heard` by others, `copy` what is offered to be copied. */
@@ -737,6 +739,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       ],
     ]),
   ),
+  // An agent asks.
+  'a number begins a sentence where nobody came to answer, and by itself it is an answer': [
+    async () => {
+      add(REQUEST)
+      find('#asks').addEventListener('keydown', ({ key }) => heard.push(key))
+      click('#asks')
+      type('10 per')
+      focus('#asks')
+      type('2')
+      await wait(500)
+      press('Escape')
+      type('1')
+    },
+    { P: '10 per', heard: '2, Escape, 1' },
+  ],
   // Its field goes.
   'the rest of a sentence whose field has gone reaches no other field, and all of it can be copied': [
     async () => {

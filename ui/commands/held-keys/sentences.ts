@@ -70,8 +70,10 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
 export function goesOnFromMenu(event: KeyboardEvent): boolean {
   const { key } = event
   const field = left
-  const menu = field && !words.isKeyboardExpected() && findHolder().closest(OPEN)
-  if (!menu || menu.querySelector(FIELDS)) return false
+  const holder = findHolder()
+  const menu = field && !words.isKeyboardExpected() && holder.closest(OPEN)
+  // Beside its search there may be buttons, which stay once they were pressed.
+  if (!menu || (menu.querySelector(FIELDS) && !holder.matches('button'))) return false
   if (WALKING.test(key)) search = null
   if (search === null || !isLetter(event) || !canHoldFocus(field)) return false
   search += key

@@ -132,7 +132,7 @@ const isBeforeText = ({ target }: Event, { lastStepAt, state }: Velmora) =>
  * up in that field. Where the application has a menu of its own, that hears some of these keys.
  */
 const LEADS_AWAY =
-  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane)/
+  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane|toggleExplorer$)/
 const NEW_THREAD = 'newAiThreadInActivePane'
 const isToPane = (id: string) => id.startsWith('focusPane')
 const TO_REQUEST = 'focusAiPendingInput'
@@ -159,9 +159,12 @@ function isAtWork(paneId: string | null): boolean {
   const key = getBindingRuntimeKey(store.getPaneBinding(paneId ?? ''), paneId ?? '')
   return !!key && store.isAtWork(key)
 }
-/** A script that doesn't run has no use for keys. */
-const isAtRest = (paneId: string | null) =>
-  /script$/i.test(useVelmora().getPaneBinding(paneId ?? '')?.kind ?? '') && !isAtWork(paneId)
+/** A script that doesn't run has no use for keys, nor has a shell whose folder is gone. */
+function isAtRest(paneId: string | null): boolean {
+  const { getPaneBinding, isWorktreeGone } = useVelmora()
+  const binding = getPaneBinding(paneId ?? '')
+  return (/script$/i.test(binding?.kind ?? '') || isWorktreeGone(binding)) && !isAtWork(paneId)
+}
 
 /** Lists beside the panes keep the keyboard from who clicks, but not from who goes on by key. */
 function leadTo(paneId: string | null): void {

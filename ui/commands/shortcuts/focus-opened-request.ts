@@ -186,6 +186,14 @@ export function takeOffer(): boolean {
 }
 /** For a key that leads nowhere from here: an answer in the same breath is no text for what has the keyboard. */
 export const dropNextAnswer = (): void => void (offeredAt = performance.now())
+export const isUnread = (): boolean => performance.now() < unreadUntil || isOnItsWay
+/** Who goes back to their work at once would believe it answered. */
+export const tellTooSoon = (): void =>
+  void useToastQueue().add({
+    id: 'unread-request',
+    title: 'Too soon to answer',
+    description: 'The request had only just come into view. Press the key again to answer it.',
+  })
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
   if (!altKey && !ctrlKey && !metaKey) {
     // An answer in the same breath was meant for what isn't here.
@@ -193,17 +201,12 @@ export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEve
     offeredAt = -Infinity
     if (isForOffered) return true
   }
-  if (performance.now() > unreadUntil && !isOnItsWay) return false
+  if (!isUnread()) return false
   const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey
   const holder = document.activeElement
   // Who writes on has turned to something else.
   if (!isAnswer) isOnItsWay &&= key.length > 1
   if (!isAnswer || !(isOnItsWay || (holder?.closest(REQUEST) && !isEditableElement(holder)))) return false
-  // Who goes back to their work at once would believe it answered.
-  useToastQueue().add({
-    id: 'unread-request',
-    title: 'Too soon to answer',
-    description: 'The request had only just come into view. Press the key again to answer it.',
-  })
+  tellTooSoon()
   return true
 }

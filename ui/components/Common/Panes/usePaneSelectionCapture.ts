@@ -7,6 +7,7 @@ import {
   type SelectionSource,
   useContextProviders,
 } from '@/store/workspace/routing/context-providers.ts'
+import { unmarkText } from '@/platform/editor-focus.ts'
 import { beginPaneContextDrag, endPaneContextDrag } from '@/store/workspace/routing/pane-context-drag.ts'
 import { usePointerSelecting } from '../usePointerSelecting.ts'
 
@@ -89,7 +90,7 @@ export function usePaneSelectionCapture(options: {
       return createPaneContext(text, locator, origin, capturedAtMs)
     },
     clear() {
-      document.getSelection()?.removeAllRanges()
+      unmarkText()
       selection.value = held = null
     },
     refocus: () => root()?.focus(),

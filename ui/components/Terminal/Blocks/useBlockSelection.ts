@@ -16,6 +16,7 @@ import {
 import { NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
 import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
 import { type CopiedText, copyText } from '@/platform/clipboard.ts'
+import { unmarkText } from '@/platform/editor-focus.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
@@ -168,7 +169,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
           return createPaneContext(text, locator, origin, capturedAtMs)
         },
         clear() {
-          getSelection()?.removeAllRanges()
+          unmarkText()
           held.value = null
         },
         refocus: () => area.value?.focus({ preventScroll: true }),

@@ -11,31 +11,45 @@ const gaps: Record<PaneDirection, (from: PaneRect, to: PaneRect) => number> = {
   down: (from, to) => to.top - from.bottom,
 }
 
-/** The nearest pane on that side; of several the one that lies beside most of this one. */
+/**
+ * The nearest pane on that side; of several the one where the person was last, among those that really lie beside this one, or
+ * else the one that lies beside most of it.
+ */
 export function findPaneInDirection(
   root: LayoutNode | null,
   paneId: string | null,
   direction: PaneDirection,
+  /** The panes where somebody was, the last one first. */
+  recent: readonly string[] = [],
 ): string | null {
   const rects = listPaneRects(root)
   const from = rects.find(rect => rect.paneId === paneId)
   if (!from) return null
-  const sideways = direction === 'left' || direction === 'right'
+  const [start, end, center] =
+    direction === 'left' || direction === 'right'
+      ? (['top', 'bottom', 'centerY'] as const)
+      : (['left', 'right', 'centerX'] as const)
+  const lengthOf = (rect: PaneRect) => rect[end] - rect[start]
   const candidates = rects
-    .map(to => ({
-      paneId: to.paneId,
-      gap: gaps[direction](from, to),
-      overlap: sideways
-        ? Math.min(from.bottom, to.bottom) - Math.max(from.top, to.top)
-        : Math.min(from.right, to.right) - Math.max(from.left, to.left),
-      distance: Math.abs(sideways ? from.centerY - to.centerY : from.centerX - to.centerX),
-    }))
+    .map(to => {
+      const overlap = Math.max(0, Math.min(from[end], to[end]) - Math.max(from[start], to[start]))
+      const isBeside = overlap * 2 > Math.min(lengthOf(from), lengthOf(to))
+      const usedAt = isBeside ? recent.indexOf(to.paneId) : -1
+      return {
+        paneId: to.paneId,
+        gap: gaps[direction](from, to),
+        age: usedAt < 0 ? recent.length : usedAt,
+        overlap,
+        distance: Math.abs(from[center] - to[center]),
+      }
+    })
     // Rounding of nested ratios must not put a neighbour on the wrong side.
     .filter(({ paneId: id, gap }) => id !== paneId && gap > -1e-9)
     .toSorted(
       (a, b) =>
         (Math.abs(a.gap - b.gap) > 1e-9 && a.gap - b.gap) ||
-        Math.max(0, b.overlap) - Math.max(0, a.overlap) ||
+        a.age - b.age ||
+        b.overlap - a.overlap ||
         a.distance - b.distance ||
         (a.paneId < b.paneId ? -1 : 1),
     )

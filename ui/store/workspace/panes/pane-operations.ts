@@ -21,6 +21,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
+import { watch } from 'vue'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { pushClosedWorkspaces, toClosedWorkspace } from '@/model/workspace/tabs/closed-workspaces.ts'
 import {
@@ -84,12 +85,8 @@ export interface PaneOperations {
   switchStackTab: (direction: 'left' | 'right') => boolean
 }
 
-const OPPOSITE: Record<PaneDirection, PaneDirection> = {
-  left: 'right',
-  right: 'left',
-  up: 'down',
-  down: 'up',
-}
+/** Of many panes nobody remembers more. */
+const REMEMBERED_PANES = 50
 
 export function createPaneOperations(
   context: WorkspaceContext,
@@ -98,9 +95,17 @@ export function createPaneOperations(
   { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
   { leaveClosedThreads }: Pick<AiThreadTabs, 'leaveClosedThreads'>,
 ): PaneOperations {
-  /** The last step from pane to pane. */
-  let lastStep: { from: string; to: string; back: PaneDirection } | null = null
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
+  /** Where the person was, the last one first: of two panes as near, the keys lead there. */
+  let recentPanes: string[] = []
+  watch(
+    () => state.focusedPaneByTab[state.activeTabId],
+    paneId => {
+      const others = recentPanes.filter(id => id !== paneId)
+      if (paneId) recentPanes = [paneId, ...others].slice(0, REMEMBERED_PANES)
+    },
+    { immediate: true, flush: 'sync' },
+  )
 
   /** Changes the tree of one tab as a step, leaving the full screen; gives whether there was anything to change. */
   function edit(tabId: string, change: (root: LayoutNode, tab: WorkspaceTab) => LayoutNode | null): boolean {
@@ -337,11 +342,8 @@ export function createPaneOperations(
       const tab = context.activeTab.value
       if (!tab) return false
       const from = getPreferredPaneId(state, tab)
-      // The other way leads back, also where another pane is as near.
-      const isBack = lastStep?.to === from && lastStep.back === direction && findLeaf(tab.root, lastStep.from)
-      const to = isBack ? lastStep!.from : findPaneInDirection(tab.root, from, direction)
+      const to = findPaneInDirection(tab.root, from, direction, recentPanes)
       if (!to) return false
-      lastStep = from === null ? null : { from, to, back: OPPOSITE[direction] }
       focusPane(tab.id, to)
       return true
     },

@@ -33,11 +33,11 @@ export interface TaskPaneOpeners {
 }
 
 export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): TaskPaneOpeners {
-  /** What was begun elsewhere isn't written on by who asks for a new one; only a quotation may belong there. */
-  function findDraftId(projectId: string, { body }: TaskSeed): string | undefined {
+  /** What was begun elsewhere isn't written on by who asks for a new one. */
+  function findDraftId(projectId: string): string | undefined {
     const isMeant = (paneId: string, draftId: string) => {
       const draft = state.tasks.drafts[draftId]
-      return !draft || !isTaskDraftWritten(draft) || !!body || shownPane.value?.paneId === paneId
+      return !draft || !isTaskDraftWritten(draft) || shownPane.value?.paneId === paneId
     }
     for (const { root } of allTabs(state))
       for (const { binding, id } of listLayoutPanes(root))
@@ -58,7 +58,7 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
     },
     openNewTaskPane(projectId, taskSeed = {}, { placement = dedicated, activation, source } = {}) {
       const wanted = activation ?? getCurrentPaneActivation() ?? undefined
-      const draftId = (wanted ? undefined : findDraftId(projectId, taskSeed)) ?? createThreadId()
+      const draftId = (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
       state.tasks.draftProjects[draftId] = projectId
       return openPane({
         binding: createDraftTaskBinding(projectId, draftId),
