@@ -176,6 +176,10 @@ test('a conflict is settled in the editor, and the merge is completed', async ()
   await page.getByRole('option', { name: 'sale' }).click()
   await page.getByRole('button', { name: 'Resolve conflicts' }).click()
   await page.getByRole('button', { name: 'Use Theirs' }).click()
+  // A look into the search takes nothing back.
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await page.keyboard.press('Escape')
   const added = `${read('price.txt')}plums 4\n`
   write('price.txt', added)
   await page.getByRole('button', { name: 'Save and Stage' }).click()

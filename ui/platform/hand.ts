@@ -28,8 +28,8 @@ const SETTLE_MS = 1000
 let writtenIn: Element | null = null
 let writtenAt = -Infinity
 let commandedAt = -Infinity
-/** Whether the last thing that somebody did was to press a key. */
-let isByKey = false
+/** When a key was pressed, if that was the last thing that somebody did. */
+let keyAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
 let talkedIn: Element | null = null
 
@@ -64,7 +64,7 @@ function hearKey(event: KeyboardEvent): void {
 /** Who presses in a text is about to write there; what stands in it as a button asks for something. */
 function hearPress({ button, ctrlKey, metaKey, target }: MouseEvent): void {
   noteTurning()
-  isByKey = false
+  keyAt = -Infinity
   const field = findField(target)
   const isPlain = !button && !ctrlKey && !metaKey
   if (field && isPlain && !('readOnly' in field && field.readOnly) && !(target as Element).closest(BUTTONS))
@@ -85,8 +85,8 @@ export const isWriting = (): boolean => isInUse(writtenIn)
 export const getFieldWrittenIn = (): Element | null => writtenIn
 export const findPlace = (element: Element | null): Element | null => element?.closest(PLACES) ?? null
 
-/** What is asked for now was asked for by key. */
-export const isAtKeys = (): boolean => isByKey
+/** What is asked for now was asked for by key. What comes later has come by itself, as when a tab closes once its work is done. */
+export const isAtKeys = (): boolean => performance.now() - keyAt < SETTLE_MS
 
 /** When somebody last gave a command in a terminal, by the clock of the page. */
 export const lastCommandAt = (): number => commandedAt
@@ -169,7 +169,7 @@ if (globalThis.document) {
   const options = { capture: true }
   // Keys that lead elsewhere, or are kept for what is about to open, end before this.
   document.addEventListener('keydown', hearKey, options)
-  window.addEventListener('keydown', () => (isByKey = true), options)
+  window.addEventListener('keydown', ({ timeStamp }) => (keyAt = timeStamp), options)
   document.addEventListener('input', hearInput, options)
   window.addEventListener('pointerdown', hearPress, options)
   window.addEventListener('drop', noteTurning, options)

@@ -607,6 +607,30 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', B: 'fix', heard: 'D Enter' },
   ],
+  'who names one row after the other has the keys between the names once the first dialog has gone': [
+    async () => {
+      add(
+        DIALOG.replace(
+          '</div>',
+          '<footer data-slot="footer"><button aria-busy="true"></button></footer></div>',
+        ),
+      )
+      focus('#D')
+      type('Name\n')
+      press('ArrowDown')
+      press('F2')
+      type('Next')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      focus('#list')
+      find('#list').addEventListener('keydown', ({ key }) => {
+        heard.push(key)
+        if (key === 'F2') focus('#A')
+      })
+      await wait()
+    },
+    { A: 'Next', heard: 'D Enter, ArrowDown, F2' },
+  ],
   'the same while it is closed but still stands': [
     () => {
       add(DIALOG)

@@ -1,5 +1,6 @@
 import { PAUSE_MS } from '@/platform/hand.ts'
 import { findShortcutActionsForEvent } from '../shortcuts/key-events.ts'
+import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'
 import { findQuestion, findSendingDialog } from './sentences.ts'
 import {
@@ -25,22 +26,38 @@ const leadsElsewhere = (event: KeyboardEvent) =>
     'aiPane',
   ]).some(id => LEADS.test(id))
 
+/** They mean nothing to a name that is on its way, and lead on from where the person is then. */
+const WALKS = /^(?:ArrowUp|ArrowDown|F\d)/
+
 /** What was typed for the place below is written there first. */
 const AFTER_WORDS_MS = 60
 
-let next: { press: KeyboardEvent; dialog: Element; text: string; at: number } | null = null
+/** Keys, and what was typed behind them. */
+let next: { steps: (KeyboardEvent | string)[]; dialog: Element; at: number } | null = null
 
 function callOff(): void {
-  const text = next?.text ?? ''
+  const words = next?.steps.filter(step => typeof step === 'string') ?? []
   next = null
-  tellLost(text)
+  tellLost(words.join(' '))
+}
+function type(key: string): void {
+  const { steps } = next!
+  const last = steps.at(-1)
+  const text = typeof last === 'string' ? last : ''
+  if (text) steps.pop()
+  const now = key === 'Enter' ? text && `${text}\n` : edit(text, key)
+  if (now) steps.push(now)
 }
 export function isForNextCommand(event: KeyboardEvent): boolean {
   const { key, timeStamp: at } = event
   const sending = findSendingDialog()
   const dialog = sending ?? findQuestion()
-  if (dialog && isCommand(event) && (sending || leadsElsewhere(event))) {
-    if (!event.repeat) next = { press: event, dialog, text: '', at }
+  const isOff = sending && !isEditableElement(findHolder())
+  const leads = (sending && WALKS.test(key)) || (isCommand(event) && (isOff || leadsElsewhere(event)))
+  if (dialog && leads) {
+    if (next?.dialog !== dialog) next = { steps: [], dialog, at }
+    next.at = at
+    if (!event.repeat) next.steps.push(event)
     return true
   }
   if (!next) return false
@@ -53,21 +70,26 @@ export function isForNextCommand(event: KeyboardEvent): boolean {
     callOff()
     return false
   }
-  next.text = key === 'Enter' ? next.text && `${next.text}\n` : edit(next.text, key)
+  type(key)
   next.at = at
   return true
+}
+function take(step: KeyboardEvent | string): void {
+  if (typeof step === 'string') {
+    hold(step)
+    settleSoon()
+    return
+  }
+  const again = new KeyboardEvent(step.type, step)
+  passedOn.add(again)
+  findHolder().dispatchEvent(again)
 }
 /** For when a layer closes. */
 export function pressNextCommand(layer: Element): void {
   if (!next || !layer.contains(next.dialog)) return
   setTimeout(() => {
-    if (!next) return
-    const { press, text } = next
+    const steps = next?.steps ?? []
     next = null
-    const again = new KeyboardEvent(press.type, press)
-    passedOn.add(again)
-    findHolder().dispatchEvent(again)
-    hold(text)
-    settleSoon()
+    steps.forEach(take)
   }, AFTER_WORDS_MS)
 }

@@ -211,10 +211,11 @@ let carriedOn: Element | null = null
 /** Whether what was written in there since is for what lies below, and comes there by itself. */
 export const isCarriedOn = (place: Element): boolean =>
   [sent?.field, carriedOn].some(field => !!field && place.contains(field))
-/** The dialog that has the keyboard while its words are on their way, and its field is off for that. */
+/** The dialog that has the keyboard while its words are on their way. Its field may be off for that. */
 export function findSendingDialog(): Element | null {
   const holder = findHolder()
-  return sent?.field && holder !== sent.field && holder.contains(sent.field) ? sent.layer : null
+  if (!sent?.field || !holder.contains(sent.field)) return null
+  return holder !== sent.field || sent.layer.querySelector(AT_WORK) ? sent.layer : null
 }
 /** Its field is off for that, or was when they began the word that they are in. */
 export function isForBelow(event: KeyboardEvent): boolean {

@@ -1,22 +1,49 @@
+import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 
+const findList = () => document.querySelector<HTMLElement>('.velmora-toast-overlay')
+const isWatched = (list: Element) => !document.hasFocus() || list.matches(':hover, :focus-within')
+
+/** Whoever reaches for a button there arrives within this time after each look at where the hand is. */
+const REACHING_MS = 500
+const LOOK_MS = 50
+const NEARER_PX = 4
+
 /**
- * A message under the pointer waits. When the last one is sent away by hand, the kit goes on waiting, and all later ones
- * would stay until the pointer has been there again.
+ * A message under the pointer waits, and so does one to which the hand is on its way: the press would meet what lies behind it.
+ * When the last one is sent away by hand, the kit goes on waiting, and all later ones would stay until the pointer has been
+ * there again.
  */
 export function useToastClock(): void {
   const { toasts } = useToastQueue()
+  function goOn(): void {
+    const list = findList()
+    if (list && !isWatched(list)) list.dispatchEvent(new FocusEvent('focusout'))
+  }
   watch(
     () => toasts.value.length > 0,
-    isShown => {
-      if (!isShown) return
-      // By then the kit listens.
-      setTimeout(() => {
-        const list = document.querySelector('.velmora-toast-overlay')
-        const isWatched = !document.hasFocus() || list?.matches(':hover, :focus-within')
-        if (!isWatched) list?.dispatchEvent(new FocusEvent('focusout'))
-      }, 100)
-    },
+    // By then the kit listens.
+    isShown => isShown && setTimeout(goOn, 100),
   )
+
+  let lookedAt = -Infinity
+  let distance = Infinity
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function look(event: PointerEvent): void {
+    const { clientX: x, clientY: y, pointerType, timeStamp } = event
+    if (!toasts.value.length || pointerType === 'touch' || timeStamp - lookedAt < LOOK_MS) return
+    const list = findList()
+    const box = list?.querySelector('li')?.getBoundingClientRect()
+    if (!list || !box) return
+    const before = timeStamp - lookedAt < REACHING_MS ? distance : Infinity
+    lookedAt = timeStamp
+    distance = Math.hypot(Math.max(box.left - x, 0, x - box.right), Math.max(box.top - y, 0, y - box.bottom))
+    if (before === Infinity || before - distance < NEARER_PX) return
+    // The kit hears it as a pointer that is there.
+    list.dispatchEvent(new PointerEvent(event.type, { clientX: x, clientY: y, pointerType }))
+    clearTimeout(timer)
+    timer = setTimeout(goOn, REACHING_MS)
+  }
+  useEventListener(window, 'pointermove', look, { capture: true, passive: true })
 }

@@ -33,7 +33,22 @@ export function createGitConflictSlot(
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
 ): GitConflictSlot {
   const { git } = state
-  const setGitConflictEditorAside = () => void Object.assign(git.conflictEditor, defaultConflictEditor())
+  /** As they were when somebody wrote in them: their text is no answer to what others have made of the file since. */
+  const aside = new Map<string, GitConflictFile>()
+  const keyOf = ({ cwd, path }: { cwd: string | null; path: string | null }) => JSON.stringify([cwd, path])
+  function setGitConflictEditorAside(): void {
+    const { conflictEditor } = git
+    if (conflictEditor.file) aside.set(keyOf(conflictEditor), conflictEditor.file)
+    Object.assign(conflictEditor, defaultConflictEditor())
+  }
+  function takeUp(file: GitConflictFile | null): GitConflictFile | null {
+    const key = keyOf(git.conflictEditor)
+    const known = aside.get(key)
+    aside.delete(key)
+    const isSame = known?.oursText === file?.oursText && known?.theirsText === file?.theirsText
+    const isWrittenIn = git.conflictDrafts.some(draft => keyOf(draft) === key)
+    return file && known && isSame && isWrittenIn ? known : file
+  }
   const keepGitConflictDraft: GitConflictSlot['keepGitConflictDraft'] = draft => {
     const { cwd, path } = git.conflictEditor
     if (!cwd || !path) return
@@ -43,7 +58,7 @@ export function createGitConflictSlot(
   }
   function closeGitConflictEditor(): void {
     keepGitConflictDraft(null)
-    setGitConflictEditorAside()
+    Object.assign(git.conflictEditor, defaultConflictEditor())
   }
 
   async function loadGitConflictFile(
@@ -83,10 +98,11 @@ export function createGitConflictSlot(
     async openGitConflictEditor(projectId, cwd, path) {
       const place = { projectId, cwd, path }
       Object.assign(git.conflictEditor, defaultConflictEditor(), place, { open: true, loading: true })
-      const file = await loadGitConflictFile(cwd, path)
+      const loaded = await loadGitConflictFile(cwd, path)
       const { conflictEditor } = git
       // Another file may have been opened meanwhile.
       if (!conflictEditor.open || conflictEditor.cwd !== cwd || conflictEditor.path !== path) return
+      const file = takeUp(loaded)
       Object.assign(conflictEditor, { file: file && markRaw(file), loading: false })
     },
     closeGitConflictEditor,

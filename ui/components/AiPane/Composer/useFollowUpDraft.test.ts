@@ -85,8 +85,9 @@ function openPrompt({
 test.each([
   ['before the request', -50, 'other'],
   ['before anybody can have read it', 1000, 'other'],
-  ['as an answer to it', 2000, 'answer'],
-  ['with something from another pane', 2000, 'other', true],
+  ['just as the prompt changes what it says', 2000, 'other'],
+  ['as an answer to it', 3000, 'answer'],
+  ['with something from another pane', 3000, 'other', true],
 ])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
   const { ask, meaning, pass, write } = openPrompt({ hasContext })
   if (beganMs < 0) await write()
@@ -107,7 +108,7 @@ test('words that were to wait can be taken back for others, which wait as well, 
   await write()
   expect(meaning.value).toBe('other')
   now.hasContent = false
-  await pass(2000)
+  await pass(3000)
   await write()
   expect(meaning.value).toBe('answer')
 })
@@ -143,7 +144,7 @@ test.each([
   })
   const { come, meaning, now, pass, write } = openPrompt({ shownForMs: 90 })
   await come(asking, 'one')
-  await pass(2000)
+  await pass(3000)
   const offered = meaning.value
   await write()
   expect([offered, meaning.value]).toEqual([expected, expected])
@@ -192,7 +193,7 @@ test('a request has been read once it was seen for a while in all, and the empty
   expect(meaning.value).toBe('other')
   now.isVisible = false
   await pass(20_000)
-  const again = openPrompt({ shown: 'one', shownForMs: 300, thread: asking })
+  const again = openPrompt({ shown: 'one', shownForMs: 1500, thread: asking })
   expect(again.meaning.value).toBe('answer')
   await again.write()
   expect(again.meaning.value).toBe('answer')
@@ -203,7 +204,7 @@ test('a request has been read once it was seen for a while in all, and the empty
 test('a half-written answer is one, too, when its thread is shown again, and none to another request', async () => {
   const first = openPrompt()
   await first.ask('half', 'two')
-  await first.pass(2000)
+  await first.pass(3000)
   await first.write()
   const thread = threadWith(['half', 'two'])
   const { ask, expectKept, meaning, write } = openPrompt({ shown: 'half', shownForMs: 0, thread })
@@ -228,6 +229,6 @@ test('a message that was taken back from behind a request waits there again when
   await come(threadWith(['one']), 'one')
   expect(meaning.value).toBe('next')
   await ask('two')
-  await pass(2000)
+  await pass(3000)
   expect(meaning.value).toBe('answer')
 })

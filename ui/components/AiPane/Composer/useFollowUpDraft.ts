@@ -31,6 +31,8 @@ const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean 
  * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
  */
 const READ_MS = 1500
+/** Who begins so soon after the empty prompt has changed what it says has read what it said before. */
+const CHANGED_MS = 1000
 /** For how long somebody has had each request before their eyes, wherever that was. */
 const seenMs = new Map<string, number>()
 
@@ -80,6 +82,7 @@ export function useFollowUpDraft(options: {
   const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
   /** The request has been seen for long enough. */
   const isRead = ref(false)
+  let changedAt = -Infinity
   /** What is written into the empty prompt now. */
   const meaningOfEmpty = (): DraftMeaning => (shown() && !isRead.value ? 'other' : whenRead())
   const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? meaningOfEmpty())))
@@ -99,7 +102,10 @@ export function useFollowUpDraft(options: {
       isRead.value = before >= READ_MS
       if (!request || !isSeen || isRead.value) return
       const since = Date.now()
-      const timer = setTimeout(() => (isRead.value = true), READ_MS - before)
+      const timer = setTimeout(() => {
+        isRead.value = true
+        changedAt = Date.now()
+      }, READ_MS - before)
       onCleanup(() => {
         clearTimeout(timer)
         seenMs.set(request, before + Date.now() - since)
@@ -116,7 +122,8 @@ export function useFollowUpDraft(options: {
     if (options.isAnswered()) return 'next'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
-    return isBeside ? 'other' : meaningOfEmpty()
+    const isChanged = !!shown() && Date.now() - changedAt < CHANGED_MS && !isBehindOther()
+    return isBeside || isChanged ? 'other' : meaningOfEmpty()
   }
   function follow(has: boolean): void {
     if (!has && begun.value === 'other' && !isOnItsWay.value) emptied.value++
