@@ -44,8 +44,10 @@ export const isSeenAsking = (threadId: string): boolean =>
   listRequestsInSight().some(
     request => request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId === threadId,
   )
-/** Not behind the inbox, a glance or a pane that fills the window. */
+/** Not behind the inbox, a glance or a pane that fills the window. A low pane shows only a part of it. */
 export function isRequestInSight(request: HTMLElement): boolean {
-  const { left, top, width } = request.getBoundingClientRect()
-  return request.contains(document.elementFromPoint(left + width / 2, top + 4))
+  const { bottom, left, top, width } = request.getBoundingClientRect()
+  return [top + 4, (top + bottom) / 2, bottom - 4].some(y =>
+    request.contains(document.elementFromPoint(left + width / 2, y)),
+  )
 }

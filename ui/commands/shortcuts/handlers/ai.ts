@@ -35,6 +35,7 @@ import {
   takeWayBack,
 } from '../focus-opened-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import { isEditableElement } from '../scope-resolution.ts'
 import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -82,14 +83,19 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     else if (!here) useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
     return true
   }
-  function tellOfHidden(threadId: string): void {
-    const go = openingAction(store, () => ignoreAnswersOnTheWay(() => lead(threadId)))
+  const tellOfHidden = (threadId: string) =>
+    offer(
+      threadId,
+      openingAction(store, () => ignoreAnswersOnTheWay(() => lead(threadId))),
+    )
+  /** Says which agent waits, and goes there when the key is pressed again. */
+  function offer(threadId: string | undefined, go: () => unknown): void {
     if (takeOffer()) {
       useToastQueue().remove(NO_REQUEST)
       go()
       return
     }
-    const title = startedThreadTitle(store.state.aiThreadSummaries[threadId])
+    const title = startedThreadTitle(store.state.aiThreadSummaries[threadId ?? ''])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
     useToastQueue().add({
       id: NO_REQUEST,
@@ -98,6 +104,12 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       icon: 'i-lucide-message-circle-question-mark',
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
     })
+  }
+  function isWritingToAgentAtWork(): boolean {
+    const field = isEditableElement(document.activeElement) ? document.activeElement : null
+    const { threadId } = field?.closest<HTMLElement>('[data-thread-id]')?.dataset ?? {}
+    const session = threadId && store.state.aiSessions[aiThreadSessionKey(threadId)]
+    return !!session && isSessionBusy(session)
   }
   function tellCovered(): boolean {
     dropNextAnswer()
@@ -139,8 +151,14 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (findController()?.focusAiPendingInput()) return true
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
-      noteOrigin()
-      request.focus({ preventScroll: true })
+      const go = () => {
+        noteOrigin()
+        request.focus({ preventScroll: true })
+      }
+      // Who writes to an agent at work means what that is about to ask.
+      if (isWritingToAgentAtWork())
+        offer(request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId, go)
+      else go()
       return true
     },
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),
