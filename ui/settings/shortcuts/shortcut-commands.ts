@@ -18,7 +18,9 @@ export interface ShortcutCommand {
   terminal?: 'app'
   label?: string
 }
-export const shortcutCommands = table as readonly ShortcutCommand[]
+export const shortcutCommands = table.flatMap(({ commands, ...place }) =>
+  commands.map(command => ({ ...place, defaultBinding: '', ...command })),
+) as readonly ShortcutCommand[]
 
 export const shortcutCommandIds: readonly string[] = shortcutCommands.map(({ id }) => id)
 const commandsById = new Map(shortcutCommands.map(command => [command.id, command]))
