@@ -113,8 +113,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     const here = field?.closest<HTMLElement>(THREAD)?.dataset.threadId
     const session = here && store.state.aiSessions[aiThreadSessionKey(here)]
     const sentAt = (session && isSessionBusy(session) && session.turns.at(-1)?.submittedAtMs) || -Infinity
-    const { pending = [] } = store.state.aiThreadSummaries[threadId] ?? {}
-    return pending.some(({ createdAtMs }) => createdAtMs < sentAt)
+    const asking = store.state.aiThreadSummaries[threadId]
+    return !!asking?.pending.some(({ createdAtMs }) => createdAtMs < sentAt)
   }
   function tellCovered(): boolean {
     dropNextAnswer()
