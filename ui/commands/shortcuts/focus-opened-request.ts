@@ -80,7 +80,9 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
   wayBack = way
   document.addEventListener('focusin', follow)
 }
-export const beginRound = (): void => void (wayBack && (wayBack.isRound = true))
+export function beginRound(): void {
+  if (wayBack) wayBack.isRound = true
+}
 export const isOnRound = (): boolean => wayBack?.isRound === true
 /** Once a window: nothing on the screen says it, and who only answered in passing may write on as if they were back. */
 let isTold = false
